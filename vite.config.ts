@@ -53,7 +53,8 @@ export default defineConfig({
   server: {
     fs: { allow: served },
     proxy: {
-      '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes).json|$))': services(),
+      '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))':
+        services(),
     },
   },
   build: {
@@ -62,6 +63,8 @@ export default defineConfig({
     target: 'es2022',
     sourcemap: true,
     modulePreload: { polyfill: false },
+    // What takes its time in a build says nothing to those who start the application.
+    rolldownOptions: { checks: { pluginTimings: false } },
   },
   test: {
     // What passes has said what it was expected to say.

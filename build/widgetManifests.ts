@@ -20,10 +20,14 @@ export default function widgetManifests(app: string): Plugin {
     generateBundle() {
       this.emitFile({ type: 'asset', fileName, source: gather(app) })
       // For the builder where no services look into the folders.
-      const themes = readdirSync(`${app}themes`).filter((name) =>
-        existsSync(`${app}themes/${name}/manifest.json`),
-      )
-      this.emitFile({ type: 'asset', fileName: 'builder/themes.json', source: JSON.stringify(themes) })
+      const lists = {
+        themes: readdirSync(`${app}themes`).filter((name) =>
+          existsSync(`${app}themes/${name}/manifest.json`),
+        ),
+        configs: readdirSync(`${app}configs`).filter((name) => name.endsWith('.json')),
+      }
+      for (const [name, found] of Object.entries(lists))
+        this.emitFile({ type: 'asset', fileName: `builder/${name}.json`, source: JSON.stringify(found) })
     },
   }
 }

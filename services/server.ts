@@ -103,7 +103,10 @@ function registerErrors(server: FastifyInstance) {
 function answerFailure(error: FastifyError | Error, request: FastifyRequest, reply: FastifyReply) {
   const known = error instanceof ServiceFault ? error : faultOf(error)
   const fault = known ?? readingFault(error) ?? ownFault(error)
-  if (!known && fault.code === 500) console.error(`${request.method} ${pathOf(request)} failed:`, error)
+  // Pictures of maps are drawn by requests of the services' own, some of which meet their end.
+  const isEnding = 'code' in error && error.code === 'FST_ERR_REOPENED_CLOSE_SERVER'
+  if (!known && !isEnding && fault.code === 500)
+    console.error(`${request.method} ${pathOf(request)} failed:`, error)
   if (known || isService(request)) return reply.code(200).send(fault.toJSON())
   return reply.code(fault.code).type('text/plain').send(fault.message)
 }

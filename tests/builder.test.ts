@@ -124,27 +124,44 @@ test('settings stay as they were confirmed, also under another theme', async () 
   expect(errors).toEqual([])
 })
 
-test('an application that was saved in the portal opens there', async () => {
+test('what is saved in the portal stays open, also after a reload, and is one item', async () => {
   const { page, errors } = await openApplication('builder/?appid=mapping-application')
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-zoomslider').waitFor()
   const title = `Trial ${Date.now()}`
-  await page.fill('#title', title)
-  await page.press('#title', 'Enter')
+  const fill = async (field: string, text: string) => {
+    await page.fill(field, text)
+    await page.press(field, 'Enter')
+  }
+  await fill('#title', title)
   await page.selectOption('#map', 'world-cities')
   await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(title)
-  await page.click('#publish')
-  const { username, password } = inject('accounts').publisher
-  await application.locator('input[autocomplete="username"]').fill(username)
+  const [signIn] = await Promise.all([page.waitForEvent('popup'), page.click('#copy')])
   // Nobody has to stop working meanwhile.
   const later = `${title}, signed in`
-  await page.fill('#title', later)
-  await page.press('#title', 'Enter')
+  await fill('#title', later)
   await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(later)
-  await application.locator('input[type="password"]').fill(password)
-  await application.locator('dialog button[type="submit"]').click()
-  await page.waitForSelector('#message >> text=Saved as item')
-  const [, id] = /item (\w+)/.exec(await page.innerText('#message'))!
+  const { username, password } = inject('accounts').publisher
+  await signIn.fill('[name=username]', username)
+  await signIn.fill('[name=password]', password)
+  await signIn.press('[name=password]', 'Enter')
+  const isSaved = page.locator('#message a', { hasText: later })
+  await isSaved.waitFor()
+  const id = new URL(page.url()).searchParams.get('appid')!
+  expect(id).not.toBe('mapping-application')
+
+  await fill('#subtitle', 'Of our own')
+  await page.click('#publish')
+  await isSaved.waitFor()
+  await page.reload()
+  await frameWithMap(page, 'config')
+  expect(await page.inputValue('#subtitle')).toBe('Of our own')
+  // What only its owner may see is listed, since the portal knows who comes.
+  const own = page.locator('#source option', { hasText: title })
+  await expect
+    .poll(() => own.evaluateAll((all) => all.map((option) => (option as HTMLOptionElement).value)))
+    .toEqual([`appid=${id}`])
+  expect(await page.isVisible('#sign-in')).toBe(false)
 
   // The preview is another page, and its user the same.
   await page.click('#preview')
@@ -161,6 +178,30 @@ test('an application that was saved in the portal opens there', async () => {
   expect(await page.title()).toBe(later)
   expect(page.url()).not.toContain('token')
   expect(errors).toEqual([])
+})
+
+test('the files beside the application open by name, and a tool has the name that its author gives it', async () => {
+  const { page } = await openApplication('builder/#tools')
+  await frameWithMap(page, 'config')
+  await page.selectOption('#source', 'cities')
+  await expect.poll(() => page.inputValue('#title')).toBe('Cities of Millions')
+  await page.reload()
+  const application = await frameWithMap(page, 'config')
+  expect(await page.inputValue('#title')).toBe('Cities of Millions')
+
+  const rename = async (from: string, to: string) => {
+    await page.locator('#widgets li', { hasText: from }).locator('.rename').click()
+    const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+    await dialog.getByLabel('Name').fill(to)
+    await page.keyboard.press('Enter')
+    await dialog.waitFor({ state: 'detached' })
+    const { widgetPool } = await save(page)
+    return widgetPool.widgets.find(({ uri }: { uri: string }) => uri === 'widgets/Legend/Widget').label
+  }
+  expect(await rename('Legend', 'What it means')).toBe('What it means')
+  await application.locator('[title="What it means"]').first().waitFor()
+  // Its own name is the reader's language's business.
+  expect(await rename('What it means', '')).toBe(undefined)
 })
 
 test('what an author keeps in this browser goes only for other settings, and only if they want it', async () => {

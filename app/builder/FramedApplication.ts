@@ -117,11 +117,6 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     })
   }
 
-  /** Where the application's maps are, and applications like it. */
-  get portal(): string {
-    return (this.isRunning && this.current.portalUrl) || '/portal'
-  }
-
   /** What is stored of it. */
   get stored(): AppConfig {
     return this.running.stored.save(this.current.getCleanConfig())

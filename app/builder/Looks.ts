@@ -31,10 +31,10 @@ export default class Looks extends Control {
     when(this.theme, 'change', () => this.layOut(this.theme.value))
     application.on('shown', (live) => void this.show(live))
     void this.load(
-      async () => Promise.all((await read<string[]>('builder/themes.json')).map((name) => manifestOf(name))),
-      (manifests) => {
+      async () => Promise.all((await read<string[]>('builder/themes.json')).map(makeOption)),
+      (options) => {
         const { value } = this.theme
-        this.theme.replaceChildren(...manifests.map(({ name, label }) => new Option(label, name)))
+        this.theme.replaceChildren(...options.flatMap((option) => option ?? []))
         this.theme.value = value || this.shown
       },
       this.attached('themes'),
@@ -97,6 +97,16 @@ export default class Looks extends Control {
 
 function manifestOf(theme: string): Promise<ThemeManifest> {
   return read(`themes/${theme}/manifest.json`)
+}
+
+/** A theme is called by its folder's name; one that can't be read leaves the others to choose from. */
+async function makeOption(folder: string): Promise<HTMLOptionElement | undefined> {
+  try {
+    return new Option((await manifestOf(folder)).label ?? folder, folder)
+  } catch (error) {
+    console.error(error)
+    return undefined
+  }
 }
 
 function makeChoice(name: string, value: string, title = value, choose: () => unknown): HTMLElement {

@@ -1,36 +1,54 @@
+import IdentityManager from 'corvane/IdentityManager'
+import type { LiveAppConfig } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
-import { search, when } from './page'
+import { when } from './page'
+import { search } from './portal'
 
 const template = `<section aria-label="Map">
   <label class="field">Title <input id="title" class="kesto-input" data-attach-point="title"></label>
+  <label class="field">Subtitle <input id="subtitle" class="kesto-input" data-attach-point="subtitle"></label>
   <label class="field">Web map <select id="map" class="kesto-input" data-attach-point="map"></select></label>
   <div data-attach-point="maps"></div>
 </section>`
 
-/** The application's title, and its map out of those that the portal has. */
+/** The application's titles, and its map out of those that the portal has. */
 export default class MapAndTitle extends Control {
-  private title = this.attached<HTMLInputElement>('title')
+  private titles = {
+    title: this.attached<HTMLInputElement>('title'),
+    subtitle: this.attached<HTMLInputElement>('subtitle'),
+  }
   private map = this.attached<HTMLSelectElement>('map')
-  /** Whose maps are listed. */
-  private portal = ''
+  /** The application whose portal's maps are listed. */
+  private live?: LiveAppConfig
+  /** What somebody is writing stays, whatever else changes meanwhile. */
+  private written?: HTMLInputElement
 
   constructor(application: FramedApplication, node: HTMLElement) {
     super({ template }, node)
-    when(this.title, 'change', () => application.publish('appAttributeChanged', { title: this.title.value }))
+    for (const [name, field] of Object.entries(this.titles)) {
+      this.listen(field, 'input', () => {
+        this.written = field
+      })
+      when(field, 'change', () => {
+        this.written = undefined
+        application.publish('appAttributeChanged', { [name]: field.value })
+      })
+    }
     when(this.map, 'change', () => application.publish('mapChanged', { itemId: this.map.value }))
-    application.on('shown', ({ title = '', map }) => {
-      this.title.value = title
-      this.choose(map.itemId ?? '')
-      this.list(application.portal)
+    application.on('shown', (live) => {
+      for (const [name, field] of Object.entries(this.titles))
+        if (field !== this.written) field.value = String(live[name] ?? '')
+      this.choose(live.map.itemId ?? '')
+      if (live.portalUrl !== this.live?.portalUrl) this.list(live)
     })
+    this.own(IdentityManager.on('credential-create', () => this.live && this.list(this.live)))
   }
 
-  private list(portal: string): void {
-    if (portal === this.portal) return
-    this.portal = portal
+  private list(live: LiveAppConfig): void {
+    this.live = live
     void this.load(
-      () => search(portal, 'Web Map', 'maps'),
+      () => search(live, 'Web Map', 'maps'),
       (items) => {
         const { value } = this.map
         this.map.replaceChildren(...items.map(({ id, title }) => new Option(title, id)))

@@ -1,27 +1,41 @@
+import IdentityManager from 'corvane/IdentityManager'
 import type { AppConfig } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
-import { dataOf, parse, read, search, when } from './page'
+import { parse, read, when } from './page'
+import { portalOf, readItem, search } from './portal'
 
 const template = `<div>
   <label for="source">Open</label>
   <div class="row">
     <select id="source" class="kesto-input" data-attach-point="source">
-      <option value="config.json">config.json</option>
+      <option value="">config.json</option>
+      <optgroup label="In the folder “configs”" data-attach-point="configs"></optgroup>
+      <optgroup label="In the portal" data-attach-point="items"></optgroup>
     </select>
     <button type="button" id="open" class="kesto-btn kesto-btn-vacation" data-attach-point="open">File …</button>
     <input type="file" id="file" accept=".json,application/json" aria-label="File to open" hidden
       data-attach-point="file">
   </div>
-  <div data-attach-point="items"></div>
+  <div data-attach-point="state"></div>
+  <button type="button" id="sign-in" hidden data-attach-point="signIn">Sign in to see what is yours</button>
 </div>`
 
-/** Where an application is opened from: its own file, the portal's items, or a file of the author's. */
-export default class Sources extends Control<{ opened: [] }> {
+/** An application's item in the portal, one of the files beside it, or a file of the author's. */
+type Kind = 'appid' | 'config' | 'file'
+const kinds: Kind[] = ['appid', 'config', 'file']
+
+/** Where the browser keeps an author's file until the tab is closed. */
+const keyOf = (name: string) => `builder/${name}`
+
+/** Where an application is opened from. The page's address names it, so that it is there again after a reload. */
+export default class Sources extends Control<{ opened: []; named: [] }> {
   private source = this.attached<HTMLSelectElement>('source')
+  private places = { appid: this.attached('items'), config: this.attached('configs'), file: this.source }
   private file = this.attached<HTMLInputElement>('file')
-  /** What is open, as the list has it. */
-  private current = 'config.json'
+  private signIn = this.attached('signIn')
+  /** What is open, as the address and the list have it; the application's own file has no name. */
+  current = ''
 
   constructor(
     private application: FramedApplication,
@@ -31,47 +45,96 @@ export default class Sources extends Control<{ opened: [] }> {
     when(this.source, 'change', () => this.openChosen())
     when(this.attached('open'), 'click', () => this.file.click())
     when(this.file, 'change', () => this.openFile())
-    const item = new URLSearchParams(location.search).get('appid')
-    if (item) this.add(item, dataOf(application.portal, item))
-    application.once('shown', () => this.list(application.portal))
-    void application.open(() => read<AppConfig>(this.current))
+    when(this.signIn, 'click', async () => (await portalOf(application.current)).signIn())
+    const address = new URLSearchParams(location.search)
+    for (const kind of kinds) {
+      const name = address.get(kind)
+      if (name && isThere(kind, name)) this.name(kind, name)
+    }
+    const list = (files: string[]) => {
+      for (const file of files) this.add('config', `configs/${file}`, file.replace('.json', ''))
+    }
+    read<string[]>('builder/configs.json').then(list, (error) => console.warn(error))
+    application.once('shown', (live) => {
+      this.list(live)
+      this.own(IdentityManager.on('credential-create', () => this.list(live)))
+    })
+    void application.open(() => this.read(this.current))
   }
 
-  private list(portal: string): void {
+  /** The portal's item that is open. */
+  get item(): string | null {
+    return new URLSearchParams(this.current).get('appid')
+  }
+
+  get fileName(): string {
+    const { config, file } = Object.fromEntries(new URLSearchParams(this.current))
+    return file ?? config?.replace('configs/', '') ?? 'config.json'
+  }
+
+  private list(live: AppConfig): void {
     void this.load(
-      () => search(portal, 'Web Mapping Application', 'applications'),
-      (items) => {
-        for (const { id, title } of items) {
-          const address = dataOf(portal, id)
-          const known = [...this.source.options].find(({ value }) => value === address)
-          if (known) known.text = title
-          else this.source.add(new Option(title, address))
-        }
+      () => Promise.all([portalOf(live), search(live, 'Web Mapping Application', 'applications')]),
+      ([portal, items]) => {
+        for (const { id, title } of items) this.add('appid', id, title)
+        this.signIn.hidden = portal.haveSignIn()
       },
-      this.attached('items'),
+      this.attached('state'),
     )
   }
 
-  /** What is open now has an address. */
-  add(title: string, address: string): void {
-    this.source.add(new Option(title, address, true, true))
-    this.current = address
+  private add(kind: Kind, name: string, title: string): string {
+    const value = String(new URLSearchParams({ [kind]: name }))
+    const known = [...this.source.options].find((option) => option.value === value)
+    if (known) known.text = title
+    else this.places[kind].append(new Option(title, value))
+    return value
+  }
+
+  /** What is open now has a name. */
+  name(kind: Kind, name: string, title = name): void {
+    this.note(this.add(kind, name, title))
+  }
+
+  private note(value: string): void {
+    this.source.value = this.current = value
+    const address = new URL(location.href)
+    for (const kind of kinds) address.searchParams.delete(kind)
+    for (const [kind, name] of new URLSearchParams(value)) address.searchParams.set(kind, name)
+    history.replaceState(history.state, '', address)
+    this.emit('named')
+  }
+
+  private async read(value: string): Promise<AppConfig> {
+    const { appid, config = 'config.json', file } = Object.fromEntries(new URLSearchParams(value))
+    if (file) return JSON.parse(sessionStorage.getItem(keyOf(file))!)
+    if (!appid) return read(config)
+    const { application } = this
+    const portal = await portalOf(application.isRunning ? application.current : await read('config.json'))
+    return readItem(portal, appid)
   }
 
   private async openChosen(): Promise<void> {
     const wanted = this.source.value
     this.source.value = this.current
     if (!this.application.mayGo()) return
-    await this.open(await read<AppConfig>(wanted))
-    this.source.value = this.current = wanted
+    await this.open(await this.read(wanted))
+    this.note(wanted)
   }
 
   private async openFile(): Promise<void> {
     const [file] = this.file.files!
     this.file.value = ''
     if (!file || !this.application.mayGo()) return
-    await this.open(parse(await file.text(), file.name))
-    this.add(file.name, URL.createObjectURL(file))
+    const text = await file.text()
+    await this.open(parse(text, file.name))
+    this.keepFile(file.name, text)
+  }
+
+  /** The file itself is out of the page's reach after a reload. */
+  keepFile(name: string, text: string): void {
+    sessionStorage.setItem(keyOf(name), text)
+    this.name('file', name, `File “${name}”`)
   }
 
   private async open(config: AppConfig): Promise<void> {
@@ -80,4 +143,10 @@ export default class Sources extends Control<{ opened: [] }> {
     this.emit('opened')
     await this.application.open(() => config)
   }
+}
+
+/** An address may come from anybody: it opens no files from elsewhere. */
+function isThere(kind: Kind, name: string): boolean {
+  if (kind === 'config') return /^configs\/[^/\\]+\.json$/.test(name)
+  return kind === 'appid' || keyOf(name) in sessionStorage
 }

@@ -1,8 +1,9 @@
 import type { AppConfig, ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import askForName from './askForName'
 import type FramedApplication from './FramedApplication'
-import { byPlace, hasMenu, isGroup, twinsOf } from './furnish'
+import { byPlace, hasMenu, isGroup, putOnMap, twinsOf } from './furnish'
 import openSettings from './openSettings'
 import { application as folder, read, when } from './page'
 
@@ -127,6 +128,10 @@ export default class Tools extends Control {
     label.append(box, ...title(element))
     const row = make('li', className)
     row.append(label)
+    if (isNamed(element)) {
+      const rename = () => askForName(this.application, element, () => this.focus(`${id} rename`))
+      row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
+    }
     if (former) row.append(makeButton('up', '↑', `${name}: move up`, id, () => this.moveUp(element, former)))
     if (!isGroup(element) && element.hasSettingPage) {
       const open = () => openSettings(this.application, element, () => this.focus(`${id} settings`))
@@ -180,7 +185,6 @@ export default class Tools extends Control {
     this.application.publish('widgetPoolChanged', { widgets, groups, controllerId: controller?.id })
   }
 
-  /** Into the first free place of the theme, or below the buttons at the map's edge. */
   private async addToMap({ uri, id, inPanel }: Offer): Promise<void> {
     const next = this.application.current.getCleanConfig()
     const { widgets: pool = [], groups = [] } = next.widgetPool
@@ -189,13 +193,7 @@ export default class Tools extends Control {
     if (stored) delete stored.visible
     const { id: _id, index: _index, ...own } = stored ?? ({ uri } as WidgetElement)
     if (stored && !inPanel) own.closeable = true
-    const widgets = (next.widgetOnScreen.widgets ??= [])
-    const free = widgets.find((widget) => !widget.uri)
-    if (free) Object.assign(free, own, { position: free.position })
-    else {
-      const position = { left: 10, top: lowest(widgets) + 45, relativeTo: 'map' }
-      widgets.push({ ...own, position } as WidgetElement)
-    }
+    putOnMap(next, own as WidgetElement)
     await this.application.change(next)
   }
 }
@@ -226,6 +224,11 @@ function nameOf(tool: Offer | GroupElement): string {
   return ('name' in tool && tool.name) || ''
 }
 
+/** What stands on the map for good shows its name nowhere. */
+function isNamed(element: ConfigElement): boolean {
+  return isGroup(element) || !element.isOnScreen || !!element.inPanel || !!element.closeable
+}
+
 function makeButton(
   className: string,
   textContent: string,
@@ -237,9 +240,4 @@ function makeButton(
   button.dataset['key'] = `${id} ${className}`
   when(button, 'click', act)
   return button
-}
-
-function lowest(widgets: WidgetElement[]): number {
-  const tops = widgets.flatMap(({ position }) => (position?.left === 10 ? Number(position.top) || [] : []))
-  return Math.max(142, ...tops)
 }

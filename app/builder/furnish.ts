@@ -12,6 +12,9 @@ import type {
 export type Layout = Pick<AppConfig, 'widgetOnScreen'> &
   Partial<AppConfig> & { mobileLayout?: { widgetOnScreen?: { widgets: { position: Position }[] } } }
 
+/** It is as high as two icons. */
+const zoom = 'widgets/ZoomSlider/Widget'
+
 /** How the menu opens groups, also after a theme that has no menu. */
 let menuSettings: WidgetElement['config']
 
@@ -102,19 +105,84 @@ function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]
     const { id: _id, ...widget } = waiting.shift() ?? ({} as WidgetElement)
     const width = widthOf(widget)
     Object.assign(place, widget, { position: { ...place.position, width } })
+    if (!width) continue
+    // The scale stands right above a line at the lower edge.
+    const height = place.position?.bottom === undefined ? step : 2 * step
+    clearLine(
+      place.position!,
+      places.slice(n + 1).map(([, next]) => next.position!),
+      height,
+    )
     const small = onPhone[n]
-    if (width && small) small.position = roomOnPhone(small.position, onPhone[0]!.position)
+    if (!small?.position) continue
+    small.position = roomOnPhone(small.position, onPhone[0]?.position ?? small.position)
+    clearLine(
+      small.position,
+      onPhone.slice(n + 1).flatMap((next) => next?.position ?? []),
+      step + 5,
+    )
   }
   return [...left, ...waiting]
 }
 
+/** Pixels from one icon to the next. */
+const step = 45
+
 /** Beside few icons, else in a line of its own that begins like theirs. */
 function roomOnPhone(position: Position, first: Position): Position {
-  const side = 'left' in position ? 'left' : 'right'
+  const { side, edge } = anchorsOf(position)
   if (Number(position[side]) < 100) return { ...position, width: 'calc(100vw - 120px)' }
-  const edge = 'top' in position ? 'top' : 'bottom'
   const width = `calc(100vw - ${Number(first[side]) + 65}px)`
-  return { [side]: first[side], [edge]: Number(position[edge]) + 45, width }
+  return { [side]: first[side], [edge]: Number(position[edge]) + step, width }
+}
+
+/** Places that would lie under a wide widget go to the next line, and the lines beyond move on. */
+function clearLine(wide: Position, places: Position[], height: number): void {
+  const { side, edge } = anchorsOf(wide)
+  const beside = places.filter((place) => place[edge] === wide[edge])
+  if (!beside.length) return
+  for (const place of places)
+    if (Number(place[edge]) >= Number(wide[edge])) place[edge] = Number(place[edge]) + height
+  for (const [n, place] of beside.entries()) place[side] = Number(wide[side]) + n * step
+}
+
+function anchorsOf(position: Position) {
+  const side = position.left === undefined ? 'right' : 'left'
+  const edge = position.top === undefined ? 'bottom' : 'top'
+  return { side, edge } as const
+}
+
+/** Puts one more tool on the map: into the first free place, or in line with the buttons at the edge. */
+export function putOnMap(config: AppConfig, tool: WidgetElement): void {
+  const widgets = (config.widgetOnScreen.widgets ??= [])
+  const layout: Layout = config
+  if (!fill(layout, [tool]).length) return
+  const small = layout.mobileLayout?.widgetOnScreen?.widgets
+  if (Array.isArray(small)) {
+    const onPhone = widgets.map((widget, i) => ({
+      ...widget,
+      position: small[i]?.position ?? widget.position,
+    }))
+    while (small.length < widgets.length) small.push({ position: onPhone[small.length]!.position! })
+    small.push({ position: nextInLine(onPhone) })
+  }
+  widgets.push({ ...tool, position: nextInLine(widgets) })
+}
+
+function nextInLine(widgets: WidgetElement[]): Position {
+  const isButton = ({ uri = '', position = {} }: WidgetElement) =>
+    position.relativeTo !== 'browser' &&
+    !position.width &&
+    position.top !== undefined &&
+    !uri.startsWith('themes/')
+  const { position: first = { left: 10 } } = widgets.find(isButton) ?? {}
+  const { side } = anchorsOf(first)
+  const inLine = widgets.filter(
+    ({ position }) =>
+      position?.top !== undefined && Math.abs(Number(position[side]) - Number(first[side])) < 20,
+  )
+  const ends = inLine.map(({ uri, position }) => Number(position!.top) + (uri === zoom ? 80 : step))
+  return { [side]: first[side], top: Math.max(10, ...ends), relativeTo: 'map' }
 }
 
 /** Where a menu held it, a search box has no width of its own. */

@@ -2,10 +2,13 @@
 import 'corvane/IdentityManager'
 import 'kesto/css/kesto-theme.css'
 import './builder.css'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import make from 'toolkit/make'
 import FramedApplication from './FramedApplication'
 import Looks from './Looks'
 import MapAndTitle from './MapAndTitle'
-import { dataOf, say, when } from './page'
+import { say, when } from './page'
+import { portalOf } from './portal'
 import Sources from './Sources'
 import Tools from './Tools'
 import Topics from './Topics'
@@ -19,6 +22,11 @@ new Tools(application, at('tools'))
 const topics = new Topics(application, at('topics'))
 const sources = new Sources(application, at('sources'))
 sources.on('opened', () => looks.forgetLayout())
+const showCopy = () => {
+  at('copy').hidden = !sources.item
+}
+sources.on('named', showCopy)
+showCopy()
 
 when(at('preview'), 'click', async () => {
   if (!application.mayRestart()) return
@@ -32,28 +40,42 @@ when(at('download'), 'click', () => {
   const text = JSON.stringify(application.stored, null, 2)
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
-  link.download = 'config.json'
+  link.download = sources.fileName
   link.click()
   URL.revokeObjectURL(link.href)
   application.noteSaved()
+  if (!sources.item) sources.keepFile(link.download, text)
 })
 
-when(at('publish'), 'click', async () => {
-  const portalUtils = await application.module('kesto/portalUtils')
-  const own = portalUtils.getPortal(application.portal)!
-  await own.signIn()
-  const user = await own.getUser()
+/** Changes the item that is open, if it is the user's own, or makes a new one. */
+async function publish(isNew: boolean): Promise<void> {
+  const portal = await portalOf(application.current)
+  await portal.signIn()
+  const user = await portal.getUser()
+  const { item } = sources
+  const isOwn = !isNew && item && (await portal.getItemById(item)).owner === user.username
+  // Something else may be open by now.
+  const { current } = sources
   // What is changed until here is saved; whoever changes more meanwhile is asked before it goes.
   const { changes, stored } = application
   const title = stored.title || 'Application'
-  const { id } = await user.addItem({
-    ...{ title, type: 'Web Mapping Application', tags: 'application' },
-    text: JSON.stringify(stored),
-  })
+  const content = { title, text: JSON.stringify(stored) }
+  const { id } =
+    isOwn && item === sources.item
+      ? await user.updateItem(item, content)
+      : await user.addItem({ ...content, type: 'Web Mapping Application', tags: 'application' })
   application.noteSaved(changes)
-  say(`Saved as item ${id}.`)
-  sources.add(title, dataOf(application.portal, id))
-})
+  if (current === sources.current) sources.name('appid', id, title)
+  const link = make('a', '', { textContent: title, target: '_blank' })
+  link.href = portalUrlUtils.getItemDetailsPageUrl(portal.portalUrl, id)
+  say('Saved in the portal: ', link)
+}
+let saving: Promise<void> | undefined
+for (const name of ['publish', 'copy'])
+  when(at(name), 'click', () => {
+    saving ??= publish(name === 'copy').finally(() => (saving = undefined))
+    return saving
+  })
 
 /** Each step has an address of its own, so that it is there again after a reload. */
 function showStep(): void {

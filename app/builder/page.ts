@@ -1,4 +1,3 @@
-import request from 'corvane/request'
 import { readJSON } from 'toolkit/files'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
 
@@ -6,8 +5,8 @@ import lineOfJSONError from 'toolkit/lineOfJSONError'
 export const application = new URL('../', document.baseURI).href
 
 /** What happened last, at the page's foot. */
-export function say(text: string): void {
-  document.getElementById('message')!.textContent = text
+export function say(...parts: (string | Node)[]): void {
+  document.getElementById('message')!.replaceChildren(...parts)
 }
 
 export function tell(error: unknown): void {
@@ -27,14 +26,9 @@ export function when(node: EventTarget, type: string, act: () => unknown): void 
   })
 }
 
-/** A file of the application, by its path, or an answer of the portal, which tells of its failures in a record. */
-export async function read<T>(address: string): Promise<T> {
-  const { href: url } = new URL(address, application)
-  // Some of it only its owner may see: that one is known, or asked for.
-  if (url.includes('/sharing/rest/')) return request<T>({ url })
-  const answer = await readJSON<T & { error?: { message: string } }>(url)
-  if (answer?.error) throw new Error(answer.error.message)
-  return answer
+/** A file of the application, by its path. */
+export function read<T>(path: string): Promise<T> {
+  return readJSON<T>(new URL(path, application).href)
 }
 
 /** What somebody wrote by hand, here or in a file. */
@@ -43,26 +37,5 @@ export function parse(text: string, name: string) {
     return JSON.parse(text)
   } catch (cause) {
     throw new Error(`${name} is no valid JSON: look at line ${lineOfJSONError(text)}.`, { cause })
-  }
-}
-
-/** Where a portal's item has its configuration. */
-export function dataOf(portal: string, id: string): string {
-  return new URL(`${portal}/sharing/rest/content/items/${encodeURIComponent(id)}/data?f=json`, application)
-    .href
-}
-
-/** What a portal has of a type; `name` tells whoever misses it. */
-export async function search(
-  portal: string,
-  type: string,
-  name: string,
-): Promise<{ id: string; title: string }[]> {
-  const query = new URLSearchParams({ f: 'json', num: '100', q: `type:"${type}"` })
-  const address = `${portal}/sharing/rest/search?${query}`
-  try {
-    return (await read<{ results: { id: string; title: string }[] }>(address)).results
-  } catch (cause) {
-    throw new Error(`The portal doesn’t list its ${name}.`, { cause })
   }
 }

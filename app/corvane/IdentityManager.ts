@@ -171,7 +171,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   findOAuthInfo(url: string): OAuthInfo | undefined {
-    return this.#oAuthInfos.find((info) => belongsTo(url, info.portalUrl))
+    const own = this.#oAuthInfos.find((info) => belongsTo(url, info.portalUrl))
+    return own ?? this.#shared?.findOAuthInfo(url)
   }
 
   /** The callback page's fragment. Answers that this page didn't ask for change nothing. */

@@ -10,11 +10,12 @@ const applications = ['app', 'dist'].map((name) => fileURLToPath(new URL(`../../
 /** Where a portal keeps the application and its builder; the address names the item to open. */
 const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
 
-/** The addresses of the application and its builder, and the widgets that they can have. */
+/** The addresses of the application and its builder, and what lies in its folder to choose from. */
 const family: Family = (server) => {
   server.get('/builder', (request, reply) => sendPage(request, reply, 'builder/index.html'))
   server.get('/builder/widgets.json', () => listWidgets())
   server.get('/builder/themes.json', () => listThemes())
+  server.get('/builder/configs.json', () => listConfigs())
   server.get(viewer, (request, reply) => sendPage(request, reply, 'index.html'))
   server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
   server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
@@ -33,10 +34,16 @@ function queryOf({ url }: FastifyRequest): string {
 
 /** A theme is a folder with a manifest. */
 function listThemes(): string[] {
-  const folders = applications.map((application) => `${application}themes/`).filter(existsSync)
-  const found = folders.flatMap((folder) =>
-    readdirSync(folder).filter((name) => existsSync(`${folder}${name}/manifest.json`)),
-  )
+  return listIn('themes', (path) => existsSync(`${path}/manifest.json`))
+}
+
+function listConfigs(): string[] {
+  return listIn('configs', (path) => path.endsWith('.json'))
+}
+
+function listIn(name: string, isMeant: (path: string) => boolean): string[] {
+  const folders = applications.map((application) => `${application}${name}/`).filter(existsSync)
+  const found = folders.flatMap((folder) => readdirSync(folder).filter((entry) => isMeant(folder + entry)))
   return [...new Set(found)].sort()
 }
 

@@ -139,14 +139,18 @@ test('who signs in there finds their items at once, and who is in no group is to
 
 test('the online portal has a list of its own, which follows the search once it is seen', async () => {
   onlinePortal.url = portalUrl.replace(/^https?:/, '').replace('localhost', '127.0.0.1')
+  const asked = () =>
+    performance.getEntriesByType('resource').filter(({ name }) => name.includes(onlinePortal.url))
   const { names, tab } = open({ showOnlineItems: true })
   await tab('Public')
   await expect.poll(names).toHaveLength(16)
+  expect(asked()).toEqual([])
   await userEvent.fill(page.getByRole('textbox', { name: 'Search' }), 'atlas')
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toEqual(['Atlas'])
   await userEvent.click(page.getByLabelText('Orlune Online'))
   await expect.poll(names).toEqual(['Atlas'])
+  expect(asked()).not.toEqual([])
 })
 
 test('a portal that fails says so in its tab, with a way to try again', async () => {

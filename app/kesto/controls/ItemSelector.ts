@@ -72,6 +72,8 @@ export default class ItemSelector extends Control<Events> {
   }
   #radios = { portal: makeRadio(), online: makeRadio() }
   #publicText = ''
+  /** The online portal hears nothing before somebody chooses it. */
+  #askOnline?: () => void
   #user?: Promise<PortalUser>
   #hasSearchedOwn = false
   #hasActive = false
@@ -184,7 +186,7 @@ export default class ItemSelector extends Control<Events> {
     if (offersOnline) {
       online.portalUrl = `${location.protocol}${onlinePortal.url}`
       online.filteredQuery = queryOf(this.#queries.anyOnline)
-      online.searchAllItems({ ...queryOf(this.#queries.publicOnline), ...order })
+      this.#askOnline = () => online.searchAllItems({ ...queryOf(this.#queries.publicOnline), ...order })
     }
     this.showSource()
   }
@@ -193,6 +195,10 @@ export default class ItemSelector extends Control<Events> {
   private showSource(searchesAnew = false): void {
     const { portal, online } = this.#tables
     const [shown, other] = this.#radios.online.checked ? [online, portal] : [portal, online]
+    if (shown === online) {
+      this.#askOnline?.()
+      this.#askOnline = undefined
+    }
     shown.show()
     other.hide()
     if (searchesAnew || shown.filteredText !== this.#publicText) shown.filter(this.#publicText)

@@ -1,0 +1,54 @@
+import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
+import make from 'toolkit/make'
+import type FramedApplication from './FramedApplication'
+import { isGroup, twinsOf } from './furnish'
+
+/**
+ * A tool's name on the page, in a dialog like that of its settings. Left empty, it is the widget's own, which each
+ * reader sees in their language.
+ */
+export default async function askForName(
+  application: FramedApplication,
+  element: ConfigElement,
+  onClosed: () => void,
+): Promise<void> {
+  const Popup = await application.module('kesto/controls/Popup')
+  const own = isGroup(element) ? {} : await readOwn(application, element)
+  const field = make('input', 'kesto-input', { value: element.label ?? '', placeholder: own.label ?? '' })
+  const content = make('label', 'field', { textContent: 'Name ' })
+  content.append(field)
+  const confirm = () => {
+    const label = field.value.trim() || own.label
+    dialog.close()
+    if (!label || label === element.label) return
+    const change = isGroup(element) ? 'groupChanged' : 'widgetChanged'
+    for (const twin of [element, ...twinsOf(element, application.current)])
+      application.publish(change, { ...twin, ...own, label })
+  }
+  field.addEventListener('keydown', ({ key }) => {
+    if (key === 'Enter') confirm()
+  })
+  const { ok, cancel } = application.window.kestoNls.common
+  const dialog = new Popup({
+    titleLabel: element.label,
+    content: { domNode: content },
+    width: 400,
+    autoHeight: true,
+    onClose: () => queueMicrotask(onClosed),
+    buttons: [
+      { label: ok, onClick: confirm },
+      { label: cancel, classNames: ['kesto-btn-vacation'] },
+    ],
+  })
+  field.select()
+}
+
+/** What the widget's folder calls it. */
+async function readOwn(
+  application: FramedApplication,
+  { uri }: WidgetElement,
+): Promise<Pick<WidgetElement, 'label' | 'manifest'>> {
+  const own = { uri } as WidgetElement
+  await application.withManifests({ map: {}, widgetOnScreen: {}, widgetPool: { widgets: [own] } })
+  return { label: own.label, manifest: own.manifest }
+}
