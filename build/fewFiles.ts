@@ -40,8 +40,8 @@ export default function fewFiles(app: string): Plugin {
         // The list of all coordinate systems is one file, read when somebody searches it.
         chunkSizeWarningLimit: 4000,
         rolldownOptions: {
-          // An import that waits for its moment in the code may well come with its file earlier, and a busy machine is no fault.
-          checks: { ineffectiveDynamicImport: false, pluginTimings: false },
+          // An import that waits for its moment in the code may well come with its file earlier.
+          checks: { ineffectiveDynamicImport: false },
           output: {
             codeSplitting: {
               groups: [
