@@ -104,7 +104,7 @@ test('a click says which layers did not answer, and asks them again', async () =
   const { page } = await openAtLosAngeles()
   const mend = await disturb(page, /MapServer\/\d+\/query/, 'broken')
   await page.mouse.click(640, 424)
-  await page.getByText('“Cities” did not answer.').waitFor()
+  await page.getByText('“Cities and Borders” did not answer.').waitFor()
   await mend()
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.locator('.corvanePopupTitle >> text=Los Angeles').waitFor()

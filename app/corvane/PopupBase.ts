@@ -64,6 +64,8 @@ export default abstract class PopupBase extends InfoWindowBase {
     this.deferreds = null
     const wasSelected = this.selectedIndex >= 0
     this.selectedIndex = -1
+    // What is shown next may be no feature, and would come with the mark of this one.
+    this.updateHighlight(this.map, undefined)
     this.hideHighlight()
     this.onClearFeatures()
     if (wasSelected) this.onSelectionChange()

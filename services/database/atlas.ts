@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { GeometryCollection, Topology } from 'topojson-specification'
 import type { Position, Shape } from './Table'
+import { place } from './town'
 
 type Named = GeometryCollection<{ name: string }>
 type Shapes = Named['geometries']
@@ -12,6 +13,7 @@ export type UnitedStates = Topology<{ counties: Named; states: Named }>
 const { resolve } = createRequire(import.meta.url)
 
 export interface City {
+  cityId: number
   name: string
   /** Two letters. */
   country: string
@@ -20,6 +22,9 @@ export interface City {
   population: number
   loc: { type: 'Point'; coordinates: [number, number] }
 }
+
+/** Lincoln, Nebraska, where the made-up town lies. */
+export const sampleCity = 5072006
 
 /**
  * Every town of the world with a thousand people or more. They take 60 MB, so they are read anew each time, and whoever
@@ -31,7 +36,10 @@ export function readCities(): City[] {
   const cities: City[] = require(file)
   delete require.cache[file]
   // What the package itself uses still knows the list that it made.
-  return cities.splice(0)
+  const known = cities.splice(0)
+  // Its entry lies beside the streets that are drawn for it.
+  known.find(({ cityId }) => cityId === sampleCity)!.loc.coordinates = place(0, 0) as [number, number]
+  return known
 }
 
 export function readWorld(): World {

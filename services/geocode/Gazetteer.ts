@@ -139,10 +139,10 @@ export default class Gazetteer {
     let town: Place | undefined
     let leastPart = 1
     for (const place of this.places) {
-      if (place.kind === 'city') {
-        const { box } = place
-        if (at[1] < box[1] || at[1] > box[3]) continue
-        const part = distanceOf(at, place.at) / distanceOf(place.at, [place.at[0], box[3]])
+      if (place.reach) {
+        // Degrees are compared faster than distances.
+        if (Math.abs(at[1] - place.at[1]) > place.reach / 100_000) continue
+        const part = distanceOf(at, place.at) / place.reach
         if (part < leastPart) [leastPart, town] = [part, place]
       } else if (place.houses) {
         for (const house of place.houses) {

@@ -12,6 +12,8 @@ export interface Place {
   at: Position
   /** What a map shows of it. */
   box: Box
+  /** How far a town goes from its middle, in metres. */
+  reach?: number
   /** How well people know it: the power of ten of those who live there. */
   fame: number
   /** A street's houses, by their numbers. */

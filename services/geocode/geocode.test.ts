@@ -100,6 +100,19 @@ test('a candidate tells what was asked for, in the reference system that was ask
   expect(lambert.candidates[0].location.x).toBeCloseTo(652216, -2)
 })
 
+test.each([
+  // All of its streets, and no more.
+  ['Lincoln, Nebraska', 0.05, 0.07],
+  // Nobody knows the streets of these: there are neighbours to see.
+  ['Papillion, Nebraska', 0.1, 0.5],
+  ['Broken Bow, Nebraska', 0.6, 2],
+])('%s is as large as what there is to see', async (town, least, most) => {
+  const [{ extent, location }] = await find(town)
+  expect(extent.xmin < location.x && location.x < extent.xmax).toBe(true)
+  expect(extent.xmax - extent.xmin).toBeGreaterThan(least)
+  expect(extent.xmax - extent.xmin).toBeLessThan(most)
+})
+
 test('what lies near comes first, and limits are kept', async () => {
   const springfield = { x: -89.64, y: 39.8, spatialReference: { wkid: 4326 } }
   expect((await suggest('springf', { location: springfield, distance: '50000' }))[0]).toContain('Illinois')

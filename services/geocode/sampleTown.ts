@@ -1,5 +1,5 @@
 import type { Position as Metres } from '../database/Table'
-import { lots, place, streets } from '../database/town'
+import { lots, place, streets, townSize } from '../database/town'
 import { type Area, type Box, boxAround, type House, type Place, type Position } from './Place'
 import sights from './sights'
 
@@ -8,6 +8,10 @@ const townArea: Area = {
   ...{ country: 'US', countryName: 'United States', region: 'Nebraska', regionCode: 'NE' },
   ...{ city: 'Lincoln', postal: '68508' },
 }
+
+const [halfWidth, halfHeight] = [townSize.width / 2, townSize.height / 2]
+/** All of its streets. */
+export const townBox = [...place(-halfWidth, -halfHeight), ...place(halfWidth, halfHeight)] as Box
 
 /** The streets of the sample town with their houses, its crossings, and its sights. */
 export default function sampleTown(): Place[] {

@@ -1,7 +1,8 @@
 import { countries, type TCountryCode } from 'countries-list'
-import { readCities } from '../database/atlas'
-import { type Area, boxAround, type Place } from './Place'
+import { type City, readCities, sampleCity } from '../database/atlas'
+import { type Area, boxAround, type Place, type Position } from './Place'
 import regions from './regions'
+import { townBox } from './sampleTown'
 
 /** Names that people at home or long ago gave to towns whose entry has another one. */
 const otherNames: Record<string, string[]> = {
@@ -20,7 +21,9 @@ const otherNames: Record<string, string[]> = {
 /** Every town of the world with a thousand people or more. */
 export default function towns(): Place[] {
   const areas = new Map<string, Area>()
-  return readCities().map(({ name, country, adminCode, featureCode, population, loc }) => {
+  const cities = readCities()
+  const surroundingsOf = createSurroundings(cities)
+  return cities.map(({ cityId, name, country, adminCode, featureCode, population, loc }) => {
     const key = `${country} ${adminCode}`
     let area = areas.get(key)
     if (!area) {
@@ -32,16 +35,43 @@ export default function towns(): Place[] {
       }
       areas.set(key, area)
     }
+    const reach = reachOf(population)
     return {
       kind: 'city',
       name,
       also: population > 100_000 ? otherNames[name] : undefined,
       area,
       at: loc.coordinates,
-      box: boxAround(loc.coordinates, reachOf(population)),
+      box:
+        cityId === sampleCity
+          ? townBox
+          : boxAround(loc.coordinates, Math.max(reach, surroundingsOf(loc.coordinates))),
+      reach,
       fame: Math.log10(Math.max(10, population)) + (featureCode === 'PPLC' ? 0.5 : 0),
     }
   })
+}
+
+/** In degrees. */
+const distances = [0.08, 0.16, 0.32, 0.64]
+
+/**
+ * Of a town whose streets aren't known, a map shows its neighbours, too: so many metres to each side there are some.
+ */
+function createSurroundings(cities: City[]): (at: Position) => number {
+  const cellOf = ([x, y]: Position, size: number) => Math.floor(x / size) * 10_000 + Math.floor(y / size)
+  const counts = distances.map((size) => {
+    const towns = new Map<number, number>()
+    for (const { loc } of cities) {
+      const cell = cellOf(loc.coordinates, size)
+      towns.set(cell, (towns.get(cell) ?? 0) + 1)
+    }
+    return towns
+  })
+  return (at) => {
+    const isSettled = (size: number, index: number) => counts[index].get(cellOf(at, size))! > 3
+    return (distances.find(isSettled) ?? distances[distances.length - 1]) * 111_320
+  }
 }
 
 /** How far a town goes from its middle, in metres: ten thousand people have a mile. */

@@ -175,6 +175,13 @@ test('base maps tell countries apart, and shine where people live', async () => 
   expect(brightness(144, 202)).toBeGreaterThan(brightness(14, 30) + 60)
 })
 
+test('base maps show the streets of the sample town', async () => {
+  const tile = await picture(`${root}/server/rest/services/Dark/MapServer/tile/15/12308/7581`)
+  const colours = new Set<string>()
+  for (let x = 0; x < 256; x++) colours.add(tile.at(x, 100).join())
+  expect(colours.size).toBeGreaterThan(4)
+})
+
 test('the legend shows each class of a renderer', async () => {
   const { layers } = await ask(`${unitedStates}/legend`)
   const counties = layers.find(({ layerName }: { layerName: string }) => layerName === 'Counties')

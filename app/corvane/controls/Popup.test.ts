@@ -6,6 +6,7 @@ import InfoTemplate from '../InfoTemplate'
 import GraphicsLayer from '../layers/GraphicsLayer'
 import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
 import CorvaneMap from '../map'
+import pictureOf from '../map/pictureOf'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import type Popup from './Popup'
 
@@ -68,6 +69,20 @@ it('takes the features of late answers, but none to an earlier question', async 
   await expect.poll(() => popup.deferreds).toBeNull()
   expect(popup.features).toEqual([layer.graphics[0]])
   expect(popup.selectedIndex).toBe(0)
+})
+
+it('marks the feature that it shows, and nothing when it shows something else', async () => {
+  const isMarked = () => {
+    const { data } = pictureOf(map).getContext('2d')!.getImageData(0, 0, 400, 300)
+    // Cyan, as nothing else is.
+    return data.some((red, i) => i % 4 === 0 && red < 60 && data[i + 1]! > 180 && data[i + 2]! > 200)
+  }
+  popup.setFeatures([layer.graphics[0]!])
+  popup.show(new Point(0, 0))
+  await expect.poll(isMarked).toBe(true)
+  popup.clearFeatures()
+  popup.setContent('An address').show(new Point(0, 0))
+  await expect.poll(isMarked).toBe(false)
 })
 
 it('shows text as markup without what could do harm', () => {

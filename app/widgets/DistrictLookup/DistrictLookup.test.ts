@@ -74,6 +74,26 @@ test('an address is typed, and what is typed next takes its district away', asyn
   await expect.poll(() => page.getByText('Omar Becker').first().query()?.checkVisibility()).toBe(false)
 })
 
+test('the window with the address leaves the marked place free', async () => {
+  const { map } = await open()
+  // South and north of the place where the district meets.
+  for (const place of [
+    [-96.7012, 40.813],
+    [-96.7012, 40.8165],
+  ]) {
+    click(map, place)
+    await member('Clara Reyes').toBeVisible()
+    await expect.poll(() => map.infoWindow.isShowing).toBe(true)
+    const isCovered = () => {
+      const { x, y } = map.toScreen(new Point([-96.70094, 40.81499], { wkid: 4326 }))
+      const { left, top } = map.root.getBoundingClientRect()
+      return map.infoWindow.domNode.contains(document.elementFromPoint(left + x, top + y))
+    }
+    await new Promise((resolve) => setTimeout(resolve, 800))
+    expect(isCovered()).toBe(false)
+  }
+})
+
 test('the latest place counts, however late the answers to an earlier one come', async () => {
   const slow = structuredClone(example)
   // The layer's description, then the two questions of the first place.

@@ -2,6 +2,7 @@ import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
+import type CorvaneMap from 'corvane/map'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import units from 'corvane/units'
 import BaseWidget from 'kesto/BaseWidget'
@@ -108,6 +109,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._createWidgetUI(finder)
     finder.on('place', (place) => this._initWorkflow(place))
     finder.on('clear', () => this._clearResults())
+    this.own(map.on('extent-change', () => this.uncover()))
+    this.own(map.infoWindow.on('show', () => this.uncover()))
     this.own({ remove: () => this.letGo() })
   }
 
@@ -210,6 +213,22 @@ export default class Widget extends BaseWidget<typeof texts> {
     panes.precinct.show(precinct, precincts.layer, precincts.info)
     panes.pollingPlace.show(pollingPlace, pollingPlaces.layer, pollingPlaces.info)
     this.resultsPanel.classList.remove('corvaneCTHidden')
+    this.uncover()
+  }
+
+  /** The window with the address makes room for the place that belongs to the district. */
+  private uncover(): void {
+    // It finds its own place first.
+    requestAnimationFrame(() => {
+      const { map, found, isOpen } = this
+      const { infoWindow } = map
+      const place = found?.pollingPlace?.geometry
+      if (!isOpen || !(place instanceof Point) || !isCovered(place, map)) return
+      const side = infoWindow.anchor.startsWith('upper') ? 'lowerright' : 'upperright'
+      infoWindow.show(infoWindow.mapCoords!, side, true)
+      // On a phone it has one side only.
+      if (isCovered(place, map)) infoWindow.hide()
+    })
   }
 
   private mark(geometry: Graphic['geometry'], symbol: Graphic['symbol']): void {
@@ -232,4 +251,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!place || !pollingPlace) return
     this.way?.show(place, pollingPlace, pollingPlace.attributes[this.pollingPlaces.layer.displayField])
   }
+}
+
+/** Whether the map's window stands on a place or on its mark. */
+function isCovered(place: Point, map: CorvaneMap): boolean {
+  const { infoWindow, root } = map
+  if (!infoWindow.isShowing || !infoWindow.mapCoords) return false
+  const page = root.getBoundingClientRect()
+  const { x, y } = map.toScreen(place).offset(page.left, page.top)
+  // The window's own element is but the point that it stands at.
+  const { left, top, right, bottom } = infoWindow.domNode.firstElementChild!.getBoundingClientRect()
+  const mark = 12
+  return x > left - mark && x < right + mark && y > top - mark && y < bottom + mark
 }

@@ -92,7 +92,7 @@ test('closing leaves layers, sublayers and symbols as they were', async () => {
   expect(service.layerDrawingOptions?.filter(Boolean)).toHaveLength(2)
   expect([crews.visible, map.getLayer('requests')!.visible]).toEqual([true, false])
   const clusters = map.layers.find(({ id }) => id.startsWith('requests_'))!
-  await userEvent.click(page.getByRole('button', { name: 'Collisions this year' }))
+  await userEvent.click(page.getByRole('button', { name: 'Collisions in 2025' }))
   expect(service.visibleLayers.filter((id) => id >= 0)).toEqual([1])
   // Another tool's work isn't the panel's to undo.
   map.getLayer('buses')!.hide()
@@ -177,6 +177,12 @@ test('clusters follow the map from where they were drawn, and open what they sta
   expect(clusters()!.graphics[0]).not.toBe(drawn)
 
   const several = clusters()!.graphics.find(({ attributes }) => Number(attributes['Count']) > 2)!
+  const marks = clusters()!.graphics.filter(
+    ({ attributes }) => attributes['Data'] === several.attributes['Data'],
+  )
+  expect(marks.map(({ symbol }) => (symbol as { text?: string }).text)).toContain(
+    String(several.attributes['Count']),
+  )
   const { x, y } = map.toScreen(several.geometry as never)
   await userEvent.click(map.root, { position: { x, y } })
   await expect.element(page.getByText(`1 of ${several.attributes['Count']}`)).toBeVisible()

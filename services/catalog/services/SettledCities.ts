@@ -1,6 +1,8 @@
 import cities from '../../database/tables/cities'
+import counties from '../../database/tables/counties'
+import streets from '../../database/tables/streets'
 import source from '../source'
-import { type Colour, classBreaks, labels, marker } from '../symbols'
+import { type Colour, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
 const edge: Colour = [255, 255, 255, 255]
@@ -10,11 +12,16 @@ const name = (size: number, weight = 'normal') =>
     placement: 'corvaneServerPointLabelPlacementCenterRight',
     weight,
   })
+const streetName = (size: number, minScale: number) =>
+  labels('[NAME]', [60, 70, 90, 255], size, {
+    placement: 'corvaneServerLinePlacementAboveAlong',
+    minScale,
+  })
 
 const service: ServiceEntry = {
   name: 'Settlement/Cities',
-  description: 'Cities by their number of people, with their names',
-  copyright: 'GeoNames',
+  description: 'Cities by their number of people, and what tells where one is: names, borders and streets',
+  copyright: 'GeoNames; U.S. Census Bureau',
   kinds: ['MapServer'],
   fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],
   maxRecordCount: 10_000,
@@ -44,6 +51,34 @@ const service: ServiceEntry = {
         [100_000, '20,000 to 100,000', city(2.5)],
       ]),
       labelingInfo: [name(8.5)],
+    },
+    {
+      id: 2,
+      name: 'Main Streets',
+      ...source(streets),
+      displayField: 'NAME',
+      minScale: 150_000,
+      renderer: uniqueValues('CLASS', [['arterial', 'Main street', line([250, 214, 130, 220], 3)]]),
+      labelingInfo: [streetName(9, 40_000)],
+    },
+    {
+      id: 3,
+      name: 'Streets',
+      description: 'Of the sample town, the only ones that are known',
+      ...source(streets),
+      displayField: 'NAME',
+      minScale: 40_000,
+      renderer: simple(line([255, 255, 255, 160], 1.5), 'Street'),
+      labelingInfo: [streetName(8.5, 20_000)],
+    },
+    {
+      id: 4,
+      name: 'County Borders',
+      ...source(counties),
+      displayField: 'NAME',
+      minScale: 2_400_000,
+      renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 130], 0.75), 'Border'),
+      labelingInfo: [labels('[NAME], [STATE_NAME]', [60, 80, 120, 255], 9.5, { minScale: 600_000 })],
     },
   ],
 }

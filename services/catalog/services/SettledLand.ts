@@ -1,4 +1,3 @@
-import { labels } from '../symbols'
 import type { ServiceEntry } from '../types'
 import { countiesLayer, statesLayer } from './UnitedStates'
 
@@ -15,8 +14,7 @@ const service: ServiceEntry = {
       ...countiesLayer,
       id: 1,
       name: 'People per km²',
-      fading: { from: 5_000_000, to: 300_000, transparency: 70 },
-      labelingInfo: [labels('[NAME], [STATE_NAME]', [60, 70, 90, 255], 11, { minScale: 150_000 })],
+      fading: { from: 5_000_000, to: 40_000, transparency: 85 },
     },
   ],
 }

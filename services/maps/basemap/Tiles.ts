@@ -4,7 +4,7 @@ import type { StyleName } from './styles'
 import TilePainter from './TilePainter'
 
 /** Changes with the look of the map: tiles drawn before then no longer count. */
-const edition = 1
+const edition = 2
 /** New files of one run: the world has more tiles than any disk. */
 const mostKept = 50_000
 

@@ -2,6 +2,7 @@ import { type Canvas, createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { fontText } from '../drawing/fonts'
 import clip from './clip'
 import drawLights from './drawLights'
+import drawTown from './drawTown'
 import { type Box, type Boxed, countryGroups, detailOf } from './geodata'
 import labelsOf, { type Label } from './labels'
 import styles, { type Style, type StyleName } from './styles'
@@ -68,6 +69,7 @@ export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
   }
 
   if (style.lights) drawLights(context, part, style.lights)
+  drawTown(context, part, style.town)
 
   if (level >= 7) {
     trace(near(detail.counties))

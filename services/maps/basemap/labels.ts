@@ -1,6 +1,7 @@
 import { createCanvas } from '@napi-rs/canvas'
-import { readCities } from '../../database/atlas'
+import { readCities, sampleCity } from '../../database/atlas'
 import { type Font, fontText } from '../drawing/fonts'
+import { lastLevel } from '../tileInfo'
 import { type Area, type Boxed, countries, states, toWorld } from './geodata'
 import roomiestPlace from './roomiestPlace'
 import seas from './seas'
@@ -124,6 +125,8 @@ export interface Town {
   population: number
   place: [number, number]
   capital: boolean
+  /** The last level that names it: nearer by, there are its streets. */
+  last: number
 }
 
 /** The fewest people of a town that a level names. */
@@ -132,11 +135,12 @@ export const smallest = [Infinity, Infinity, Infinity, 4e6, 1.2e6, 5e5, 1.5e5, 6
 export function readTowns(): Town[] {
   return readCities()
     .filter(({ featureCode }) => featureCode !== 'PPLX' && featureCode !== 'PPLQ')
-    .map(({ name, population, loc, featureCode }) => ({
+    .map(({ cityId, name, population, loc, featureCode }) => ({
       name,
       population,
       place: toWorld(...loc.coordinates),
       capital: featureCode === 'PPLC',
+      last: cityId === sampleCity ? 12 : lastLevel,
     }))
     .sort(byImportance)
 }
@@ -175,7 +179,10 @@ function byImportance(a: Town, b: Town): number {
 function cityLabels(level: number, towns: Town[], capitals: boolean): Candidate[] {
   const least = smallest[Math.min(level, smallest.length - 1)]
   return towns
-    .filter(({ capital, population }) => capital === capitals && population >= (capital ? least / 8 : least))
+    .filter(
+      ({ capital, population, last }) =>
+        capital === capitals && population >= (capital ? least / 8 : least) && level <= last,
+    )
     .map(({ name, population, place, capital }) => {
       const size = Math.min(
         17,

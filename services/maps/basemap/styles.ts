@@ -1,3 +1,5 @@
+import type { TownColours } from './drawTown'
+
 export interface Style {
   water: string
   /** Three bands along the coast, the widest first. */
@@ -19,6 +21,7 @@ export interface Style {
   city: string
   dot: string
   sea: string
+  town: TownColours
   /** For maps that bring towns of their own. */
   hidesTowns?: true
 }
@@ -41,6 +44,10 @@ const grey: Style = {
   city: '#71787d',
   dot: '#8f969b',
   sea: '#9aa3a9',
+  town: {
+    ...{ ground: '#e9ebec', park: '#dce5d9', house: '#d8dbdd' },
+    ...{ street: '#ffffff', arterial: '#ffffff', curb: '#c3c8cb' },
+  },
 }
 
 const styles: Record<StyleName, Style> = {
@@ -60,6 +67,10 @@ const styles: Record<StyleName, Style> = {
     city: '#4b4640',
     dot: '#5b544c',
     sea: '#6d95aa',
+    town: {
+      ...{ ground: '#efebe2', park: '#cfe6c0', house: '#e2dace' },
+      ...{ street: '#ffffff', arterial: '#fbdf9d', curb: '#d5ccbe' },
+    },
   },
   dark: {
     water: '#1b232c',
@@ -77,6 +88,10 @@ const styles: Record<StyleName, Style> = {
     city: '#c3cad1',
     dot: '#aeb7c0',
     sea: '#5d7f99',
+    town: {
+      ...{ ground: '#2b333d', park: '#26402f', house: '#3a434e' },
+      ...{ street: '#4a5462', arterial: '#7a6a45', curb: '#1f252d' },
+    },
   },
   grey,
   ground: { ...grey, hidesTowns: true },
@@ -97,6 +112,10 @@ const styles: Record<StyleName, Style> = {
     city: '#3a2d34',
     dot: '#3a2d34',
     sea: '#2f7299',
+    town: {
+      ...{ ground: '#f7efd8', park: '#bfdca0', house: '#e6d9bd' },
+      ...{ street: '#ffffff', arterial: '#fbd27a', curb: '#c3a98f' },
+    },
   },
   parchment: {
     water: '#d8c79f',
@@ -114,6 +133,10 @@ const styles: Record<StyleName, Style> = {
     city: '#5b4023',
     dot: '#6f4f2a',
     sea: '#7d6238',
+    town: {
+      ...{ ground: '#ecdcb4', park: '#d3d3a0', house: '#d9c294' },
+      ...{ street: '#fbf3dc', arterial: '#e7c07a', curb: '#a5814f' },
+    },
   },
   night: {
     water: '#060b16',
@@ -132,6 +155,10 @@ const styles: Record<StyleName, Style> = {
     city: '#cfd8ea',
     dot: '#ffe2ac',
     sea: '#3f5f92',
+    town: {
+      ...{ ground: '#18233a', park: '#142a2c', house: '#22304c' },
+      ...{ street: '#8a6f47', arterial: '#ffc76b', curb: '#0b1222' },
+    },
   },
 }
 export default styles

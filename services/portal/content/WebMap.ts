@@ -39,6 +39,11 @@ export const town: WebMap['extent'] = [
   [-96.6826, 40.8246],
 ]
 
+export const wholeTown: WebMap['extent'] = [
+  [-96.732, 40.797],
+  [-96.673, 40.83],
+]
+
 export const mercator = { wkid: 102100, latestWkid: 3857 }
 
 /** A layer of a feature service, drawn by the page. */

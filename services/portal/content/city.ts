@@ -15,6 +15,7 @@ import {
   sublayer,
   town,
   type default as WebMap,
+  wholeTown,
 } from './WebMap'
 
 const withPictures = { showAttachments: true }
@@ -57,7 +58,7 @@ const map: WebMap = {
   ],
   bookmarks: [
     bookmark('Library Square', -96.7046, 40.8153, -96.7006, 40.8175),
-    bookmark('Whole Town', -96.732, 40.797, -96.673, 40.83),
+    bookmark('Whole Town', ...wholeTown[0], ...wholeTown[1]),
     bookmark('United States', -125, 24, -66, 50),
   ],
 }

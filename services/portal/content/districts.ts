@@ -2,7 +2,7 @@ import budgets from '../../database/tables/budgets'
 import districts from '../../database/tables/districts'
 import meetings from '../../database/tables/meetings'
 import votes from '../../database/tables/votes'
-import { mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+import { mapService, popup, server, sublayer, type default as WebMap, wholeTown } from './WebMap'
 
 const service = `${server}/Districts/MapServer`
 
@@ -13,7 +13,7 @@ const map: WebMap = {
   snippet:
     'The districts of the town, what they spend, how they vote, and where they meet their council members',
   tags: ['city', 'districts', 'budget', 'elections'],
-  extent: town,
+  extent: wholeTown,
   layers: [
     mapService('land', 'Streets', `${server}/Planning/LandAndBuildings/MapServer`, { visibleLayers: [4] }),
     mapService('districts', 'Districts', service, {

@@ -28,7 +28,7 @@ const map: WebMap = {
     mapService('land', 'Counties and States', `${server}/Settlement/Land/MapServer`, {
       layers: [sublayer(1, popup('{NAME}', counties.fields))],
     }),
-    mapService('cities', 'Cities', `${server}/Settlement/Cities/MapServer`, {
+    mapService('cities', 'Cities and Borders', `${server}/Settlement/Cities/MapServer`, {
       layers: [
         sublayer(0, popup('{NAME}', cities.fields), {
           layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION > 100000" },
@@ -36,6 +36,7 @@ const map: WebMap = {
         sublayer(1, popup('{NAME}', cities.fields), {
           layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION <= 100000" },
         }),
+        { id: 2, layerDefinition: { definitionExpression: "CLASS = 'arterial'" } },
       ],
     }),
   ],

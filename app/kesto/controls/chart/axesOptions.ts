@@ -133,7 +133,8 @@ function widthBesidePlot(
 function besideEachOther(names: string[], step: number, { height, measure }: Room) {
   const widest = names.reduce((most, name) => Math.max(most, name.length > 1 ? measure(name) : 0), 0)
   if (step >= 72) return { interval: 0, width: step - 14, overflow: 'break' as const }
-  if (widest + 6 <= step || widest < 36) return { rotate: 0 }
+  if (widest + 6 <= step) return { rotate: 0, interval: 0 }
+  if (widest < 36) return { rotate: 0 }
   // Long ones leave most of the height to the values.
   return { rotate: 45, width: Math.max(60, height * 0.45), overflow: 'truncate' as const }
 }

@@ -17,7 +17,7 @@ import cellsOf from 'kesto/clusters/cellsOf'
 import symbolUtils from 'kesto/symbolUtils'
 import type Handle from 'toolkit/Handle'
 import type { LayerRecord, SymbolData } from '../InfoSummaryConfig'
-import { discOf, iconOf, withOpacity } from './clusterSymbols'
+import { discOf, iconOf, numberOf, withOpacity } from './clusterSymbols'
 import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
@@ -163,7 +163,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     if (cluster.count === 1) return [this.single(cluster, icon)]
     // An icon that stands beside its place would stand beside the disc.
     if (icon && symbolData.symbolType !== 'CustomSymbol') Object.assign(icon, { xoffset: 0, yoffset: 0 })
-    return [discOf(symbolData, size, color), icon].flatMap((symbol) =>
+    return [discOf(symbolData, size, color), icon, numberOf(cluster.count, size)].flatMap((symbol) =>
       symbol ? this.mark(cluster, symbol) : [],
     )
   }

@@ -1,9 +1,11 @@
 import Color from 'corvane/Color'
+import Font from 'corvane/symbols/Font'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import TextSymbol from 'corvane/symbols/TextSymbol'
 import type { SymbolData } from '../InfoSummaryConfig'
 import { pictureOf, symbolFrom } from './symbolRecords'
 
@@ -21,6 +23,15 @@ export function iconOf(symbolData: SymbolData, size: number): MapSymbol | null {
   const picture = pictureOf(symbolData)
   if (picture && iconType === 'CustomIcon') return new PictureMarkerSymbol(picture, size - 6, size - 6)
   return (iconType === 'LayerIcon' && symbolFrom(symbol)) || symbolFrom(icon)
+}
+
+/** How many there are, on the disc's lower rim: its middle belongs to the icon. */
+export function numberOf(count: number, size: number): TextSymbol {
+  const number = new TextSymbol(String(count), new Font('12px', '', '', 'bold', 'Arial'), '#222222')
+  number.verticalAlignment = 'middle'
+  number.haloColor = new Color('#ffffff')
+  number.haloSize = 2
+  return number.setOffset(0, -size / 2)
 }
 
 export function withOpacity(color: Color, opacity: number): Color {
