@@ -107,10 +107,10 @@ test('a widget from outside finds and shows places with the same pieces as ours'
     files: { 'configs/neighbourhood.json': JSON.stringify(config) },
   })
   const search = page.locator('.kesto-place-finder input')
-  await search.fill('Antelope Park')
+  await search.fill('Thistle Park')
   await search.press('Enter')
   const answer = page.locator('output')
-  await expect.poll(() => answer.textContent()).toMatch(/Park$/)
+  await expect.poll(() => answer.textContent()).toBe('Thistle Park')
   await expect.poll(() => page.getByText('Zoom to').isVisible()).toBe(true)
   expect(errors).toEqual([])
 })

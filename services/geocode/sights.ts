@@ -1,3 +1,5 @@
+import { parkNames } from '../database/tables/parks'
+import schools from '../database/tables/schools'
 import { blockSize, blocks, Chance, lots, place, streets, type Zone } from '../database/town'
 import { type Area, boxAround, type Place, type Position } from './Place'
 
@@ -21,13 +23,6 @@ const sorts: Sort[] = [
     names: ['Prairie History Museum', 'Museum of Telephones', 'Children’s Museum', 'Café Müller Gallery'],
   },
   { type: 'Hospital', zones: ['B-1', 'R-6'], names: ['Saint Agnes Hospital', 'Antelope Creek Clinic'] },
-  {
-    type: 'School',
-    zones: ['R-4', 'R-2'],
-    names: ['Hawthorn', 'Prescott', 'Clover Hill', 'Riverbend', 'Maplewood', 'Eastridge'].map(
-      (name) => `${name} Elementary School`,
-    ),
-  },
   {
     type: 'Restaurant',
     zones: ['B-4', 'B-1'],
@@ -60,12 +55,7 @@ const sorts: Sort[] = [
   { type: 'Train Station', zones: ['I-1'], names: ['Lincoln Depot'] },
 ]
 
-const parks =
-  'Heron Oak Prairie Willow Pioneer Antelope Meadow Cottonwood Bluestem Lilac Harvest Orchard Linden Creekside Veterans Larkspur'.split(
-    ' ',
-  )
-
-export const sightTypes = [...sorts.map(({ type }) => type), 'Park']
+export const sightTypes = [...sorts.map(({ type }) => type), 'Park', 'School']
 
 /** What people go to in the sample town. */
 export default function sights(area: Area): Place[] {
@@ -80,12 +70,16 @@ export default function sights(area: Area): Place[] {
       return sight(name, type, at, area, lot.address)
     }),
   )
-  const green = blocks().filter(({ zone }) => zone === 'P')
   const along = streets()
-  for (const [index, name] of parks.entries()) {
-    const { column, row, west, south } = green[Math.floor((index * green.length) / parks.length)]
+  const green = blocks().filter(({ zone }) => zone === 'P')
+  for (const [index, name] of parkNames.entries()) {
+    const { column, row, west, south } = green[index]
     const at = place(west + blockSize / 2, south + blockSize / 2) as Position
-    found.push(sight(`${name} Park`, 'Park', at, area, `${(column + 1) * 100} ${along[row].name}`))
+    found.push(sight(name, 'Park', at, area, `${(column + 1) * 100} ${along[row].name}`))
+  }
+  for (const { geometry, attributes } of schools.records()) {
+    const at = geometry?.coordinates as Position
+    found.push(sight(String(attributes.NAME), 'School', at, area, String(attributes.ADDRESS)))
   }
   return found
 }

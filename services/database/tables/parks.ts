@@ -2,10 +2,10 @@ import { objectId, text } from '../fields'
 import type Table from '../Table'
 import { blocks, Chance, rectangle } from '../town'
 
-const names =
-  'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'.split(
-    ',',
-  )
+export const parkNames =
+  'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'
+    .split(',')
+    .map((name) => `${name} Park`)
 const offers = ['Playground', 'Benches and lawn', 'Playground, ball court', 'Pond', 'Dogs may run free']
 
 const table: Table = {
@@ -16,11 +16,11 @@ const table: Table = {
     const chance = new Chance(227)
     const parks = blocks().filter(({ zone }) => zone === 'P')
     for (const [index, { west, south }] of parks.entries()) {
-      const kind = index < names.length ? 'Park' : 'Gardens'
+      const name = parkNames[index] ?? parkNames[index % parkNames.length].replace('Park', 'Gardens')
       yield {
         geometry: rectangle(west + 10, south + 10, 100, 100),
         attributes: {
-          ...{ NAME: `${names[index % names.length]} ${kind}`, OFFERS: chance.pick(offers) },
+          ...{ NAME: name, OFFERS: chance.pick(offers) },
           OPEN: 'From dawn to dusk',
         },
       }
