@@ -4,7 +4,7 @@ import { md5 } from 'js-md5'
 import applicationKey from 'toolkit/applicationKey'
 import type { AppConfig } from './AppConfig'
 import tokenUtils from './tokenUtils'
-import layersAsFound from './utils/layersAsFound'
+import ShownLayers from './utils/ShownLayers'
 
 export interface LayerOptions {
   [layerInfoId: string]: { visible: boolean }
@@ -63,7 +63,7 @@ export default class AppStateManager {
     if (!map || tokenUtils.isInConfigOrPreviewWindow()) return
     const layers: LayerOptions = {}
     layerInfos?.traversal((info) => {
-      layers[info.id] = { visible: layersAsFound.get(info.id) ?? info.isVisible() }
+      layers[info.id] = { visible: ShownLayers.isVisibleWithout(info) }
     })
     const { xmin, ymin, xmax, ymax, spatialReference } = map.extent
     const { wkid, wkt } = spatialReference

@@ -1,6 +1,7 @@
 import Extent from 'corvane/geometry/Extent'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
 import TimeExtent from 'corvane/TimeExtent'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -11,6 +12,7 @@ import nls from './AttributeTable/nls/strings.json'
 import utils from './AttributeTable/utils'
 import type ChartWidget from './Chart/Widget'
 import type InfoSummary from './InfoSummary/Widget'
+import type Legend from './Legend/Widget'
 import openWidget from './openWidget.fixture'
 import FieldFilter from './Summary/FieldFilter'
 import type Summary from './Summary/Widget'
@@ -84,6 +86,18 @@ test('under filters and a time, and from a service that hands out few at once, e
   charts._onBtnApplyClicked()
   const charted = () => charts.previewArgs?.featureSet.features.length
   await expect.poll(charted, { timeout: 20_000 }).toBe(count)
+
+  // Each of the features that are drawn has its symbol in the legend.
+  const kinds = await first.readChoices(new AbortController().signal)
+  const infos = kinds.map(([value], index) => ({ value, symbol: { ...symbol, color: [index, 0, 90, 255] } }))
+  layer.setRenderer(new UniqueValueRenderer({ type: 'uniqueValue', field1: 'KIND', uniqueValueInfos: infos }))
+  const legend = await openWidget<Legend>('Legend', { map })
+  const explained = () => {
+    const colors = [...legend.domNode.querySelectorAll('svg *')].map((part) => getComputedStyle(part).fill)
+    const symbols = layer.graphics.map((feature) => layer.renderer!.getSymbol(feature))
+    return symbols.filter((one) => one && colors.includes(`rgb(${one.color!.toRgb().join(', ')})`)).length
+  }
+  await expect.poll(explained, { timeout: 20_000 }).toBe(count)
 
   const files = catchDownloads()
   await table.exportToCSV()

@@ -1,9 +1,10 @@
+import type Extent from './Extent'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { intersect } from './geometryEngine'
 import Point from './Point'
-import type Polygon from './Polygon'
-import { liesWithin } from './rings'
+import Polygon from './Polygon'
+import { clipRing, liesWithin } from './rings'
 
 /** Cuts many lines and areas to one area. What its outline doesn't come near lies inside or outside as a whole. */
 export default function clipTo(area: Polygon): (geometry: Geometry) => Geometry | null {
@@ -18,7 +19,17 @@ export default function clipTo(area: Polygon): (geometry: Geometry) => Geometry 
       Math.max(ay!, by!) >= ymin &&
       Math.min(ay!, by!) <= ymax
     const isCut = rings.some((ring) => ring.some((to, index) => index > 0 && isNear(ring[index - 1]!, to)))
-    if (isCut) return intersect(geometry, area)
+    if (isCut) return intersect(geometry, partAround(area, extent))
     return liesWithin([xmin, ymin], rings) ? geometry : null
   }
+}
+
+/** What there is of an area around a box: an overlay takes its time with every corner, also of those far away. */
+function partAround({ rings, spatialReference }: Polygon, box: Extent): Polygon {
+  const rim = Math.max(box.getWidth(), box.getHeight()) / 10
+  const parts = rings.map((ring) => {
+    const column = clipRing(clipRing(ring, 0, box.xmin - rim, 1), 0, box.xmax + rim, -1)
+    return clipRing(clipRing(column, 1, box.ymin - rim, 1), 1, box.ymax + rim, -1)
+  })
+  return new Polygon({ rings: parts }).setSpatialReference(spatialReference)
 }

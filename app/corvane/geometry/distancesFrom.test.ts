@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import distancesFrom from './distancesFrom'
 import type Geometry from './Geometry'
-import { distance } from './geometryEngine'
+import { geodesicDistance } from './geodesicUtils'
+import { densify, distance, geodesicBuffer } from './geometryEngine'
 import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
+import { load, project } from './projection'
 
 const mercator = { wkid: 102100 }
 const corners = (x: number, y: number, size: number) => [
@@ -39,4 +41,38 @@ test.each<[string, Geometry]>([
 test('from the other side of the date line it isn’t far', () => {
   const land = square(19_900_000, 0, 100_000)
   expect(distancesFrom(land, 9036)(new Point([-20_000_000, 50_000], mercator))).toBeLessThan(100)
+})
+
+test.each([
+  [4326, [25, 61]],
+  [102100, [25, 61]],
+  [3395, [25, 61]],
+  [6933, [25, 61]],
+  [102003, [-149.9, 61.2]],
+  [3338, [179.995, 52]],
+])('a thousand metres are that on the ground in system %i', async (wkid, position) => {
+  await load({ wkid })
+  const place = project(new Point(position), { wkid })
+  const corners = (area: Polygon) => area.rings[0]!.map((corner) => new Point(corner, { wkid }))
+  const away = corners(geodesicBuffer(place, 1000)!).map((corner) => geodesicDistance(place, corner))
+  expect([Math.min(...away), Math.max(...away)]).toEqual([expect.closeTo(1000, 0), expect.closeTo(1000, 0)])
+
+  const [x, y] = position as [number, number]
+  const field = project(
+    new Polygon().addRing([
+      [x - 0.01, y - 0.01],
+      [x + 0.01, y + 0.02],
+      [x + 0.02, y - 0.01],
+      [x - 0.01, y - 0.01],
+    ]),
+    { wkid },
+  )
+  const sides = corners(densify(field, field.getExtent()!.getWidth() / 2000))
+  for (const other of [new Point([x - 0.01, y - 0.02]), new Point([x + 0.05, y + 0.004])]) {
+    const there = project(other, { wkid })
+    const nearest = Math.min(...sides.map((side) => geodesicDistance(there, side)))
+    expect(distancesFrom(field, 9001)(there) / nearest).toBeCloseTo(1, 2)
+    expect(distance(field, there, 9001) / nearest).toBeCloseTo(1, 2)
+  }
+  expect(distancesFrom(field, 9001)(place)).toBe(0)
 })

@@ -1,49 +1,54 @@
+import IndexedFacetDistance from 'jsts/org/locationtech/jts/operation/distance/IndexedFacetDistance.js'
+import { metresBetween, onGround } from './engine/ellipsoid'
+import { toLines, toShape } from './engine/shapes'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
-import { distance, nearestCoordinate } from './geometryEngine'
-import Point from './Point'
+import { distance } from './geometryEngine'
+import { latitudeOf, longitudeOf } from './mercator'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
+import { project } from './projection'
 import { liesWithin } from './rings'
 import transform from './transform'
-import type { Unit } from './unitCodes'
+import { metresOf, type Unit } from './unitCodes'
 import { worldWidth } from './worlds'
 
-/**
- * Measures how far many geometries are from one of the same system, whose outline may have thousands of corners: what
- * lies inside needs no measuring, and elsewhere only the sides nearby count.
- */
+/** On its plane what lies nearest is also the nearest on the ground. */
+const mercator = { wkid: 102100 }
+
+/** Measures how far many geometries are from one, whose outline may have thousands of corners, on the ground. */
 export default function distancesFrom(place: Geometry, unit: Unit): (other: Geometry) => number {
-  const paths = place instanceof Polygon ? place.rings : place instanceof Polyline ? place.paths : null
-  if (!paths) return (other) => distance(place, other, unit)
-  const width = worldWidth(place.spatialReference)
-  const middle = place.getExtent()!.getCenter()
+  if (!(place instanceof Polygon || place instanceof Polyline)) return (other) => distance(place, other, unit)
+  const own = onMercator(place)
+  const sides = new IndexedFacetDistance(toLines(pathsOf(own)))
+  const middle = own.getExtent()!.getCenter()
+  const width = worldWidth(own.spatialReference)
   return (given) => {
-    const shift = width ? width * Math.round((middle.x - cornerOf(given)[0]!) / width) : 0
-    const other = shift ? transform(given, ([x, y]) => [x + shift, y]) : given
-    const corner = cornerOf(other) as [number, number]
-    if (place instanceof Polygon && liesWithin(corner, paths)) return 0
-    const nearest = nearestCoordinate(place, new Point(corner, place.spatialReference))
-    if (other instanceof Point) return distance(nearest.coordinate, other, unit)
-    const { xmin, ymin, xmax, ymax } = other.getExtent()!
-    const reach = nearest.distance * 1.001
-    const isNear = ([ax, ay]: Position, [bx, by]: Position) =>
-      Math.max(ax!, bx!) >= xmin - reach &&
-      Math.min(ax!, bx!) <= xmax + reach &&
-      Math.max(ay!, by!) >= ymin - reach &&
-      Math.min(ay!, by!) <= ymax + reach
-    const sides = paths.flatMap((path) =>
-      path.flatMap((to, index) => (index && isNear(path[index - 1]!, to) ? [[path[index - 1]!, to]] : [])),
+    const there = onMercator(given)
+    const shift = width * Math.round((middle.x - there.getExtent()!.getCenter().x) / width)
+    const other = shift ? transform(there, ([x, y]) => [x + shift, y]) : there
+    if (holds(own, other) || holds(other, own)) return 0
+    const paths = pathsOf(other)
+    const ends: { x: number; y: number }[] = sides.nearestPoints(
+      paths.length ? toLines(paths) : toShape(other),
     )
-    const nearby = new Polyline({ paths: sides }).setSpatialReference(place.spatialReference)
-    return distance(sides.length ? nearby : place, other, unit)
+    const [from, to] = ends.map(({ x, y }) => [longitudeOf(x), latitudeOf(y)])
+    return metresBetween(from!, to!) / (metresOf(unit) ?? 1)
   }
 }
 
-/** A place on a geometry. */
-function cornerOf(geometry: Geometry): Position {
-  if (geometry instanceof Polygon) return geometry.rings[0]![0]!
-  if (geometry instanceof Polyline) return geometry.paths[0]![0]!
-  const { x, y } = geometry instanceof Point ? geometry : geometry.getExtent()!.getCenter()
-  return [x, y]
+function onMercator<T extends Geometry>(geometry: T): T {
+  return geometry.spatialReference.isWebMercator() ? geometry : project(onGround(geometry), mercator)
+}
+
+/** Whether a geometry begins within an area. */
+function holds(area: Geometry, other: Geometry): boolean {
+  if (!(area instanceof Polygon)) return false
+  const { x, y } = other.getExtent()!.getCenter()
+  const [start = [x, y]] = pathsOf(other).flat(1)
+  return liesWithin(start as [number, number], area.rings)
+}
+
+function pathsOf(geometry: Geometry): Position[][] {
+  return geometry instanceof Polygon ? geometry.rings : geometry instanceof Polyline ? geometry.paths : []
 }

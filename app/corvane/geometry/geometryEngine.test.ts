@@ -181,6 +181,22 @@ describe('on the ground', () => {
     expect((area - shrunk) / (border * 10)).toBeCloseTo(1, 1)
   })
 
+  it.each([4326, 32633])('leaves no hole around a small round trip in system %i', (wkid) => {
+    const size = wkid === 4326 ? 1e-5 : 1
+    for (const corners of [3, 4, 6, 9, 11, 13]) {
+      const turn = Array.from(
+        { length: corners },
+        (_, index) => (index % corners) * ((2 * Math.PI) / corners),
+      )
+      const path = [...turn, 0].map((angle, index) => {
+        const away = size * (100 + 60 * Math.sin(7 * (index % corners)))
+        return [away * Math.cos(angle), away * Math.sin(angle)]
+      })
+      const trip = new Polyline({ paths: [path], spatialReference: { wkid } })
+      expect(engine.buffer(trip, 5000, 9001)!.rings).toHaveLength(1)
+    }
+  })
+
   it('measures lengths and areas as they are known', () => {
     const [london, newYork] = [new Point(-0.1278, 51.5074), new Point(-74.006, 40.7128)]
     expect(engine.distance(london, newYork, 9036)).toBeCloseTo(5585.2, 0)

@@ -14,7 +14,16 @@ import type Extent from './Extent'
 import { metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
 import groundBuffer from './engine/groundBuffer'
 import { overlay, unionOf } from './engine/overlay'
-import { factory, fromShape, insideArea, insideLine, nest, type Shape, toShape } from './engine/shapes'
+import {
+  factory,
+  fromShape,
+  insideArea,
+  insideLine,
+  nest,
+  type Shape,
+  toOpenLines,
+  toShape,
+} from './engine/shapes'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { normalize } from './normalizeUtils'
@@ -34,8 +43,8 @@ export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polyg
   if (spatialReference.isGeographic()) return geodesicBuffer(geometry, distance, unit)
   // Whatever is no unit's code means metres.
   const size = unit == null ? 1 : (metresOf(unit) ?? 1) / metresPerUnit(spatialReference)
-  const shape = BufferOp.bufferOp(toShape(geometry), distance * size, 24)
-  return fromShape(shape, 2, spatialReference) as Polygon | null
+  const shape = geometry instanceof Polyline ? toOpenLines(geometry.paths) : toShape(geometry)
+  return fromShape(BufferOp.bufferOp(shape, distance * size, 24), 2, spatialReference) as Polygon | null
 }
 
 /** The area within a distance on the ground: round at every latitude, and whole over the date line. */
@@ -130,18 +139,16 @@ export function equals(first: Geometry | null, second: Geometry | null): boolean
 }
 
 /**
- * How far two geometries lie apart: on the ground where the map's plane has no true lengths (degrees, web Mercator),
- * else on the plane. Without a unit, in metres on the ground and in map units on the plane.
+ * How far two geometries lie apart on the ground, whatever the map's plane makes of it. Without a unit: in metres for
+ * degrees and web Mercator, else on the plane, in its own units.
  */
 export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
   const { spatialReference } = first
-  if (worldWidth(spatialReference)) {
-    const [a, b] = nearest(onGround(first), onGround(sameSystem(second, spatialReference)))
-    return metresBetween(a, b) / size(metresOf, unit ?? 9001)
-  }
-  const [a, b] = [first, sameSystem(second, spatialReference)].map(toShape)
-  const length = DistanceOp.distance(a, b)
-  return unit == null ? length : (length * metresPerUnit(spatialReference)) / size(metresOf, unit)
+  const other = sameSystem(second, spatialReference)
+  if (unit == null && !worldWidth(spatialReference))
+    return DistanceOp.distance(toShape(first), toShape(other))
+  const [a, b] = nearest(onGround(first), onGround(other))
+  return metresBetween(a, b) / size(metresOf, unit ?? 9001)
 }
 
 export function planarArea(geometry: Polygon | Extent, unit?: Unit): number {

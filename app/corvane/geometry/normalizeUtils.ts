@@ -5,6 +5,7 @@ import Multipoint from './Multipoint'
 import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
+import { clipRing, crossing } from './rings'
 import transform from './transform'
 import { copyOf, worldWidth } from './worlds'
 
@@ -36,7 +37,7 @@ export function normalize(geometry: Geometry): Geometry {
     } else {
       const { rings } = geometry instanceof Extent ? Polygon.fromExtent(geometry) : (geometry as Polygon)
       for (const ring of rings) {
-        const piece = clipRing(clipRing(ring, west, 1), east, -1)
+        const piece = clipRing(clipRing(ring, 0, west, 1), 0, east, -1)
         if (piece.length > 3) parts.rings.push(piece.map(moved))
       }
     }
@@ -62,19 +63,6 @@ function isEdge(x: number, width: number): boolean {
   return Math.abs((x + width / 2) % width) < width * 1e-12
 }
 
-/** The part of a ring beyond a meridian: east of it for `side` 1, west for -1. */
-function clipRing(ring: Position[], meridian: number, side: 1 | -1): Position[] {
-  const result: Position[] = []
-  const isIn = ([x]: Position) => (x! - meridian) * side >= 0
-  for (let i = 1; i < ring.length; i++) {
-    const [from, to] = [ring[i - 1]!, ring[i]!]
-    if (isIn(from)) result.push(from)
-    if (isIn(from) !== isIn(to)) result.push(crossing(from, to, meridian))
-  }
-  if (result.length) result.push(result[0]!)
-  return result
-}
-
 function clipPath(path: Position[], west: number, east: number): Position[][] {
   const pieces: Position[][] = []
   let piece: Position[] = []
@@ -91,7 +79,7 @@ function clipPath(path: Position[], west: number, east: number): Position[][] {
         .filter((meridian) => (from[0]! - meridian) * (to[0]! - meridian) < 0)
         .sort((a, b) => Math.abs(a - from[0]!) - Math.abs(b - from[0]!))
       for (const meridian of meetings) {
-        piece.push(crossing(from, to, meridian))
+        piece.push(crossing(from, to, 0, meridian))
         if (piece.length > 1) end()
       }
     }
@@ -100,10 +88,6 @@ function clipPath(path: Position[], west: number, east: number): Position[][] {
   })
   end()
   return pieces
-}
-
-function crossing([x1, y1]: Position, [x2, y2]: Position, x: number): Position {
-  return [x, y1! + ((x - x1!) / (x2! - x1!)) * (y2! - y1!)]
 }
 
 const normalizeUtils = { normalize, normalizeCentralMeridian }

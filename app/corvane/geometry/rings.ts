@@ -66,3 +66,23 @@ export function placeWithin(rings: Position[][]): [number, number] | null {
   }
   return [x, y]
 }
+
+/** The part of a ring on one side of a line along an axis: above its value for `side` 1, below for -1. */
+export function clipRing(ring: Position[], axis: 0 | 1, value: number, side: 1 | -1): Position[] {
+  const result: Position[] = []
+  const isIn = (place: Position) => (place[axis]! - value) * side >= 0
+  for (let i = 1; i < ring.length; i++) {
+    const [from, to] = [ring[i - 1]!, ring[i]!]
+    if (isIn(from)) result.push(from)
+    if (isIn(from) !== isIn(to)) result.push(crossing(from, to, axis, value))
+  }
+  if (result.length) result.push(result[0]!)
+  return result
+}
+
+/** Where a side meets a line along an axis. */
+export function crossing(from: Position, to: Position, axis: 0 | 1, value: number): Position {
+  const part = (value - from[axis]!) / (to[axis]! - from[axis]!)
+  const other = from[1 - axis]! + part * (to[1 - axis]! - from[1 - axis]!)
+  return axis ? [other, value] : [value, other]
+}

@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest'
 import SpatialReference from '../SpatialReference'
 import Extent from './Extent'
+import { geodesicDistance } from './geodesicUtils'
 import Point from './Point'
-import { load } from './projection'
-import { getGroundScale, getScale } from './scaleUtils'
+import { load, project } from './projection'
+import { getGroundScale, getScale, metresAcross } from './scaleUtils'
 import { geographicToWebMercator } from './webMercatorUtils'
 
 it.each([
@@ -27,3 +28,25 @@ it('tells the scale of any system on the ground, as print services write it', as
   expect(stretchOf(around(500_000, 4_500_000, 500, zone))).toBeCloseTo(0.9996, 6)
   expect(stretchOf(around(-96.7, 40.8, 0.01, new SpatialReference(4326)))).toBeCloseTo(1.00243, 5)
 })
+
+it.each([
+  [4326, [25, 61]],
+  [102100, [25, 61]],
+  [3395, [25, 61]],
+  [6933, [25, 61]],
+  [102003, [-149.9, 61.2]],
+  [3338, [179.9999, 52]],
+])(
+  'knows in system %i how far it is on the ground from one side of the map to the other',
+  async (wkid, place) => {
+    const reference = new SpatialReference(wkid)
+    await load(reference)
+    const { x, y } = project(new Point(place), reference)
+    const half = reference.isGeographic() ? 0.01 : 1000
+    const extent = new Extent(x - half, y - half, x + half, y + half, reference)
+    const [west, east] = [x - half, x + half].map((x) =>
+      project(new Point([x, y], reference), { wkid: 4326 }),
+    )
+    expect(metresAcross(extent, 0.5) / geodesicDistance(west!, east!)).toBeCloseTo(1, 4)
+  },
+)

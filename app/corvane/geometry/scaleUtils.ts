@@ -1,6 +1,5 @@
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import type Extent from './Extent'
-import Point from './Point'
 import { mappingBetween, metresPerUnit } from './projection'
 
 /** Of the screen that scales are reckoned for. */
@@ -27,21 +26,12 @@ export function getScale(view: MapView | Extent, width?: number): number {
  */
 export function getGroundScale(map: MapView): number {
   const { extent } = map
-  const { spatialReference: reference } = extent
-  const [there, back] = [mappingBetween(reference, world), mappingBetween(world, reference)]
-  const [longitude, latitude] =
-    there?.([(extent.xmin + extent.xmax) / 2, (extent.ymin + extent.ymax) / 2]) ?? []
-  if (!back || longitude === undefined || !(Math.abs(latitude!) < 89.9)) return getScale(map)
-  const step = 0.001
-  const drawn = (east: number, north: number) => {
-    const [from, to] = [-step, step].map((way) => back([longitude + way * east, latitude! + way * north]))
-    return Math.hypot(to![0] - from![0], to![1] - from![1]) * metresPerUnit(reference)
-  }
-  const { east, north } = metresOfDegree(latitude!)
-  const [wide, tall] = [drawn(1, 0) / (2 * step * east), drawn(0, 1) / (2 * step * north)]
+  const { x, y } = extent.getCenter()
+  const across = lengthAt([x, y], [1, 0], extent)
+  const along = lengthAt([x, y], [0, 1], extent)
   // Degrees are as far apart as people think from north to south alone.
-  const stretch = reference.isGeographic() ? tall : Math.sqrt(wide * tall)
-  return Number.isFinite(stretch) ? getScale(map) / stretch : getScale(map)
+  const length = extent.spatialReference.isGeographic() ? along : Math.sqrt(across * along)
+  return getScale(map) * (length || 1)
 }
 
 /** The extent around the map's centre that it shows at a scale. */
@@ -62,12 +52,24 @@ export function isInScale(
 
 /** Metres on the ground from one side of an extent to the other, at a height counted from its top, 0 to 1. */
 export function metresAcross(extent: Extent, below: number): number {
-  const { xmin, xmax, ymax, spatialReference } = extent
-  if (!spatialReference.isWebMercator() && !spatialReference.isGeographic())
-    return extent.getWidth() * metresPerUnit(spatialReference)
-  const y = ymax - below * extent.getHeight()
-  const [west, east] = [xmin, xmax].map((x) => new Point(x, y, spatialReference))
-  return (east!.getLongitude() - west!.getLongitude()) * metresOfDegree(west!.getLatitude()).east
+  const y = extent.ymax - below * extent.getHeight()
+  const width = extent.getWidth() * metresPerUnit(extent.spatialReference)
+  return width * lengthAt([extent.getCenter().x, y], [1, 0], extent)
+}
+
+/** Metres on the ground of a metre on the map's plane, at a place and in a direction. */
+function lengthAt([x, y]: [number, number], [dx, dy]: [number, number], extent: Extent): number {
+  const { spatialReference } = extent
+  const toWorld = mappingBetween(spatialReference, world)
+  if (!toWorld) return 1
+  const step = extent.getWidth() / 1e4
+  const [west, south] = toWorld([x - step * dx, y - step * dy])
+  const [east, north] = toWorld([x + step * dx, y + step * dy])
+  const degree = metresOfDegree((south + north) / 2)
+  // The date line may lie between the two.
+  const turn = east - west - 360 * Math.round((east - west) / 360)
+  const metres = Math.hypot(turn * degree.east, (north - south) * degree.north)
+  return Number.isNaN(metres) ? 1 : metres / (2 * step * metresPerUnit(spatialReference))
 }
 
 /** How long a degree is at a latitude, on the ellipsoid. */

@@ -146,7 +146,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   protected _map: CorvaneMap | null = null
   #handles: Handle[] = []
-  #paused = false
+  /** Who has paused it. */
+  #pauses = new Set<object>()
   #retry = new Retry(() => this.suspended || this.drawAgain())
   #clip: Rect | null = null
 
@@ -218,14 +219,14 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return isInScale(scale, this)
   }
 
-  /** Stops drawing and asking for data until `resume`. */
-  suspend(): void {
-    this.#paused = true
+  /** Stops drawing and asking for data until `resume`; of several tools, each ends the pause that it has made. */
+  suspend(tool: object = this): void {
+    this.#pauses.add(tool)
     this.evaluateSuspension()
   }
 
-  resume(): void {
-    this.#paused = false
+  resume(tool: object = this): void {
+    this.#pauses.delete(tool)
     this.evaluateSuspension()
   }
 
@@ -357,7 +358,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     const inScale = this.isVisibleAtScale(map.getScale())
     const wasInScale = this.visibleAtMapScale
     this.visibleAtMapScale = inScale
-    const suspended = !this.visible || !inScale || this.#paused || !this.loaded
+    const suspended = !this.visible || !inScale || this.#pauses.size > 0 || !this.loaded
     this.engineLayer.setVisible(!suspended)
     if (suspended !== this.suspended) {
       this.suspended = suspended

@@ -1,5 +1,6 @@
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
+import { geodesicBuffer } from 'corvane/geometry/geometryEngine'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
@@ -27,7 +28,7 @@ import styleColor from '../styleColor'
 import ShownLayers from '../utils/ShownLayers'
 import textColorOn from '../utils/textColorOn'
 import AddressPane from './AddressPane'
-import { areaAround, isLong, middleOf, surveyAround } from './around'
+import { isLong, middleOf, surveyAround } from './around'
 import ClosestInfo from './ClosestInfo'
 import DistanceBox from './DistanceBox'
 import findLayers, { lacksLayers } from './findLayers'
@@ -86,6 +87,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private isSurveying = false
   /** What is to become the incident as soon as its place on the map is known. */
   private wanted: Geometry | null = null
+  /** Whether the browser keeps an incident of this very widget. */
+  private isStored = false
   /** What it takes of the page while it is open. */
   private taken: Handle | null = null
 
@@ -121,9 +124,14 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private readConfig(): void {
     const { usual } = this.constructor as typeof IncidentWidget
     const config = { ...usual, ...this.config } as IncidentConfig
-    const { widgets = [] } = this.appConfig.widgetPool ?? {}
-    config.enableRouting = !!config.enableRouting && widgets.some(({ name }) => name === 'Directions')
+    config.enableRouting = !!config.enableRouting && !!this.directions
     this.config = config
+  }
+
+  /** The application's own, unless it is switched off. */
+  private get directions() {
+    const { widgets = [] } = this.appConfig.widgetPool ?? {}
+    return widgets.find(({ name, visible }) => name === 'Directions' && visible !== false)
   }
 
   override onOpen(): void {
@@ -459,7 +467,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       then()
     }
     if (!(value > 0)) take(null)
-    else if (!isLong(place)) take(areaAround(place, value, unit))
+    else if (!isLong(place)) take(geodesicBuffer(place, value, unit))
     else {
       this.isSurveying = true
       void this.load((signal) => surveyAround(place, value, unit, signal), take, panels)
@@ -498,13 +506,13 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // The way there
 
   routeToIncident(point: Point): void {
+    const { directions } = this
     const place = this.incident?.geometry
-    const element = this.appConfig.widgetPool?.widgets?.find(({ name }) => name === 'Directions')
-    if (!place || !element) return
+    if (!place || !directions) return
     // A line or an area has no place that a way could begin at.
     const start = place instanceof Point ? place : ''
     const stops = this.twin.leadsAway ? [start, point] : [point, middleOf(place)]
-    void leadWay(this.openWidgetById(element.id!), stops)
+    void leadWay(this.openWidgetById(directions.id!), stops)
   }
 
   // What outlasts the map
@@ -514,7 +522,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   _storeIncidents(): void {
-    if (this.incident) storeIncident(...this.recordOf(this.incident))
+    if (this.incident) this.isStored = storeIncident(...this.recordOf(this.incident))
+    // The browser may have brought back the page that it was stored by.
+    else if (this.isStored) takeStoredIncident(this.Incident_Local_Storage_Key)
     this.publishData({ eventType: 'WebMapChangedACK' })
   }
 

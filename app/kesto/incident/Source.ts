@@ -7,7 +7,8 @@ import { readShown } from 'corvane/layers/features/shownFeatures'
 import type Query from 'corvane/tasks/query'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 
-const few = 100
+/** Milliseconds after which the page gets its turn. */
+const share = 10
 
 /** A layer of a tab, as it is asked. */
 export default class Source {
@@ -38,14 +39,22 @@ export default class Source {
     return [...new Set(names)].filter((name) => this.layer.fields.some((field) => field.name === name))
   }
 
-  /** All features that the map shows of it in an area, few at a time: the page gets its turn while they are measured. */
+  /**
+   * All features that the map shows of it in an area, as many at a time as can be measured between two turns of the
+   * page: some are a point, others a country.
+   */
   async *read(area: Polygon, query: Partial<Query>, signal: AbortSignal): AsyncGenerator<Graphic[]> {
     const there = { geometry: area, outSpatialReference: area.spatialReference }
+    let few = 1
     for await (const page of readShown(this.layer, { ...query, ...there }, { signal, together: 1 }))
-      for (let at = 0; at < page.length; at += few) {
+      for (let at = 0; at < page.length; ) {
         await nextTask()
         signal.throwIfAborted()
+        const start = performance.now()
         yield page.slice(at, at + few)
+        at += few
+        const pace = share / Math.max(0.1, performance.now() - start)
+        few = Math.max(1, Math.round(few * Math.min(2, pace)))
       }
   }
 }

@@ -1,33 +1,27 @@
 import bufferAside from 'corvane/geometry/bufferAside'
 import type Geometry from 'corvane/geometry/Geometry'
-import { buffer, geodesicBuffer } from 'corvane/geometry/geometryEngine'
+import { geodesicBuffer } from 'corvane/geometry/geometryEngine'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import type { Unit } from 'corvane/geometry/unitCodes'
-import { worldWidth } from 'corvane/geometry/worlds'
 
 /** Corners from which on the page would stand still while the ground around them is computed. */
 const many = 1000
 
-/** The area within a distance: on the ground where the map's plane has no true lengths. */
-export function areaAround(place: Geometry, length: number, unit: Unit): Polygon | null {
-  return (worldWidth(place.spatialReference) ? geodesicBuffer : buffer)(place, length, unit)
-}
-
-/** The same; around a whole country it takes its time, in which the page goes on. */
+/** The ground within a distance; around a whole country it takes its time, in which the page goes on. */
 export async function surveyAround(
   place: Geometry,
   length: number,
   unit: Unit,
   signal: AbortSignal,
 ): Promise<Polygon | null> {
-  return isLong(place) ? bufferAside(place, length, unit, signal) : areaAround(place, length, unit)
+  return isLong(place) ? bufferAside(place, length, unit, signal) : geodesicBuffer(place, length, unit)
 }
 
 export function isLong(place: Geometry): boolean {
   const paths = place instanceof Polygon ? place.rings : place instanceof Polyline ? place.paths : []
-  return !!worldWidth(place.spatialReference) && paths.reduce((sum, path) => sum + path.length, 0) > many
+  return paths.reduce((sum, path) => sum + path.length, 0) > many
 }
 
 /** Where something is marked, and where ways lead to. */

@@ -1,9 +1,23 @@
 import type LayerInfo from '../LayerInfos/LayerInfo'
-import layersAsFound from './layersAsFound'
 
-/** Layers that are shown or hidden only as long as a tool tells of them. */
+interface Change {
+  /** Whether the layer was shown before any tool came. */
+  wasVisible: boolean
+  /** What was chosen since is the user's as long as no tool has changed anything. */
+  isChanged: boolean
+  /** What each tool wants, the last one last. */
+  wishes: Map<ShownLayers, boolean>
+}
+
+const changes = new Map<LayerInfo, Change>()
+
+/** Layers that are shown or hidden only as long as a tool tells of them; of several tools the last one counts. */
 export default class ShownLayers {
-  #changed = new Map<LayerInfo, boolean>()
+  /** What the application remembers of a layer: nothing that only a tool wants. */
+  static isVisibleWithout(info: Pick<LayerInfo, 'isVisible'>): boolean {
+    const change = changes.get(info as LayerInfo)
+    return change?.isChanged ? change.wasVisible : info.isVisible()
+  }
 
   /** With all that they stand in. */
   show(infos: LayerInfo[]): void {
@@ -12,16 +26,21 @@ export default class ShownLayers {
   }
 
   set(info: LayerInfo, isShown: boolean): void {
+    const change = changes.get(info) ?? { wasVisible: info.isVisible(), isChanged: false, wishes: new Map() }
+    changes.set(info, change)
+    change.wishes.delete(this)
+    change.wishes.set(this, isShown)
     if (info.isVisible() === isShown) return
-    if (!this.#changed.has(info)) this.#changed.set(info, layersAsFound.keep(info.id, !isShown))
+    change.isChanged = true
     info.setTopLayerVisible(isShown)
   }
 
   restore(): void {
-    for (const [info, wasVisible] of this.#changed) {
-      info.setTopLayerVisible(wasVisible)
-      layersAsFound.forget(info.id)
+    for (const [info, { wasVisible, isChanged, wishes }] of changes) {
+      if (!wishes.delete(this)) continue
+      if (!wishes.size) changes.delete(info)
+      const wanted = [...wishes.values()].at(-1) ?? wasVisible
+      if (isChanged && info.isVisible() !== wanted) info.setTopLayerVisible(wanted)
     }
-    this.#changed.clear()
   }
 }

@@ -19,7 +19,7 @@ test('a line that was drawn may miss by pixels; one of a layer touches the same 
   })
   const heightOf = ({ geometry }: ReturnType<typeof queryByShape>) => geometry!.getExtent()!.getHeight()
   expect(heightOf(queryByShape(line))).toBeCloseTo(20, 0)
-  expect(heightOf(queryByShape(line, map))).toBeGreaterThan(200)
+  expect(heightOf(queryByShape(line, map))).toBeGreaterThan(100)
 })
 
 test('a value can’t become more than a value', async () => {

@@ -1,6 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
-import { buffer } from 'corvane/geometry/geometryEngine'
-import { getScale, pixelsPerMetre } from 'corvane/geometry/scaleUtils'
+import { geodesicBuffer } from 'corvane/geometry/geometryEngine'
+import { getGroundScale, pixelsPerMetre } from 'corvane/geometry/scaleUtils'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
 import textLiteral from 'corvane/layers/textLiteral'
@@ -14,10 +14,10 @@ const tolerance = { metres: 10, pixels: 6 }
 /** Finds what a shape touches; the map is the one on which it was drawn by hand. */
 export function queryByShape(geometry: Geometry, map?: CorvaneMap): Partial<Query> {
   const isThin = !['polygon', 'extent'].includes(geometry.type)
-  const missed = map ? (tolerance.pixels * getScale(map)) / pixelsPerMetre : 0
+  const missed = map ? (tolerance.pixels * getGroundScale(map)) / pixelsPerMetre : 0
   const metres = Math.max(tolerance.metres, missed)
   return {
-    geometry: isThin ? buffer(geometry, metres, 9001) : geometry,
+    geometry: isThin ? geodesicBuffer(geometry, metres) : geometry,
     spatialRelationship: Query.SPATIAL_REL_INTERSECTS,
   }
 }

@@ -270,6 +270,14 @@ test('an incident comes back in another unit and another coordinate system, once
   second.destroy()
   const third = await open()
   expect(third.incident).toBeNull()
+
+  await third.setIncident(oslo)
+  const leave = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
+  leave()
+  // The browser's Back brings the same page again.
+  third._clear()
+  leave()
+  expect((await open()).incident).toBeNull()
 })
 
 test('an incident isn’t left without a question where the browser keeps none', async () => {
@@ -313,6 +321,19 @@ test('the configuration stays as it was, and the map gets all back', async () =>
   widget.destroy()
   expect(config).toEqual({ tabs, enableRouting: true })
   expect([map.graphicsLayerIds, map.graphics.graphics, map.showInfoWindowOnClick]).toEqual([[], [], true])
+})
+
+test.each([
+  ['offers', {}, true],
+  ['doesn’t offer', { visible: false }, false],
+])('%s the way when the application’s directions are %o', async (_, more, isOffered) => {
+  const directions = { id: 'way', name: 'Directions', uri: 'widgets/Directions/Widget', ...more }
+  const widget = await openWidget<Widget>('IncidentAnalysis', {
+    map: await openWebMap(world()),
+    appConfig: { widgetPool: { widgets: [directions] } } as never,
+    config: { tabs, enableRouting: true },
+  })
+  expect(widget.config.enableRouting).toBe(isOffered)
 })
 
 test('a pop-up offers its feature as the incident, and nothing when it tells of none', async () => {

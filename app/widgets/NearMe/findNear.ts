@@ -1,13 +1,12 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { distance } from 'corvane/geometry/geometryEngine'
 import type Polygon from 'corvane/geometry/Polygon'
-import { project } from 'corvane/geometry/projection'
+import { load } from 'corvane/geometry/projection'
 import type { Unit } from 'corvane/geometry/unitCodes'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { readShown } from 'corvane/layers/features/shownFeatures'
 import whenLoaded from 'corvane/layers/whenLoaded'
-import { whenKnown } from 'corvane/map/inReference'
 
 /** A place with the ground around it. */
 export interface Surroundings {
@@ -20,8 +19,6 @@ export interface NearFeature {
   distanceToLocation: number
 }
 
-const degrees = { wkid: 4326 }
-
 /** All that a layer has around a place, the nearest first, however little its service hands out at once. */
 export default async function findNear(
   layer: FeatureLayer,
@@ -33,16 +30,13 @@ export default async function findNear(
   signal.throwIfAborted()
   const { spatialReference } = area
   const center = place.geometry!
-  // Only in degrees are distances those on the ground, whatever the map's plane is.
-  const from = await whenKnown([center.spatialReference, spatialReference, degrees], () =>
-    project(center, degrees),
-  )
+  await load(center.spatialReference, spatialReference)
   const query = {
     ...{ geometry: area, outFields: ['*'], returnGeometry: true, outSpatialReference: spatialReference },
   }
   const found: NearFeature[] = []
   for await (const features of readShown(layer, query, { signal }))
     for (const feature of features)
-      found.push({ feature, distanceToLocation: distance(from, feature.geometry as Geometry, unit) })
+      found.push({ feature, distanceToLocation: distance(center, feature.geometry as Geometry, unit) })
   return found.sort((a, b) => a.distanceToLocation - b.distanceToLocation)
 }

@@ -118,6 +118,12 @@ it('shows clusters in the place of a layer while it is open, and asks nothing wh
   layer.hide()
   expect(clusterLayer.visible).toBe(false)
   layer.show()
+  // Another one has clusters in the place of the same layer.
+  const other = await openWidget<Widget>('Summary', { map, config })
+  await expect.poll(() => other.clusterLayer.visible).toBe(true)
+  other.setState('closed')
+  other.onClose()
+  expect(layer.suspended).toBe(true)
   const figures = widget.sumData
   widget.setState('closed')
   widget.onClose()

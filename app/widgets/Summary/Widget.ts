@@ -103,7 +103,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.features = null
     this.map.removeLayer(this.clusterLayer)
     this.filter?.choose('')
-    this.targetLayer?.resume()
+    this.targetLayer?.resume(this)
   }
 
   override onAppConfigChanged(appConfig: LiveAppConfig): void {
@@ -182,8 +182,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   _updateLayerVisibility(): void {
     if (!this.showsClusters) return
     const isOpen = this.state !== 'closed'
-    if (isOpen) this.targetLayer!.suspend()
-    else this.targetLayer!.resume()
+    if (isOpen) this.targetLayer!.suspend(this)
+    else this.targetLayer!.resume(this)
     this.showClusters(isOpen)
   }
 

@@ -3,15 +3,25 @@ import type Geometry from '../Geometry'
 import type { Position } from '../Geometry'
 import { project } from '../projection'
 import { signedArea } from '../rings'
+import transform from '../transform'
+import { worldWidth } from '../worlds'
 
 const { WGS84 } = Geodesic
 const degrees = { wkid: 4326 }
 /** Square metres. */
 const earth = 510_065_621_724_088
 
-/** Longitude and latitude of whatever system. */
+/** Longitude and latitude of whatever system; longitudes run on over 180 where the geometry does. */
 export function onGround<T extends Geometry>(geometry: T): T {
-  return geometry.spatialReference.isGeographic() ? geometry : project(geometry, degrees)
+  const { spatialReference, type } = geometry
+  if (spatialReference.isGeographic()) return geometry
+  const ground = project(geometry, degrees)
+  if (worldWidth(spatialReference) || type === 'extent') return ground
+  let last: number | undefined
+  return transform(ground, ([x, y]) => {
+    last = near([x], last ?? x)[0]!
+    return [last, y]
+  })
 }
 
 /** Metres between two places. */

@@ -10,7 +10,7 @@ import Polyline from '../Polyline'
 import { signedArea } from '../rings'
 import { courseTo, near, placeAt } from './ellipsoid'
 import { overlay, unionOf } from './overlay'
-import { fromShape, type Shape, toArea, toLines } from './shapes'
+import { fromShape, type Shape, toArea, toOpenLines } from './shapes'
 
 /** Corners in a quarter of a round end: they stay within a thousandth of the distance. */
 const quarter = 24
@@ -35,7 +35,9 @@ export default function groundBuffer(geometry: Geometry, metres: number): Polygo
     if (metres <= 0) return null
     const paths = geometry.paths.map(stepped)
     const pieces = isSmall ? [paths] : paths.flatMap(cut).map((piece) => [piece])
-    return merge(pieces.map((piece) => around(piece, (plane) => buffer(toLines(piece.map(plane)), metres))))
+    return merge(
+      pieces.map((piece) => around(piece, (plane) => buffer(toOpenLines(piece.map(plane)), metres))),
+    )
   }
   const { rings } = geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry as Extent)
   if (isSmall) {

@@ -55,6 +55,16 @@ export function toLines(paths: Position[][]): Shape {
   return lines.length === 1 ? lines[0] : factory.createMultiLineString(lines)
 }
 
+/** Lines to be buffered. Around a small closed one the library leaves a hole, so it comes as two that are open. */
+export function toOpenLines(paths: Position[][]): Shape {
+  return toLines(
+    paths.flatMap((path) => {
+      const half = path.length >> 1
+      return half > 1 && path === close(path) ? [path.slice(0, half + 1), path.slice(half)] : [path]
+    }),
+  )
+}
+
 /** A sound area from rings of any order and direction, crossing ones too. */
 export function toArea(rings: Position[][]): Shape {
   const closed = rings.map(close).filter((ring) => ring.length > 3)

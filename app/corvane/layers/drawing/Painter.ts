@@ -27,8 +27,8 @@ export default class Painter {
     private stamps: boolean,
   ) {}
 
-  paint(shape: DrawnShape): void {
-    const { look } = shape
+  /** Of a large shape, the area and its outline can be drawn one after the other. */
+  paint(shape: DrawnShape, look = shape.look): void {
     if (!look || !shape.isIn(this.frame)) return
     for (const shift of copiesIn(this.frame, shape.xmin, shape.xmax, shape.reachIn(this.frame))) {
       if (shape.kind === 'places') this.#paintPlaces(shape, look, shift)

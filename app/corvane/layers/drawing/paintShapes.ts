@@ -38,7 +38,12 @@ export default function* paintShapes(
     const painter = new Painter(context, frame, true)
     let count = 0
     for (const shape of shapes) {
-      painter.paint(shape)
+      const { look } = shape
+      if (shape.size > portion && look?.fill && look.stroke) {
+        painter.paint(shape, { ...look, stroke: null, dots: undefined })
+        yield
+        painter.paint(shape, { ...look, fill: null })
+      } else painter.paint(shape)
       count += shape.size
       if (count < portion) continue
       count = 0

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import type LayerInfo from '../LayerInfos/LayerInfo'
+import ShownLayers from './ShownLayers'
+
+function layer(isVisible: boolean): LayerInfo {
+  const info = {
+    isVisible: () => isVisible,
+    setTopLayerVisible: (wanted: boolean) => {
+      isVisible = wanted
+    },
+  }
+  return info as LayerInfo
+}
+
+it.each([
+  ['first', [0, 1]],
+  ['last', [1, 0]],
+])('a layer stays as a tool wants it when the %s of two goes, and is then as it was found', (_, order) => {
+  const roads = layer(true)
+  const tools = [new ShownLayers(), new ShownLayers()]
+  for (const tool of tools) tool.set(roads, false)
+  tools[order[0]!]!.restore()
+  expect([roads.isVisible(), ShownLayers.isVisibleWithout(roads)]).toEqual([false, true])
+  tools[order[1]!]!.restore()
+  expect([roads.isVisible(), ShownLayers.isVisibleWithout(roads)]).toEqual([true, true])
+})
+
+it('what the user chose in a layer that no tool has changed stays', () => {
+  const roads = layer(true)
+  const tool = new ShownLayers()
+  tool.set(roads, true)
+  roads.setTopLayerVisible(false)
+  expect(ShownLayers.isVisibleWithout(roads)).toBe(false)
+  tool.restore()
+  expect(roads.isVisible()).toBe(false)
+})
