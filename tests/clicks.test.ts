@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page, Route } from 'playwright-core'
-import { expect, test } from 'vitest'
-import { inPage, openApplication } from './openPage'
+import { expect, inject, test } from 'vitest'
+import { inPage, openApplication, signIn } from './openPage'
 import town, { headerOf } from './town'
 
 interface Element {
@@ -14,6 +14,13 @@ function configOf(name: string, example: string): Element['config'] {
   const file = readFileSync(new URL(`../app/configs/${example}.json`, import.meta.url), 'utf8')
   const { widgetPool } = JSON.parse(file) as { widgetPool: { widgets: Element[] } }
   return widgetPool.widgets.find(({ uri }) => uri === `widgets/${name}/Widget`)!.config
+}
+
+/** Of one that takes points; the example draws areas. */
+function geoprocessing(): Element['config'] {
+  const config = configOf('Geoprocessing', 'planning') as { inputParams: { defaultValue: object }[] }
+  Object.assign(config.inputParams[0]!.defaultValue, { geometryType: 'corvaneGeometryPoint' })
+  return config as unknown as Element['config']
 }
 
 const finds = "widget.finder.emit = (type) => type === 'place' && count()"
@@ -62,6 +69,21 @@ const tools: Record<string, { config?: Element['config']; press: string; does: s
     press: '#censusBlockLink',
     does: "instead(controlOf(widget.domNode.querySelector('#censusBlockLink').closest('ul')), 'emit')",
   },
+  ImageMeasurement: {
+    config: configOf('ImageMeasurement', 'imagery'),
+    press: '.corvaneMeasureButton',
+    does: "widget.imageServiceMeasureWidget.measureToolbar.on('draw-end', count)",
+  },
+  Analysis: {
+    config: { analysisTools: [{ name: 'PlanRoutes' }] },
+    press: '[aria-pressed]',
+    does: "controlOf(widget.domNode.querySelector('[aria-pressed]')).on('draw', count)",
+  },
+  Geoprocessing: {
+    config: geoprocessing(),
+    press: '[data-geotype=POINT]',
+    does: "controlOf(widget.domNode.querySelector('[data-geotype=POINT]').closest('.kesto-draw-box')).on('draw-end', count)",
+  },
 }
 const names = Object.keys(tools)
 
@@ -92,6 +114,16 @@ function sideBySide(theme: string, panel: string) {
     },
     widgetPool: {},
   }
+}
+
+/** The map, with pictures of the ground to measure in. */
+async function mapWithPictures(): Promise<Record<string, string>> {
+  const path = (id: string) => `portal/sharing/rest/content/items/${id}/data`
+  const read = async (id: string) => (await fetch(`${inject('services')}/${path(id)}?f=json`)).json()
+  const [map, pictures] = await Promise.all([read('data-review'), read('town-from-above')])
+  const isPicture = ({ title }: { title: string }) => title === 'Aerial Pictures'
+  map.operationalLayers.unshift(pictures.operationalLayers.find(isPicture))
+  return { [`${path('data-review')}*`]: JSON.stringify(map) }
 }
 
 /** Puts the tools within reach of the test, and has what they do counted. */
@@ -149,7 +181,10 @@ test.each([
   'in %s panels, a click on the map does one thing: that of the tool taken last',
   async (_, theme, panel) => {
     const config = sideBySide(theme, panel)
-    const { page, errors } = await openApplication('', { config, viewport: { width: 1600, height: 900 } })
+    const files = await mapWithPictures()
+    const viewport = { width: 1600, height: 900 }
+    const { page, errors } = await openApplication('', { config, files, viewport })
+    await signIn(page)
     await prepare(page)
     const wrong: string[] = []
     let before = ''
@@ -202,4 +237,27 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
   expect(await click(page)).toBe('Coordinate')
   await press(page, 'Coordinate', false)
   expect(await click(page)).toBe('NearMe')
+})
+
+test('a tool that was paged or slid out of sight has no clicks until it is seen again', async () => {
+  const { widgetOnScreen, ...config } = sideBySide('FoldableTheme', 'DockablePanel')
+  const group = widgetOnScreen.groups.find(({ label }) => label === 'Measurement')!
+  const panel = {
+    ...group.panel,
+    position: { top: 48, left: 0, bottom: 0, width: 300 },
+    options: { region: 'left', displayNumber: 1 },
+  }
+  const widgets = [...group.widgets, { id: 'legend', uri: 'widgets/Legend/Widget' }]
+  const { page } = await openApplication('', {
+    config: { ...config, widgetOnScreen: { widgets: [], groups: [{ ...group, panel, widgets }] } },
+    viewport: { width: 1600, height: 900 },
+  })
+  await prepare(page, ['Measurement'])
+  await press(page, 'Measurement')
+  const done = [await click(page)]
+  for (const name of ['Next', 'Previous', 'Fold', 'Unfold']) {
+    await page.getByRole('button', { name, exact: true }).click()
+    done.push(await click(page))
+  }
+  expect(done).toEqual(['Measurement', 'pop-up', 'Measurement', 'pop-up', 'Measurement'])
 })

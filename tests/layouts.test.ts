@@ -29,6 +29,10 @@ const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][]
   [{}, { width: 1366, height: 768 }, { width: 768, height: 1024 }],
   [phone, { width: 390, height: 780 }, { width: 780, height: 390 }],
 ]
+/** `LAYOUTS=all`, or the name of a theme, has each tool opened in every layout, which takes twice as long. */
+const { LAYOUTS: thorough = '' } = process.env
+const isThorough = themes.includes(thorough) || thorough === 'all'
+const timeout = isThorough ? 1_800_000 : 570_000
 const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')
   && !document.querySelector('#layout > .kesto-loading-shelter')`
 
@@ -36,7 +40,7 @@ const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corva
 const hidden = `(() => {
   const parts = '#map_root ~ * button, #map_root ~ * input, #layout > :not(#map) button, #layout > :not(#map) input'
   const texts = '.kesto-widget-scalebar, .kesto-widget-coordinate, .corvane-attribution'
-  const nameOf = (node) => node.ariaLabel || node.title || node.textContent.trim().slice(0, 30) || node.className
+  const nameOf = (node) => node.ariaLabel || node.title || node.textContent.trim().replace(/\\s+/g, ' ').slice(0, 30) || node.className
   return [...document.querySelectorAll(parts + ', ' + texts)].flatMap((node) => {
     if (!node.checkVisibility({ visibilityProperty: true, opacityProperty: true }) || node.closest('[inert]')) return []
     const { left, top, width, height } = node.getBoundingClientRect()
@@ -56,11 +60,13 @@ const hidden = `(() => {
   })
 })()`
 
-test('in every layout of every theme, nothing covers what can be used, whatever is open', async () => {
+test('in every layout of every theme, nothing covers what can be used, whatever is open', {
+  timeout,
+}, async () => {
   const { page: builder } = await openApplication('builder/#look')
   const frame = await frameWithMap(builder)
   const found: string[] = []
-  for (const theme of themes) {
+  for (const theme of themes.includes(thorough) ? [thorough] : themes) {
     await builder.selectOption('#theme', theme)
     await builder.locator(`#layouts img[src*="/${theme}/"]`).first().waitFor()
     const layouts = await builder
@@ -85,8 +91,8 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
           }
           await page.waitForFunction(isReady)
           await look()
-          // The other layouts open the same panels in the same places.
-          if (layout === 'default')
+          // The other layouts open the same panels in nearly the same places.
+          if (layout === 'default' || isThorough)
             for (const tool of tools) {
               await openTool(page, tool)
               await look(`${tool} open, `)
@@ -97,7 +103,7 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
     }
   }
   expect(found).toEqual([])
-}, 570_000)
+})
 
 async function frameWithMap(page: Page): Promise<Frame> {
   const frame = () => page.frame({ url: /mode=config/ })

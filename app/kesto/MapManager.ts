@@ -272,7 +272,7 @@ export default class MapManager {
     map.on('unload', () => prompt.destroy())
     prompt.startup()
     prompt.show()
-    if (!appInfo.isRunInMobile) prompt.own(room.standFree(prompt.domNode))
+    prompt.own(room.standFree(prompt.domNode))
   }
 
   /** Tells at the map's edge that layers are being drawn. */

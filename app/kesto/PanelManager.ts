@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import { restTools } from 'corvane/map/takeClicks'
 import { type Fade, fadeIn, fadeOut } from 'toolkit/fade'
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
@@ -210,6 +211,7 @@ export default class PanelManager {
     const hadFocus = panel.domNode.contains(document.activeElement)
     panel.domNode.style.display = 'none'
     if (hadFocus) this.#openers.get(panel)?.focus()
+    this.letCoveredRest()
     panel.emit('close', {})
   }
 
@@ -309,6 +311,7 @@ export default class PanelManager {
       if (panel.state !== 'closed' && panel.position.relativeTo !== 'map') panel.resize()
     }
     room.tell()
+    this.letCoveredRest()
   }
 
   onMapResize(): void {
@@ -341,7 +344,14 @@ export default class PanelManager {
     if (panel.state === 'active') return
     panel.setState('active')
     if (panel.moveTopOnActive) raise(panel)
+    this.letCoveredRest()
     panel.onActive()
+  }
+
+  /** A phone has one place for all panels: a tool that lies under another one leaves the map's clicks to others. */
+  private letCoveredRest(): void {
+    const { map } = this
+    if (map) for (const panel of this.panels) restTools(map, panel.containerNode, isCovered(panel.domNode))
   }
 
   _onWidgetActived(widget: BaseWidget): void {
@@ -359,6 +369,15 @@ export default class PanelManager {
     panel.titleHeight ??= 35
     return phonePosition(panel.windowState, panel.titleHeight, layout.offsetWidth, layout.offsetHeight)
   }
+}
+
+function isCovered(panel: HTMLElement): boolean {
+  if (!appInfo.isRunInMobile || !panel.offsetWidth) return false
+  const { left, top, right, bottom } = panel.getBoundingClientRect()
+  const above = document.elementFromPoint((left + right) / 2, (top + bottom) / 2)?.closest('.kesto-panel')
+  if (!above || above.contains(panel) || panel.contains(above)) return false
+  const over = above.getBoundingClientRect()
+  return over.left <= left && over.top <= top && over.right >= right && over.bottom >= bottom
 }
 
 export function phonePosition(

@@ -65,10 +65,15 @@ const clear = () =>
   )
 
 test('what is opened over the map covers it until it goes; a dock has its place already', () => {
+  const tool = lay('bottom: 70px; left: 0; width: 40px; height: 20px')
   taken.push(room.lieOver(lay('inset: auto 0 0; height: 60px'), 'dock'))
   const panel = room.lieOver(lay('inset: auto 0 0; height: 300px'))
   room.tell()
   expect([map.measureCover().bottom, clear()]).toEqual([300, [0, 0, 240, 0]])
+  // Where the layout has its tools beside it anyway, they stay.
+  tool.style.bottom = '310px'
+  room.tell()
+  expect(clear()).toEqual([0, 0, 0, 0])
   panel.remove()
   expect([map.measureCover().bottom, clear()]).toEqual([60, [0, 0, 0, 0]])
 })

@@ -108,11 +108,30 @@ class Room {
     const grown = opened.map((node) => docks.find((dock) => dock.contains(node) && node.offsetWidth) ?? node)
     const [all, usual] = [this.#measure(grown), this.#measure(docks.filter((dock) => !grown.includes(dock)))]
     const { style } = document.documentElement
+    const keepClear = (side: keyof Cover, size: number) => style.setProperty(`--clear-${side}`, `${size}px`)
+    for (const side of sides) keepClear(side, 0)
+    // A layout that has its tools beside such a panel anyway keeps them there.
+    const free = this.#freeBesideTools(map)
     for (const side of sides)
-      style.setProperty(`--clear-${side}`, `${Math.max(0, all[side] - usual[side])}px`)
+      if (free[side] < all[side]) keepClear(side, Math.max(0, all[side] - usual[side]))
     // Beside a panel that takes a phone's page, the map has no room for its tools.
     document.documentElement.classList.toggle('kesto-narrow-map', map.root.clientWidth < leastWidth)
     for (const node of this.#movable) this.moveAside(node)
+  }
+
+  /** How far in from each edge of the map its first tool stands. */
+  #freeBesideTools({ root }: CorvaneMap): Cover {
+    const map = root.getBoundingClientRect()
+    const tools = [...(root.parentElement?.querySelectorAll(standing) ?? [])]
+      .filter((node) => !node.closest('.kesto-over-map'))
+      .map((node) => node.getBoundingClientRect())
+      .filter(({ width, height }) => width && height)
+    return {
+      top: Math.min(...tools.map(({ top }) => top - map.top)),
+      right: Math.min(...tools.map(({ right }) => map.right - right)),
+      bottom: Math.min(...tools.map(({ bottom }) => map.bottom - bottom)),
+      left: Math.min(...tools.map(({ left }) => left - map.left)),
+    }
   }
 
   #nodes(wanted: Kind): HTMLElement[] {

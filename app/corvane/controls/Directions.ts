@@ -394,7 +394,7 @@ export default class Directions extends StopEditor {
           { remove: () => this.#showClicks(false) },
         )
       }
-      this.#clicks = takeClicks(map, begin, time)
+      this.#clicks = takeClicks(map, begin, { time, node: this.domNode })
     }
     if (mapClickActive) this.onActivate()
     else this.onDeactivate()

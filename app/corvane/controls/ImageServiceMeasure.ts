@@ -95,7 +95,12 @@ export default class ImageServiceMeasure extends Control<Events> {
   }
 
   #prepare(map: CorvaneMap, layer: ImageServiceLayerMixin, options: ImageServiceMeasureOptions): void {
-    const tool = (this.measureToolbar = new ImageServiceMeasureTool({ ...options, map, layer }))
+    const tool = (this.measureToolbar = new ImageServiceMeasureTool({
+      ...options,
+      map,
+      layer,
+      node: this.domNode,
+    }))
     const offered = tool.getSupportedMeasureOperations()
     const wanted = options.displayOperations?.length
       ? offered.filter((value) => options.displayOperations!.includes(value))
@@ -114,6 +119,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     tool.setLinearUnit(unitOf(options.linearUnit, units.linearUnits, tool.linearUnit))
     tool.setAreaUnit(unitOf(options.areaUnit, units.areaUnits, tool.areaUnit))
     tool.setAngularUnit(unitOf(options.angularUnit, units.angularUnits, tool.angularUnit))
+    this.own(tool.on('work', ({ isAtWork }) => this.#showCurrent(isAtWork)))
     this.own(tool.on('draw-start', () => this.#clear()))
     this.own(tool.on('draw-end', ({ geometry }) => this.#measure(geometry)))
     this.own(tool.on('unit-change', () => this.#measureAgain()))
@@ -161,7 +167,9 @@ export default class ImageServiceMeasure extends Control<Events> {
     const [first] = this._supportedMeasureOperations as [string]
     this._currentOperation = first
     const toggle = (this.#toggle = make('button', '', { type: 'button', ariaPressed: 'false' }))
-    this.listen(toggle, 'click', () => this.#choose(without3D(this._currentOperation!), !this.#isActive))
+    this.listen(toggle, 'click', () =>
+      this.#choose(without3D(this._currentOperation!), toggle.ariaPressed !== 'true'),
+    )
     const menu = make('div', 'corvaneMeasureMenu', { hidden: true })
     for (const name of this._supportedMeasureOperations) {
       const button = this.#operationButton(name)
@@ -296,18 +304,19 @@ export default class ImageServiceMeasure extends Control<Events> {
     this.onActiveChange(isActive)
   }
 
-  /** Marks the current operation, which is the one that is on. */
-  #showCurrent(): void {
+  /** Marks the current operation, which is the one that is on, unless another tool has the map's clicks. */
+  #showCurrent(isAtWork = true): void {
+    const isActive = this.#isActive && isAtWork
     const current = this._currentOperation && without3D(this._currentOperation)
     for (const [name, button] of this.#buttons) {
-      const isOn = name === current && this.#isActive
+      const isOn = name === current && isActive
       if (this.layout === 'toolbar') button.ariaPressed = String(isOn)
       button.classList.toggle('corvaneSelectedOption', isOn)
     }
     if (this.#toggle && current) {
       this.#toggle.replaceChildren(this.#icon(current), this.#label(this._currentOperation!))
-      this.#toggle.ariaPressed = String(this.#isActive)
-      this.#toggle.classList.toggle('corvaneCheckedMeasureButton', this.#isActive)
+      this.#toggle.ariaPressed = String(isActive)
+      this.#toggle.classList.toggle('corvaneCheckedMeasureButton', isActive)
     }
     this.#tellNext()
   }

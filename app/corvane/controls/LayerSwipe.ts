@@ -1,4 +1,5 @@
 import '../css/LayerSwipe.css'
+import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import Mover from 'toolkit/Mover'
@@ -201,6 +202,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     const swipe = () => this.swipe()
     this.#following = handles(
       map.on('resize', () => this.#fit()),
+      after(map, 'coverChanged', () => this.#placeGrip()),
       ...(['pan', 'pan-end', 'update-start', 'update-end'] as const).map((type) => map.on(type, swipe)),
     )
     this.#fit()
@@ -216,7 +218,22 @@ export default class LayerSwipe extends _MapControl<Events> {
     const { offsetLeft: left, offsetTop: top } = this.#handle
     const isPlaced = !!this.#handle.style.left
     if (!isPlaced || left < 0 || top < 0 || left > width || top > height) this.#placeHandle()
+    this.#placeGrip()
     this.swipe()
+  }
+
+  /** One takes a bar in the middle of what can be seen of it, whatever lies over the map's edges. */
+  #placeGrip(): void {
+    const { width, height, seenBox: seen } = this.map!
+    const right = width - seen.left - seen.width
+    const bottom = height - seen.top - seen.height
+    const around = {
+      vertical: `${seen.top}px 0 ${bottom}px`,
+      horizontal: `0 ${right}px 0 ${seen.left}px`,
+      scope: '',
+    }
+    const container = this.#handle.firstElementChild as HTMLElement
+    container.style.padding = around[this.#kind]
   }
 
   #placeHandle(): void {

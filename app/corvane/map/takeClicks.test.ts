@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type CorvaneMap from '../map'
-import takeClicks, { areClicksTaken } from './takeClicks'
+import takeClicks, { areClicksTaken, restTools } from './takeClicks'
 
 function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
   const map = {
@@ -46,7 +46,7 @@ test('a tool that is ready late waits below those that were taken meanwhile', ()
         begun.push(name)
         return { remove: () => begun.push(`no ${name}`) }
       },
-      time,
+      { time },
     )
   const wanted = performance.now()
   expect(areClicksTaken(map, wanted)).toBe(false)
@@ -58,6 +58,21 @@ test('a tool that is ready late waits below those that were taken meanwhile', ()
   expect([begun.splice(0), late.areMine]).toEqual([['before', 'no before', 'measure'], false])
   measure.remove()
   expect([begun, late.areMine, before.areMine]).toEqual([['no measure', 'late'], true, false])
+})
+
+test('tools out of sight rest, and go on where they were', () => {
+  const map = mapWith(true)
+  const [panel, node] = [document.createElement('div'), document.createElement('div')]
+  panel.append(node)
+  const idle = () => ({ remove() {} })
+  const draw = takeClicks(map, idle, { node })
+  restTools(map, panel, true)
+  expect([draw.areMine, areClicksTaken(map), map.showInfoWindowOnClick]).toEqual([false, false, true])
+  const measure = takeClicks(map, idle)
+  restTools(map, panel, false)
+  expect([draw.areMine, measure.areMine]).toEqual([false, true])
+  measure.remove()
+  expect([draw.areMine, map.showInfoWindowOnClick]).toEqual([true, false])
 })
 
 test('pop-ups that were off before stay off', () => {

@@ -87,6 +87,8 @@ export interface MeasureSymbols {
 interface Options extends MeasureSymbols {
   map: CorvaneMap
   layer: ImageServiceLayerMixin
+  /** What of the page it is used by: it measures while that can be seen. */
+  node?: HTMLElement
 }
 
 interface Events {
@@ -94,6 +96,8 @@ interface Events {
   'draw-end': { geometry: Geometry }
   'measure-end': { result: MeasureAnswer }
   'unit-change': { kind: UnitKind; unit: string }
+  /** Another tool has the map's clicks now, or this one has them back. */
+  work: { isAtWork: boolean }
 }
 
 export type UnitKind = 'linearUnit' | 'angularUnit' | 'areaUnit'
@@ -116,14 +120,16 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
   onUnitChange = this.hook<[kind: UnitKind, unit: string]>('unit-change', 'kind', 'unit')
 
   #draw: Draw | null = null
+  #node?: HTMLElement
   /** Whether this device has a pointer to say something beside. */
   #tips = true
   #showsTips = false
   #isHolding = false
   #handles: { remove(): void }[] = []
 
-  constructor({ map, layer, markerSymbol, lineSymbol, fillSymbol }: Options) {
+  constructor({ map, layer, markerSymbol, lineSymbol, fillSymbol, node }: Options) {
     super(map)
+    this.#node = node
     this.layer = layer
     this.markerSymbol = markerSymbol ?? speechBubble()
     this.lineSymbol = lineSymbol ?? new SimpleLineSymbol('solid', [255, 0, 0], 1.5)
@@ -173,7 +179,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.currentOperation = name
     this.#hold()
     if (!this.#draw) {
-      const draw = (this.#draw = new Draw(map))
+      const draw = (this.#draw = new Draw(map, { node: this.#node }))
       this.#tips = draw._options.showTooltips
       draw.setMarkerSymbol(this.markerSymbol)
       draw.setLineSymbol(this.lineSymbol)
@@ -181,7 +187,11 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     }
     const draw = this.#draw
     // Between two drawings the clicks are nobody else's.
-    const clicks = takeClicks(map, () => handles())
+    const begin = () => {
+      this.#hold()
+      return { remove: () => queueMicrotask(() => draw.isAtWork || clicks.areMine || this.#letGo()) }
+    }
+    const clicks = takeClicks(map, begin, { node: this.#node })
     let isDrawing = false
     const start = () => {
       if (isDrawing || !draw.isAtWork) return
@@ -217,6 +227,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     map.setMapCursor('crosshair')
     // Somebody without a pointer moves the map by its keys, and clicks in its middle.
     if (this._mapNavState?.isKeyboardNavigation) map.enableKeyboardNavigation()
+    this.emit('work', { isAtWork: true })
   }
 
   #letGo(): void {
@@ -224,6 +235,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.#isHolding = false
     this.map.setMapCursor('default')
     this._activateMapTools(true, false, false, false)
+    this.emit('work', { isAtWork: false })
   }
 
   #start(showTooltips: boolean): void {

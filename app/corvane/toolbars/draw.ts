@@ -34,6 +34,8 @@ export interface DrawOptions {
   tolerance: number
   /** Pixels between the pointer and the tooltip. */
   tooltipOffset: number
+  /** What of the page it is used by: it draws while that can be seen. */
+  node?: HTMLElement
 }
 
 export interface Drawn {
@@ -135,7 +137,7 @@ export default class Draw extends Toolbar<DrawEvents> {
       onWorldTurn(map, (distance) => this.#move(distance)),
       map.on('before-unload', () => this.deactivate()),
     )
-    this.#clicks = takeClicks(map, () => this.#work(type), time)
+    this.#clicks = takeClicks(map, () => this.#work(type), { time, node: this._options.node })
     this.onActivate(type)
   }
 

@@ -82,6 +82,7 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
   }
 
   private slide(isIn: boolean, then: () => void): void {
+    this.domNode.classList.toggle('leaves', !isIn)
     const [edge, away, here] = this.#isPhone ? (['top', -120, 0] as const) : (['bottom', -100, 10] as const)
     this.#movement?.cancel()
     const movement = slide(this.domNode, { [edge]: isIn ? here : away }, slideTime)

@@ -133,7 +133,7 @@ export default class DrawBox extends Control<Events> {
     if (!map) return
     this.map = map
     map.addLayer(this.drawLayer)
-    const toolbar = new Draw(map)
+    const toolbar = new Draw(map, { node: this.domNode })
     this.drawToolBar = toolbar
     toolbar.setMarkerSymbol(this.pointSymbol)
     toolbar.setLineSymbol(this.polylineSymbol)

@@ -337,7 +337,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const options = { map, nls, url: config.geocodeService?.url, portalUrl: this.appConfig.portalUrl }
     this.address = this.own(new AddressPane(options, this.attached('div_reverse_geocoding')))
     for (const text of [nls.drawPoint, nls.drawLine, nls.drawPolygon, nls.clear_incidents]) this.addTool(text)
-    this.toolbar = new Draw(map, { tooltipOffset: 20, drawTime: 90 })
+    this.toolbar = new Draw(map, { tooltipOffset: 20, drawTime: 90, node: this.domNode })
     this.own(this.toolbar.on('draw-end', (event) => this._drawIncident(event)))
     this.own(this.toolbar.on('draw-end', () => this.drawnFrom?.focus()))
     this.own(this.toolbar.on('work', ({ isAtWork }) => this.markTool(isAtWork ? this.tool : -1)))

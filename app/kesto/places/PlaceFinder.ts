@@ -81,7 +81,8 @@ export default class PlaceFinder extends Control<Events> {
       this.#choose(new Graphic(mapPoint))
       void this.#showAddress(mapPoint)
     }
-    this.#taken = takeClicks(map, () => handles(map.on('click', choose), this.#followPointer()), time)
+    const begin = () => handles(map.on('click', choose), this.#followPointer())
+    this.#taken = takeClicks(map, begin, { time, node: this.domNode })
     this.searchBox?.find()
   }
 

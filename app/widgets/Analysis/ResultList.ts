@@ -1,5 +1,6 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import Extent from 'corvane/geometry/Extent'
+import type Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
@@ -90,7 +91,7 @@ export default class ResultList extends Control {
     const layer = new FeatureLayer(value as ConstructorParameters<typeof FeatureLayer>[0], { infoTemplate })
     layer.title = name
     this.widget.map.addLayer(layer)
-    void goTo(this.widget.map, data.features).catch((error) => console.error(error))
+    this.#goTo(data.features)
     this._createExportNode(line, { type: 'FeatureSet', filename: name, data })
   }
 
@@ -134,11 +135,16 @@ export default class ResultList extends Control {
           map.addLayer(layer)
           this.#addExport(line, filename, { type: 'FeatureSet', filename, url: `${url}/${id}` })
         }
-        if (service.initialExtent)
-          void goTo(map, new Extent(service.initialExtent)).catch((error) => console.error(error))
+        if (service.initialExtent) this.#goTo(new Extent(service.initialExtent))
       },
       line,
     )
+  }
+
+  /** Who closed the widget while it worked is elsewhere on the map by now. */
+  #goTo(target: Extent | Graphic[]): void {
+    const { map, state } = this.widget
+    if (state !== 'closed') goTo(map, target).catch((error) => console.error(error))
   }
 
   async _buildFeatureLayer(

@@ -373,7 +373,7 @@ export default class FeatureTable extends RecordsTable {
     await this.ask(['*'], (features) => void found.push(...features))
     clearTimeout(sign)
     this.showRefreshing(false)
-    if (!found.length || this.destroyed) return
+    if (!found.length || !this.actived || this.destroyed) return
     this.selectFeatures('selectall', found)
     this.selectFeatures('zoom', found)
   }

@@ -33,6 +33,7 @@ function place<T extends RecordsTable>(made: T): T {
   document.getElementById(kestoConfig.layoutId)!.append(box)
   table = made.placeAt(box)
   made.startup()
+  made.active()
   return made
 }
 

@@ -296,7 +296,7 @@ export default class Widget extends BaseWidget<typeof texts> {
           layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
         ),
       )
-    this.#clicks = takeClicks(map, listen, time)
+    this.#clicks = takeClicks(map, listen, { time, node: this.domNode })
     this.#hold = handles(MapManager.getInstance().addWindow(this.#popup), this.#clicks)
   }
 

@@ -84,13 +84,14 @@ export default class Widget extends Readout {
   }
 
   disableWebMapPopup(): void {
-    this.#clicks ??= takeClicks(this.map, () => {
+    const begin = () => {
       this.press(true)
       return handles(
         this.map.on('click', (event) => this.onMapClick(event)),
         { remove: () => this.press(false) },
       )
-    })
+    }
+    this.#clicks ??= takeClicks(this.map, begin, { node: this.domNode })
   }
 
   enableWebMapPopup(): void {

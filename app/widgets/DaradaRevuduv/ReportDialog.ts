@@ -135,7 +135,7 @@ export default abstract class ReportDialog extends Control<Events> {
     }
     const place = anchorOf(graphic.geometry!)
     this.infoWindowContent = form
-    this.#clicks = takeClicks(map, () => handles(), time)
+    this.#clicks = takeClicks(map, () => handles(), { time })
     this.#hold = handles(MapManager.getInstance().addWindow(popup), this.#clicks)
     this.#shownAt = time
     popup.setTitle(nls.infoWindowTitle).setContent(form)

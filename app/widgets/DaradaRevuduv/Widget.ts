@@ -135,7 +135,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!this.#dialog) return
     this.#clicks?.remove()
     const isSelecting = this.#dialog === this.selectFeatureDialog
-    this.#clicks = isSelecting ? takeClicks(this.map, () => handles(), time) : null
+    const options = { time, node: this.domNode }
+    this.#clicks = isSelecting ? takeClicks(this.map, () => handles(), options) : null
     this.#dialog.arm(time)
   }
 

@@ -118,7 +118,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Clicks on the map are the editor's, and the map's window shows what it edits. */
   disableWebMapPopup(): void {
     if (this.#hold) return
-    this.#clicks = takeClicks(this.map, () => handles())
+    this.#clicks = takeClicks(this.map, () => handles(), { node: this.domNode })
     this.#hold = handles(MapManager.getInstance().replaceInfoWindow(this.editPopup), this.#clicks)
     this.editor?._enableMapClickHandler()
   }

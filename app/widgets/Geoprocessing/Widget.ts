@@ -315,7 +315,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   #show(node: OutputNode, value: ParameterValue | ResultImageLayer, keepsView = false): void {
-    const options = { uid: this.uniqueID, config: this.config, keepsView }
+    const isClosed = this.state === 'closed'
+    const options = { uid: this.uniqueID, config: this.config, keepsView: keepsView || isClosed }
     try {
       node.show(resultRendererManager.createResultRenderer(node.param, value, options))
     } catch (error) {
@@ -336,6 +337,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   #goToAll(results: ParameterValue[]): void {
+    if (this.state === 'closed') return
     const features = results.flatMap(({ dataType, value }) =>
       dataType === 'GPFeatureRecordSetLayer' ? ((value as FeatureSet | null)?.features ?? []) : [],
     )

@@ -52,7 +52,7 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
   }
 
   #makeToolbar(): Draw {
-    const toolbar = new Draw(this.tool.map)
+    const toolbar = new Draw(this.tool.map, { node: this.domNode })
     this.own(
       toolbar.on('work', ({ isAtWork }) => {
         this.domNode.ariaPressed = String(isAtWork)

@@ -450,7 +450,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       if (!this.#new.isBusy && !this.drawingToolbar?._activeTool) void this._updateSelection(event)
     }
     if (this._mapClickHandler) this._mapClickHandler.takeAgain()
-    else this._mapClickHandler = takeClicks(map, () => map.on('click', click), time)
+    else this._mapClickHandler = takeClicks(map, () => map.on('click', click), { time, node: this.domNode })
     drawToolbar.resume()
   }
 

@@ -77,7 +77,7 @@ export function complete(options: EditorOptions, editor: Editor): EditorSettings
   const geometryService = options.geometryService ?? defaults.geometryService
   defaults.geometryService ??= geometryService
   return Object.assign(options, {
-    drawToolbar: options.drawToolbar ?? new Draw(map),
+    drawToolbar: options.drawToolbar ?? new Draw(map, { node: editor.domNode }),
     editToolbar:
       options.editToolbar ??
       new Edit(map, {

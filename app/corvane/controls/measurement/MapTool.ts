@@ -16,7 +16,7 @@ export default abstract class MapTool {
   constructor(protected control: Measurement) {
     const map = control.map!
     this.map = map
-    this.#clicks = takeClicks(map, () => this.#work())
+    this.#clicks = takeClicks(map, () => this.#work(), { node: control.domNode })
   }
 
   #work(): Handle {

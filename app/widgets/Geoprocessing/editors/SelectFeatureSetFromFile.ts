@@ -115,7 +115,8 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
     const symbol = symbolFor[layer.geometryType ?? '']?.()
     if (symbol) layer.setRenderer(new SimpleRenderer(symbol))
     map.addLayer(layer)
-    void goTo(map, layer.graphics, { expand: 1.25 })
+    // The widget may have been closed meanwhile.
+    if (this.domNode.checkVisibility()) void goTo(map, layer.graphics, { expand: 1.25 })
     this.#clearLink.hidden = false
   }
 

@@ -38,7 +38,7 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
     })
     this.map.addLayer(layer, this.#findIndex())
     this.own({ remove: () => this.#removeLayer() })
-    void this.#goThere(layer)
+    if (!given.keepsView) void this.#goThere(layer)
   }
 
   clear(): void {

@@ -88,6 +88,23 @@ test('without the map making room the panel slides all the same; the other way r
   expect([leftOf(panel), moves]).toEqual([1000, []])
 })
 
+test('on a phone it takes the lower half of the page, and stands beside the map when that is turned', async () => {
+  appInfo.isRunInMobile = true
+  layout.style.width = '390px'
+  const panel = await dockable(2, { region: 'left' })
+  const place = () => {
+    const { offsetTop, offsetWidth, offsetHeight } = panel.domNode
+    return [leftOf(panel), offsetTop, offsetWidth, offsetHeight]
+  }
+  expect([place(), lastMove()]).toEqual([[0, 350, 390, 350], { bottom: 350 }])
+  layout.style.width = '1000px'
+  window.dispatchEvent(new Event('resize'))
+  expect([place(), moves.slice(-2)]).toEqual([
+    [0, 0, 300, 700],
+    [{ bottom: 0 }, { left: 300 }],
+  ])
+})
+
 const beside = (element: ConfigElement, width: number) =>
   show(element, 'ZavazidOduTheme/panels/LDockablePanel', {
     width,

@@ -17,6 +17,8 @@ const template = `
 const leastHeight = 120
 const leastWidth = 200
 
+const edges = ['left', 'right', 'top', 'bottom'] as const
+
 /** What stays free of the page beside the panel, so that its bar can be reached. */
 const leastBeside = 40
 
@@ -30,11 +32,12 @@ export default class DockablePanel extends DockedPanel {
   private preNode = this.attached('preNode')
   private nextNode = this.attached('nextNode')
   private frameOf = new Map<string, BaseWidgetFrame>()
+  /** Where the map makes room. */
+  private movedEdge?: Edge
 
   constructor(options: PanelOptions) {
     const defaults = { displayNumber: 3, region: '', resizeMap: true }
     super({ ...defaults, ...options }, { template, baseClass: 'kesto-dockable-panel' })
-    if (this.region) this.domNode.classList.add(`at-${this.region}`)
     nameButton(this.preNode, 'previous')
     nameButton(this.nextNode, 'next')
     this.listen(this.preNode, 'click', () => this._onPreClick())
@@ -52,7 +55,7 @@ export default class DockablePanel extends DockedPanel {
   /** How many stand side by side or one above the other; a small page has room for fewer. */
   private get count(): number {
     const { clientWidth, clientHeight } = this.layout
-    const room = isAcross(this.region) ? clientWidth / leastWidth : clientHeight / leastHeight
+    const room = isAcross(this.edge) ? clientWidth / leastWidth : clientHeight / leastHeight
     return Math.max(1, Math.min(this.displayNumber, this.shownWidgets.length, Math.floor(room)))
   }
 
@@ -85,7 +88,10 @@ export default class DockablePanel extends DockedPanel {
   scrollWidget(): void {
     this.firstIndex = Math.max(0, Math.min(this.firstIndex, this.shownWidgets.length - this.count))
     const displayed = new Set(this.displayed.map(({ id }) => id))
-    for (const [id, frame] of this.frameOf) frame.domNode.hidden = !displayed.has(id)
+    for (const [id, { domNode }] of this.frameOf) {
+      domNode.hidden = !displayed.has(id)
+      this.letToolsRest(domNode, domNode.hidden)
+    }
     this.loadDisplayWidgets()
     this.preNode.ariaDisabled = String(!this.firstIndex)
     this.nextNode.ariaDisabled = String(this.isAtEnd)
@@ -109,32 +115,48 @@ export default class DockablePanel extends DockedPanel {
 
   // The place
 
+  /** A phone has room for it in the lower half of the page or, lying on its side, in the trailing one. */
+  private get edge(): Edge | '' {
+    const { region, layout } = this
+    const isUpright = layout.clientHeight > layout.clientWidth
+    if (!region || !appInfo.isRunInMobile || isAcross(region) === isUpright) return region
+    return isUpright ? 'bottom' : 'right'
+  }
+
   override setPosition(position: Position): void {
     super.setPosition(position)
     if (this.started) this.resize()
   }
 
   override resize(): void {
-    const { region, size } = this
-    if (region) {
+    const { edge, size } = this
+    for (const side of edges) this.domNode.classList.toggle(`at-${side}`, side === edge)
+    if (edge) {
       const isOut = this.windowState === 'minimized'
-      const opposite = ({ left: 'right', right: 'left', top: 'bottom', bottom: 'top' } as const)[region]
-      const dimension = isAcross(region) ? 'height' : 'width'
-      this.dock({ [region]: isOut ? -size : 0, [opposite]: undefined, [dimension]: size })
+      const opposite = ({ left: 'right', right: 'left', top: 'bottom', bottom: 'top' } as const)[edge]
+      const [dimension, other] = isAcross(edge)
+        ? (['height', 'width'] as const)
+        : (['width', 'height'] as const)
+      const along = edge === this.region ? {} : { ...this.besideMap, [other]: undefined }
+      this.dock({ ...along, [edge]: isOut ? -size : 0, [opposite]: undefined, [dimension]: size })
     }
     this.scrollWidget()
     if (this.state !== 'closed') this.makeRoom()
   }
 
+  /** From one end of the page to the other, below what stands above the map. */
+  private get besideMap(): Position {
+    return { left: 0, right: 0, top: this.map?.root.parentElement?.offsetTop ?? 0, bottom: 0 }
+  }
+
   /** Its configured width or height, as far as the page has room for it. */
   private get size(): number {
+    const { edge, position } = this
     const { clientWidth, clientHeight } = this.layout
-    const [wished, room] = isAcross(this.region)
-      ? [this.position.height, clientHeight]
-      : [this.position.width, clientWidth]
-    // A phone on its side is so low that the map would be gone.
-    const isLow = appInfo.isRunInMobile && isAcross(this.region)
-    return Math.min(Number(wished) || 300, isLow ? room / 2 : room - leastBeside)
+    const [wished, room] = isAcross(edge) ? [position.height, clientHeight] : [position.width, clientWidth]
+    // On a phone the map would be gone.
+    const most = appInfo.isRunInMobile ? room / 2 : room - leastBeside
+    return edge === this.region ? Math.min(Number(wished) || 300, most) : most
   }
 
   override onNormalize(): void {
@@ -158,12 +180,13 @@ export default class DockablePanel extends DockedPanel {
   }
 
   protected makeRoom(): void {
-    const { region } = this
-    if (!region || !this.resizeMap) return
-    // Beside a panel, a phone's map would be a sliver: there the panel lies over it.
-    const isBeside = !appInfo.isRunInMobile || isAcross(region)
+    const { edge, movedEdge } = this
+    if (!edge || !this.resizeMap) return
+    // The phone was turned.
+    if (movedEdge && movedEdge !== edge) this.moveMap(movedEdge, 0)
+    this.movedEdge = edge
     const isThere = this.state !== 'closed' && this.windowState !== 'minimized'
-    this.moveMap(region, isBeside && isThere ? this.size : 0)
+    this.moveMap(edge, isThere ? this.size : 0)
   }
 }
 

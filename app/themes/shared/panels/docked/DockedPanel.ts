@@ -1,3 +1,4 @@
+import { restTools } from 'corvane/map/takeClicks'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
 import { layOut } from 'kesto/placing'
@@ -58,6 +59,13 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
     this.barNode.ariaExpanded = String(!isOut)
     nameButton(this.barNode, isOut ? 'unfold' : 'fold')
     for (const part of this.domNode.children) if (part !== this.barNode) (part as HTMLElement).inert = isOut
+    // On a phone it covers the map: who draws there has to put it aside.
+    this.letToolsRest(this.domNode, isOut && !appInfo.isRunInMobile)
+  }
+
+  /** A tool that can't be seen leaves the map's clicks to others. */
+  protected letToolsRest(part: HTMLElement, isHidden: boolean): void {
+    if (this.map) restTools(this.map, part, isHidden)
   }
 
   protected moveMap(edge: Edge, size: number): void {
