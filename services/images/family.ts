@@ -5,6 +5,7 @@ import type { Parameters } from '../layers/parameters'
 import { readIds } from '../layers/parameters'
 import query from '../layers/query'
 import servicePage from '../layers/servicePage'
+import { readWording } from '../maps/drawing/valueText'
 import { projectBox, readView } from '../maps/readMap'
 import ServiceFault from '../ServiceFault'
 import describe, { attributeTable, keyProperties, multidimensionalInfo, nameOf } from './describe'
@@ -54,6 +55,7 @@ const family: Family = (server, context) => {
     return legend(
       nameOf(service),
       await imagery.ask('look', name, { rule: readRule(parameters.renderingRule), bandIds }),
+      readWording({ language: parameters.locale }),
     )
   })
   operation('/keyProperties', ({ raster }) => keyProperties(raster))

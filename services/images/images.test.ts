@@ -71,6 +71,18 @@ test('says what it can not do', async () => {
     expect(await ask(path, parameters, service)).toMatchObject({ error: { code: 400 } })
 })
 
+test.each([
+  ['Heights', 'en', /^\d+\.\d$/],
+  ['Heights', 'de', /^\d+,\d$/],
+  ['Population', 'en', /^6,000$/],
+  ['Population', 'de', /^6\.000$/],
+])('the legend of %s has numbers in "%s"', async (service, locale, number) => {
+  const { layers } = await ask('/legend', { locale }, service)
+  expect(layers[0].legend.map(({ label }: { label: string }) => label)).toContainEqual(
+    expect.stringMatching(number),
+  )
+})
+
 test('sends the same values in every format, with their gaps', async () => {
   const { x, y } = at(0, 0)
   const size = '8,4'

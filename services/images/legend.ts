@@ -1,4 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas'
+import type { Wording } from '../maps/drawing/valueText'
 import type { Colour, Look } from './functions/RasterFunction'
 
 const size = 20
@@ -9,8 +10,8 @@ interface Swatch {
 }
 
 /** The pictures and words that explain how a raster is drawn. */
-export default async function legend(layerName: string, look: Look) {
-  const entries = swatchesOf(look).map(async ({ label, paint }) => {
+export default async function legend(layerName: string, look: Look, wording: Wording) {
+  const entries = swatchesOf(look, wording).map(async ({ label, paint }) => {
     const canvas = createCanvas(size, size)
     const context = canvas.getContext('2d')
     if (typeof paint === 'string') context.fillStyle = paint
@@ -29,9 +30,12 @@ export default async function legend(layerName: string, look: Look) {
   return { layers: [{ ...layer, legend: await Promise.all(entries) }] }
 }
 
-function swatchesOf(look: Look): Swatch[] {
+function swatchesOf(look: Look, wording: Wording): Swatch[] {
   if (look.kind === 'classes')
-    return look.entries.map(({ label, colour, alpha }) => ({ label, paint: css(colour, alpha) }))
+    return look.entries.map(({ label, colour, alpha }) => ({
+      label: label.toLocaleString(wording.language),
+      paint: css(colour, alpha),
+    }))
   if (look.kind === 'bands')
     return look.names.map((name, index) => {
       const channel = ['Red', 'Green', 'Blue'][index]
@@ -40,15 +44,15 @@ function swatchesOf(look: Look): Swatch[] {
         paint: ['#d33', '#3a3', '#36c'][index],
       }
     })
-  return partsOf(look)
+  return partsOf(look, wording)
 }
 
 /** From the largest value down to the least, in pieces that run into each other. */
-function partsOf({ colours, least, most }: Extract<Look, { kind: 'ramp' }>): Swatch[] {
+function partsOf({ colours, least, most }: Extract<Look, { kind: 'ramp' }>, { language }: Wording): Swatch[] {
   const parts = 5
   const places = Math.max(0, 2 - Math.floor(Math.log10(most - least || 1)))
   const textOf = (part: number) =>
-    (least + (most - least) * part).toLocaleString('en-US', { maximumFractionDigits: Math.min(6, places) })
+    (least + (most - least) * part).toLocaleString(language, { maximumFractionDigits: Math.min(6, places) })
   return Array.from({ length: parts }, (_, index) => {
     const [from, to] = [1 - index / parts, 1 - (index + 1) / parts]
     const middle = 1 - index / (parts - 1)

@@ -10,7 +10,7 @@ export type Colour = [red: number, green: number, blue: number]
 
 /** What a legend says of a picture. */
 export type Look =
-  | { kind: 'classes'; entries: { label: string; colour: Colour; alpha?: number }[] }
+  | { kind: 'classes'; entries: { label: string | number; colour: Colour; alpha?: number }[] }
   | { kind: 'ramp'; colours: Colour[]; least: number; most: number }
   | { kind: 'bands'; names: string[] }
 

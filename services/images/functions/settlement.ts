@@ -19,9 +19,7 @@ const Settlement: RasterFunction = (input) => ({
   range: [0, 255],
   look: {
     kind: 'classes',
-    entries: classes
-      .slice(1)
-      .map(([from, colour, alpha]) => ({ label: from.toLocaleString('en-US'), colour, alpha: alpha / 255 })),
+    entries: classes.slice(1).map(([from, colour, alpha]) => ({ label: from, colour, alpha: alpha / 255 })),
   },
   read: (frame) => {
     const { width, height } = frame
