@@ -12,3 +12,8 @@ export default class ServiceFault extends Error {
     return { error: { code: this.code, message: this.message, details: this.details } }
   }
 }
+
+/** For whom nobody else shall wait. */
+export function takesTooLong(): ServiceFault {
+  return new ServiceFault(503, 'This takes too long to work out. Ask for less at once.')
+}

@@ -3,7 +3,7 @@ import { createCanvas } from '@napi-rs/canvas'
 import { describe, expect, inject, test } from 'vitest'
 import openPicture, { sharingRoom, sidesOf } from './formats/openPicture'
 import readRaster from './formats/readRaster'
-import hostile, { claimingSides, lzwOf, post, tiffOf } from './hostile.fixture'
+import hostile, { claimingSides, lzwOf, post, tiffOf, zstandardOf } from './hostile.fixture'
 
 const address = inject('services')
 const { publisher } = inject('accounts')
@@ -17,10 +17,10 @@ test.each(hostile)('%s holds up nobody', async (_, ask, code) => {
   }
   let isAsking = true
   const asked = ask(address, token).finally(() => (isAsking = false))
-  let longest = 0
+  let [longest, count] = [0, 0]
   while (isAsking) {
     const start = performance.now()
-    await fetch(`${address}/server/rest/services/World/MapServer?f=json`)
+    await fetch(`${address}/server/rest/services/World/MapServer/0/query?f=json&objectIds=${++count}`)
     longest = Math.max(longest, performance.now() - start)
     await wait(20)
   }
@@ -60,6 +60,7 @@ describe('a picture is measured before it is opened', () => {
 test.each([
   ['unpacked', {}],
   ['packed by LZW', { packing: 5, data: lzwOf(1000) }],
+  ['packed by Zstandard', { packing: 50000, data: zstandardOf(1000) }],
   ['packed by runs', { packing: 32773, data: new Uint8Array(16).map((_, index) => (index % 2 ? 0 : 129)) }],
 ])('a GeoTIFF %s is read', async (_, wish) => {
   const { values, corner, wkid } = await readRaster('a.tif', tiffOf(wish))

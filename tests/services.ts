@@ -24,6 +24,8 @@ async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>
     return { address, accounts: readSettings(folder).accounts, close: async () => {} }
   }
   const { startServices } = await import('../services/main')
+  // Each thread writes to them.
+  for (const stream of [process.stdout, process.stderr]) stream.setMaxListeners(50)
   mkdirSync(builtApplication, { recursive: true })
   const options = { port: 0, folder: null, application: builtApplication, switches: true }
   if (!process.env.DATABASE_URL) return startServices(options)

@@ -1,8 +1,18 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { currentAsker } from './askers'
+import type Calculator from './Calculator'
 import type Database from './Database'
-import { DatabaseError, type Row, type Statement } from './Database'
+import {
+  DatabaseError,
+  effortOf,
+  explain,
+  firstOwnSystem,
+  lightEffort,
+  type Row,
+  type Statement,
+  tooLong,
+} from './Database'
 import Queue, { isUnwanted, type Task } from './Queue'
 import { readStamps } from './stamps'
 
@@ -10,6 +20,8 @@ interface Answer {
   results?: Row[][]
   error?: { message: string; code?: string; statement: number; silent?: boolean }
   ready?: boolean
+  /** Whether it has taken so much memory that it had better begin anew. */
+  isSpent?: boolean
   /** The changes of each table, where there may be new ones. */
   stamps?: Record<string, string>
 }
@@ -24,6 +36,13 @@ const probe: Task = {
 
 /** A long statement that nobody waits for is given up after so many milliseconds: starting again takes some, too. */
 const patience = 5000
+
+interface Options {
+  /** What it holds needn't outlast a power cut. */
+  isPassing?: boolean
+  /** Where it has what takes long computed. */
+  calculator?: Calculator
+}
 
 /** PostgreSQL's texts end there, and some of its functions with them. */
 function hasNull(value: unknown): boolean {
@@ -47,7 +66,10 @@ export default class EmbeddedDatabase implements Database {
   #ended: Error | undefined
   #stamps: Record<string, string> = {}
 
-  constructor(private folder: string) {
+  constructor(
+    private folder: string,
+    private options: Options = {},
+  ) {
     this.ready = this.#start()
     // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
     this.ready.catch(() => {})
@@ -56,6 +78,22 @@ export default class EmbeddedDatabase implements Database {
   async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
     const [rows] = await this.#run({ statements: [{ text, parameters }] })
     return rows as T[]
+  }
+
+  async compute<T extends Row = Row>(
+    text: string,
+    parameters: unknown[] = [],
+    effort = effortOf(parameters),
+  ): Promise<T[]> {
+    const { calculator } = this.options
+    if (!calculator || effort <= lightEffort) return this.query<T>(text, parameters)
+    const hasOwn = parameters.some((value) => Number(value) >= firstOwnSystem)
+    const systems = hasOwn
+      ? await this.query('SELECT srid, proj4text FROM spatial_ref_sys WHERE srid >= $1::int', [
+          firstOwnSystem,
+        ])
+      : []
+    return calculator.query<T>(text, parameters, systems).catch(explain)
   }
 
   transaction(statements: Statement[]): Promise<Row[][]> {
@@ -71,7 +109,10 @@ export default class EmbeddedDatabase implements Database {
     // A statement that goes on and on is not waited for: what was committed is safe.
     await Promise.race([this.#run({ close: true }).catch(() => {}), patience()])
     this.#end(new Error('The database is closed.'))
-    await Promise.race([this.#worker.terminate(), patience()])
+    await Promise.race([
+      Promise.all([this.#worker.terminate(), this.options.calculator?.close()]),
+      patience(),
+    ])
   }
 
   #run(message: Task['message']): Promise<Row[][]> {
@@ -87,7 +128,7 @@ export default class EmbeddedDatabase implements Database {
   #start(): Promise<void> {
     this.#isReady = false
     const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
-      workerData: { folder: this.folder, readStamps },
+      workerData: { folder: this.folder, isPassing: this.options.isPassing, readStamps },
     })
     this.#worker = worker
     return new Promise((resolve, reject) => {
@@ -122,21 +163,22 @@ export default class EmbeddedDatabase implements Database {
       const time = performance.now() - this.#began
       const isTooLong = time > (task.limit ?? this.timeLimit)
       if (!isTooLong && !(time > patience && isUnwanted(task))) return
-      const reason = isTooLong ? 'The statement took too long.' : 'Nobody waits for the statement any more.'
+      const reason = isTooLong ? tooLong : 'Nobody waits for the statement any more.'
       // While this thread was busy, the answer may have come.
       setImmediate(() => this.#running === task && this.#restart(reason))
     }, 250)
     this.#worker.postMessage(task.message)
   }
 
-  #settle({ results = [], error }: Answer) {
+  #settle({ results = [], error, isSpent }: Answer) {
     clearInterval(this.#timer)
     const task = this.#running
     this.#running = undefined
     if (task) this.#waiting.note(task, performance.now() - this.#began)
     if (error) task?.reject(new DatabaseError(error.message, error.code, error.statement))
     else task?.resolve(results)
-    if (error?.silent) this.#begin(probe)
+    if (isSpent) this.#restart('It had taken too much memory.')
+    else if (error?.silent) this.#begin(probe)
     else this.#next()
   }
 

@@ -4,7 +4,16 @@ import pg from 'pg'
 import ServiceFault from '../ServiceFault'
 import { askFor, currentAsker, Unwanted } from './askers'
 import type Database from './Database'
-import { DatabaseError, type Row, type Statement } from './Database'
+import {
+  DatabaseError,
+  effortOf,
+  explain,
+  lightEffort,
+  longestEffort,
+  type Row,
+  type Statement,
+  tooLong,
+} from './Database'
 import Queue, { isUnwanted, type Task } from './Queue'
 import { readStamps } from './stamps'
 
@@ -12,6 +21,9 @@ import { readStamps } from './stamps'
 const patience = 5000
 /** Every connection begins with these. To compile a statement takes longer than most of ours run. */
 const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_session_timeout = 60000`
+
+/** So many connections at most are busy with what takes long to compute: the others are for those who read. */
+const mostComputing = 3
 
 const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
 const unknown = new ServiceFault(
@@ -72,6 +84,9 @@ export default class ServerDatabase implements Database {
   #most: number
   #making: NodeJS.Timeout | undefined
   #isAway = false
+  #computing = 0
+  /** Those that wait for their turn. */
+  #computations: (() => void)[] = []
   /** How often each text was asked. */
   #asked = new Map<string, number>()
   #stamps: Promise<{ name: string; changes: string }[]> | undefined
@@ -100,6 +115,24 @@ export default class ServerDatabase implements Database {
   async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
     const [rows] = await this.#run({ statements: [{ text, parameters }] })
     return rows as T[]
+  }
+
+  async compute<T extends Row = Row>(
+    text: string,
+    parameters: unknown[] = [],
+    effort = effortOf(parameters),
+  ): Promise<T[]> {
+    if (effort <= lightEffort) return this.query<T>(text, parameters)
+    if (this.#computing < mostComputing) this.#computing++
+    else await new Promise<void>((resolve) => this.#computations.push(resolve))
+    try {
+      const [rows] = await this.#run({ statements: [{ text, parameters }] }, longestEffort).catch(explain)
+      return rows as T[]
+    } finally {
+      const next = this.#computations.shift()
+      if (next) next()
+      else this.#computing--
+    }
   }
 
   transaction(statements: Statement[]): Promise<Row[][]> {
@@ -137,9 +170,9 @@ export default class ServerDatabase implements Database {
     await Promise.race([this.#pool.end(), wait(5000, undefined, { ref: false })])
   }
 
-  #run(message: Task['message']): Promise<Row[][]> {
+  #run(message: Task['message'], limit?: number): Promise<Row[][]> {
     return new Promise((resolve, reject) => {
-      this.#waiting.add({ message, asker: currentAsker(), resolve, reject })
+      this.#waiting.add({ message, limit, asker: currentAsker(), resolve, reject })
       this.#next()
     })
   }
@@ -175,7 +208,8 @@ export default class ServerDatabase implements Database {
 
   async #attempt(task: Task): Promise<Row[][]> {
     const { statements = [], transaction } = task.message
-    const client = await this.#connect(this.timeLimit).catch((error) => {
+    const limit = task.limit ?? this.timeLimit
+    const client = await this.#connect(limit).catch((error) => {
       throw error === away ? new Undone(away) : error
     })
     let stopping: Promise<unknown> | undefined
@@ -188,7 +222,7 @@ export default class ServerDatabase implements Database {
     try {
       if (transaction) await client.query('BEGIN')
       for (const statement of statements) {
-        const rows = await this.#ask(client, statement)
+        const rows = await this.#ask(client, statement, limit)
         if (statement.required && !rows.length)
           throw new DatabaseError('There is no such record.', undefined, results.length)
         results.push(rows)
@@ -211,7 +245,7 @@ export default class ServerDatabase implements Database {
       }
       if (transaction) await client.query('ROLLBACK').catch(() => (isLost = true))
       if (stopping) throw new Unwanted()
-      if (code === '57014') throw new DatabaseError('The statement took too long.', undefined, results.length)
+      if (code === '57014') throw new DatabaseError(tooLong, undefined, results.length)
       const failure = new DatabaseError(message, code || undefined, results.length)
       throw takenBack.includes(code) ? new Undone(failure) : failure
     } finally {
@@ -222,7 +256,7 @@ export default class ServerDatabase implements Database {
     }
   }
 
-  async #ask(client: pg.PoolClient, { text, parameters, data }: Statement): Promise<Row[]> {
+  async #ask(client: pg.PoolClient, { text, parameters, data }: Statement, limit: number): Promise<Row[]> {
     if (data !== undefined) {
       const source = text.replace("'/dev/blob'", 'STDIN')
       await new Promise<void>((resolve, reject) => {
@@ -235,7 +269,7 @@ export default class ServerDatabase implements Database {
       name: this.#nameOf(text),
       text,
       values: parameters,
-      query_timeout: this.timeLimit + patience,
+      query_timeout: limit + patience,
     }
     return (await client.query(query as pg.QueryConfig)).rows
   }

@@ -1,14 +1,16 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { cp, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import ServiceFault from '../ServiceFault'
 import { sync, syncAll } from '../stores/sync'
+import Calculator from './Calculator'
 import type Database from './Database'
 import { DatabaseError } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import prepare from './prepare'
+import preparePlain, { cache } from './preparePlain'
 import ServerDatabase from './ServerDatabase'
 import { gatherStamps } from './stamps'
 import type Table from './Table'
@@ -23,7 +25,6 @@ export class DatabaseUnfit extends Error {
 }
 
 const here = fileURLToPath(new URL('./', import.meta.url))
-const cache = join(here, '../../node_modules/.cache/services')
 
 /**
  * Opens the database of a folder. Making one takes half a minute, so what was made is kept and copied;
@@ -45,7 +46,7 @@ export default async function openDatabase(
     await finish(unfinished, folder)
   }
   onProgress('Opening the database')
-  const database = new EmbeddedDatabase(folder)
+  const database = new EmbeddedDatabase(folder, { calculator: new Calculator(`${folder}.passing`) })
   await database.ready
   try {
     await bringUpToDate(database, key, tables, onProgress)
@@ -90,13 +91,14 @@ export async function openServer(
 async function make(ready: string, tables: Table[], onProgress: (text: string) => void) {
   onProgress('Making the database; this happens once and takes about half a minute')
   const unfinished = `${ready}.${randomBytes(4).toString('hex')}`
-  await mkdir(cache, { recursive: true })
+  const plain = await preparePlain()
+  await cp(plain, unfinished, { recursive: true })
   const database = new EmbeddedDatabase(unfinished)
   try {
     await database.ready
     await bringUpToDate(database, ready.slice(-12), tables, onProgress)
     await database.close()
-    await forgetOlder(ready)
+    await forgetOlder([ready, plain])
     await finish(unfinished, ready)
   } catch (error) {
     await database.close()
@@ -135,10 +137,10 @@ async function bringUpToDate(
 }
 
 /** What is younger than ten minutes may be copied by another run just now. */
-async function forgetOlder(ready: string) {
+async function forgetOlder(kept: string[]) {
   for (const name of await readdir(cache)) {
     const path = join(cache, name)
-    if (path === ready || Date.now() - (await stat(path)).mtimeMs < 600_000) continue
+    if (kept.includes(path) || Date.now() - (await stat(path)).mtimeMs < 600_000) continue
     await rm(path, { recursive: true, force: true })
   }
 }

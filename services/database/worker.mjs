@@ -5,15 +5,20 @@ import { postgis } from './postgis.mjs'
 import repeat from './repeat.mjs'
 import { syncing, syncingParameters } from './syncing.mjs'
 
+const { folder, isPassing } = workerData
 const database = await PGlite.create({
-  dataDir: workerData.folder,
-  extensions: { postgis, grids, syncing },
-  startParams: syncingParameters(PGlite.defaultStartParams),
+  dataDir: folder,
+  extensions: { postgis, grids, ...(!isPassing && { syncing }) },
+  startParams: isPassing
+    ? [...PGlite.defaultStartParams, '-c', 'shared_buffers=4MB']
+    : syncingParameters(PGlite.defaultStartParams),
 })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()
 
 let tidied = Date.now()
+/** Bytes that it takes at most, once a statement has failed without a word: such a one doesn't give back what it took. */
+const mostMemory = 1e9
 
 parentPort.on('message', answer)
 parentPort.postMessage({ ready: true, stamps: await stamps() })
@@ -66,6 +71,7 @@ async function answer({ statements, transaction, close }) {
     if (!isReading) tidy()
   } catch (error) {
     const { message = String(error), code, silent } = error ?? {}
-    parentPort.postMessage({ error: { message, code, silent, statement: index } })
+    const isSpent = silent && database.Module.HEAPU8.length > mostMemory
+    parentPort.postMessage({ error: { message, code, silent, statement: index }, isSpent })
   }
 }

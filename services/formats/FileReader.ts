@@ -1,6 +1,6 @@
 import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
-import type { Answers, Told } from './answers'
+import type { Answers } from './answers'
 
 interface File {
   name: string
@@ -30,17 +30,13 @@ export default class FileReader extends Thread {
     return this.#ask('paintRaster', ...parameters)
   }
 
-  async #ask<Name extends keyof Answers>(
+  #ask<Name extends keyof Answers>(
     name: Name,
     ...parameters: Parameters<Answers[Name]>
   ): Promise<Awaited<ReturnType<Answers[Name]>>> {
-    const answer = await this.call<Told<Awaited<ReturnType<Answers[Name]>>>>([name], parameters).catch(
-      (error) => {
-        if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
-        throw new ServiceFault(413, 'The file is too large to be read.')
-      },
-    )
-    if ('result' in answer) return answer.result
-    throw new ServiceFault(answer.fault.code, answer.fault.message, answer.fault.details)
+    return this.call<Awaited<ReturnType<Answers[Name]>>>([name], parameters).catch((error) => {
+      if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
+      throw new ServiceFault(413, 'The file is too large to be read.')
+    })
   }
 }

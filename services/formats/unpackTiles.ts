@@ -1,13 +1,17 @@
 import { inflateSync } from 'node:zlib'
 import { addDecoder, BaseDecoder } from 'geotiff'
+import { ZSTDDecoder } from 'zstddec'
 
 /** Unpacks no more than so many bytes: a small file may hold more than all memory does. */
 type Unpack = (packed: Uint8Array, size: number) => Uint8Array
+
+const zstandard = new ZSTDDecoder()
 
 const methods: [Unpack, ...numbers: number[]][] = [
   [(packed, maxOutputLength) => new Uint8Array(inflateSync(packed, { maxOutputLength })), 8, 32946],
   [unpackLzw, 5],
   [unpackRuns, 32773],
+  [unpackZstandard, 50000],
 ]
 
 for (const [unpack, ...numbers] of methods) {
@@ -19,7 +23,10 @@ for (const [unpack, ...numbers] of methods) {
       return unpack(new Uint8Array(packed), Math.ceil((tileWidth * bits) / 8) * tileHeight).buffer
     }
   }
-  addDecoder(numbers, async () => Decoder)
+  addDecoder(numbers, async () => {
+    if (unpack === unpackZstandard) await zstandard.init()
+    return Decoder
+  })
 }
 
 /** Whether the tiles of a TIFF aren't packed, or in a way whose end is known here. */
@@ -75,5 +82,12 @@ function unpackRuns(packed: Uint8Array, size: number): Uint8Array {
     at += Math.max(1, count + 1)
     filled = to
   }
+  return bytes
+}
+
+function unpackZstandard(packed: Uint8Array, size: number): Uint8Array {
+  const bytes = zstandard.decode(packed, size)
+  // That is also what it makes of one that would be longer.
+  if (!bytes.length) throw new RangeError('The tile is broken.')
   return bytes
 }

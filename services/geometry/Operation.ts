@@ -76,9 +76,12 @@ export function sound(geometry: string): string {
   return `ST_MakeValid(${geometry}, 'method=linework')`
 }
 
+/** To move or add points takes little for each, and no more the more there are. */
+const evenness = 1 / 50
+
 /**
  * Computes an expression over each geometry `g` of a list, in order. The expression's own parameters
- * begin at $2.
+ * begin at $2; `more` is the effort that the list doesn't tell.
  */
 export async function computeEach(
   database: Database,
@@ -86,10 +89,13 @@ export async function computeEach(
   expression: string,
   parameters: unknown[],
   kind: Kind,
+  more = 0,
 ): Promise<GeometryJson[]> {
-  const rows = await database.query<{ geometry: string | null }>(
+  const given = asParameter(list)
+  const rows = await database.compute<{ geometry: string | null }>(
     `SELECT ST_AsGeoJSON(${expression}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list ORDER BY place`,
-    [asParameter(list), ...parameters],
+    [given, ...parameters],
+    more + given.length * (/^ST_(Transform|Segmentize)\(/.test(expression) ? evenness : 1),
   )
   return rows.map(({ geometry }) => read(geometry, kind))
 }

@@ -6,7 +6,7 @@ const autoComplete: Operation = async (database, parameters) => {
   const polygons = readGeometries(parameters, 'polygons').geometries
   const lines = readGeometries(parameters, 'polylines').geometries
   const reference = await readReference(database, parameters.sr)
-  const rows = await database.query<{ geometry: string }>(
+  const rows = await database.compute<{ geometry: string }>(
     `WITH present AS (SELECT ST_Union(${sound('g')}) AS shape FROM ${rowsOf(1)} AS list),
       lines AS (SELECT ST_Union(g) AS line FROM ${rowsOf(2)} AS list),
       net AS (SELECT ST_Polygonize(ST_Union(coalesce(ST_Boundary(shape), line), line)) AS faces FROM present, lines),

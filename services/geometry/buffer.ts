@@ -40,14 +40,16 @@ const buffer: Operation = async (database, parameters) => {
   const plane = onGround ? 4326 : within.srid
   // On a grid, outlines that nearly coincide can be united, too.
   const grid = to.geographic ? 1e-9 : 1e-4
-  const rows = await database.query<{ geometry: string }>(
+  const given = asParameter(geometries)
+  const rows = await database.compute<{ geometry: string }>(
     `WITH input AS MATERIALIZED (SELECT place, ST_Transform(ST_SetSRID(g, $2::int), $3::int) AS around FROM ${rowsOf(1)} AS list),
       buffers AS (
         SELECT turn, place, ${sound(`ST_Transform(${around}, $4::int)`)} AS shape
         FROM input, unnest($5::float8[]) WITH ORDINALITY AS wanted(distance, turn))
     SELECT ST_AsGeoJSON(${union ? `ST_Union(shape, ${grid})` : 'shape'}, 15, 0) AS geometry FROM buffers
     ${union ? 'GROUP BY turn ORDER BY turn' : 'ORDER BY turn, place'}`,
-    [asParameter(geometries), from.srid, plane, to.srid, scaled],
+    [given, from.srid, plane, to.srid, scaled],
+    given.length * scaled.length,
   )
   const answer = rows.map(({ geometry }) => read(geometry, 'corvaneGeometryPolygon'))
   return { geometryType: 'corvaneGeometryPolygon', geometries: withReference(answer, to) }

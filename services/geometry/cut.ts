@@ -19,7 +19,7 @@ const cut: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
   const reference = await readReference(database, parameters.sr)
   const cutter = readGeometry(parameters, 'cutter')
-  const rows = await database.query<{ place: number; geometry: string }>(
+  const rows = await database.compute<{ place: number; geometry: string }>(
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
       parts AS (SELECT place, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${sound('g')}) AS part
         WHERE ST_Dimension(part.geom) = $3::int - 1),

@@ -5,7 +5,7 @@ import { type Reference, readReference } from './references'
 import { lengthUnit } from './units'
 
 const metresOfDegree = 111_319.49
-const mostVertices = 1_000_000
+const mostVertices = 200_000
 
 /** Leaves out the vertices that a line can do without. */
 export const generalize: Operation = async (database, parameters) => {
@@ -38,7 +38,8 @@ export const densify: Operation = async (database, parameters) => {
     : inPlane(length, unit, reference)
   if (!(segment > 0))
     throw new ServiceFault(400, 'The parameter "maxSegmentLength" must be a positive number.')
-  if (geometries.reduce((sum, geometry) => sum + lengthOf(geometry), 0) / segment > mostVertices) {
+  const added = geometries.reduce((sum, geometry) => sum + lengthOf(geometry), 0) / segment
+  if (added > mostVertices) {
     throw new ServiceFault(400, `That would make more than ${mostVertices} vertices.`)
   }
   const answer = ground
@@ -48,8 +49,9 @@ export const densify: Operation = async (database, parameters) => {
         `ST_Transform(ST_Segmentize(ST_Transform(ST_SetSRID(g, $3::int), 4326)::geography, $2::float8)::geometry, $3::int)`,
         [length * (unit ?? 1), reference.srid],
         kind,
+        added,
       )
-    : await computeEach(database, geometries, 'ST_Segmentize(g, $2::float8)', [segment], kind)
+    : await computeEach(database, geometries, 'ST_Segmentize(g, $2::float8)', [segment], kind, added)
   return { geometryType: kind, geometries: withReference(answer, reference) }
 }
 

@@ -38,6 +38,22 @@ function areaOf(geometry: { rings: number[][][] }): number {
   return sum.reduce((a, b) => a + b, 0)
 }
 
+/** A system that has no number. */
+const between =
+  'PROJCS["Between",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",0.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",15.7],PARAMETER["Scale_Factor",1.0],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
+
+test('many shapes are computed as one is, wherever that is done', async () => {
+  const places = Array.from({ length: 300 }, (_, index) => [1000 * index, 5_500_000])
+  const circles = async (places: number[][]) => {
+    const asked = { inSR: { wkt: between }, outSR: 4326, distances: 500, geometries: points(...places) }
+    return (await ask('buffer', asked)).geometries
+  }
+  const [[one], many] = await Promise.all([circles(places.slice(0, 1)), circles(places)])
+  expect(many).toHaveLength(300)
+  expect(many[0]).toEqual(one)
+  expect(one.rings[0][0][0]).toBeCloseTo(15.7, 1)
+})
+
 describe('project', () => {
   test('points, through a well-known text too', async () => {
     const web = await ask('project', { inSR: 4326, outSR: 102100, geometries: points([10, 50]) })

@@ -79,21 +79,54 @@ function outlineOf({ xmin, ymin, xmax, ymax }: Record<'xmin' | 'ymin' | 'xmax' |
   ])
 }
 
+/** Points of a hole that are looked at: where it touches its outline, some lie on that. */
+const tries = 16
+/** Points of outlines that all holes together are held against. */
+const mostSteps = 10_000_000
+
 /** Clockwise rings are outer ones; every other ring is a hole of the smallest outer ring around it. */
 function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
   const closed = rings.filter((ring) => ring.length > 2).map(close)
   const outer = closed.filter((ring) => signedArea(ring) <= 0)
   const holes = closed.filter((ring) => signedArea(ring) > 0)
   if (!outer.length) return holes.map((ring) => [ring])
+  const polygonOf = (ring: Coordinates[], size: number) => ({ rings: [ring], size, box: boxOf(ring) })
   const polygons = outer
-    .map((ring) => ({ rings: [ring], size: Math.abs(signedArea(ring)) }))
+    .map((ring) => polygonOf(ring, Math.abs(signedArea(ring))))
     .sort((a, b) => a.size - b.size)
+  let steps = 0
+  const spend = (count: number) => {
+    steps += count
+    if (steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
+  }
   for (const hole of holes) {
-    const owner = polygons.find(({ rings: [ring] }) => hole.some((point) => isInside(point, ring)))
+    const alone = polygonOf(hole, Infinity)
+    const [left, bottom, right, top] = alone.box
+    const step = Math.ceil(hole.length / tries)
+    const points = hole.filter((_, index) => index % step === 0)
+    const owner = polygons.find(({ rings: [ring], box }) => {
+      spend(1)
+      if (box[0] > right || box[2] < left || box[1] > top || box[3] < bottom) return false
+      return points.some((point) => {
+        spend(ring.length)
+        return isInside(point, ring)
+      })
+    })
     if (owner) owner.rings.push(hole)
-    else polygons.push({ rings: [hole], size: Number.POSITIVE_INFINITY })
+    else polygons.push(alone)
   }
   return polygons.map((polygon) => polygon.rings)
+}
+
+function boxOf(ring: Coordinates[]): [left: number, bottom: number, right: number, top: number] {
+  let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const [x, y] of ring) {
+    left = Math.min(left, x)
+    bottom = Math.min(bottom, y)
+    right = Math.max(right, x)
+    top = Math.max(top, y)
+  }
+  return [left, bottom, right, top]
 }
 
 function close(ring: Coordinates[]): Coordinates[] {

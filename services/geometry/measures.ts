@@ -17,7 +17,7 @@ export const lengths: Operation = async (database, parameters) => {
   const reference = await readReference(database, parameters.sr)
   const unit = lengthUnit(parameters.lengthUnit)
   const ground = isOnGround(parameters, reference, unit)
-  const rows = await database.query<{ length: number }>(
+  const rows = await database.compute<{ length: number }>(
     `SELECT ${ground ? 'ST_Length(shape::geography)' : 'ST_Length(shape)'} AS length
       FROM (SELECT place, ${placed(parameters, ground)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY place`,
     given(geometries, reference, ground),
@@ -35,7 +35,7 @@ export const areasAndLengths: Operation = async (database, parameters) => {
   const polar = reference.geographic
     ? geometries.flatMap((geometry, place) => (isAroundPole(geometry) ? [place] : []))
     : []
-  const rows = await database.query<{ area: number; length: number }>(
+  const rows = await database.compute<{ area: number; length: number }>(
     `SELECT ${ground ? 'ST_Area(shape::geography) AS area, ST_Perimeter(shape::geography)' : 'ST_Area(shape) AS area, ST_Perimeter(shape)'} AS length
       FROM (SELECT place, ${placed(parameters, ground, polar)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY place`,
     given(geometries, reference, ground),
@@ -53,7 +53,7 @@ export const distance: Operation = async (database, parameters) => {
   const unit = lengthUnit(parameters.distanceUnit)
   const ground = isOnGround(parameters, reference, unit)
   const type = ground ? '::geography' : ''
-  const [row] = await database.query<{ distance: number }>(
+  const [row] = await database.compute<{ distance: number }>(
     `WITH shapes AS (SELECT place, ${placed(parameters, ground)} AS shape FROM ${rowsOf(1)} AS list)
       SELECT ST_Distance(a.shape${type}, b.shape${type}) AS distance FROM shapes AS a, shapes AS b
       WHERE a.place = 0 AND b.place = 1`,

@@ -20,7 +20,7 @@ export const union = merging((list) => `ST_Union(${sound(list)})`)
 export const convexHull: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)
-  const [row] = await database.query<{ geometry: string; dimension: number }>(
+  const [row] = await database.compute<{ geometry: string; dimension: number }>(
     `SELECT ST_AsGeoJSON(hull, 15, 0) AS geometry, ST_Dimension(hull) AS dimension
       FROM (SELECT ST_ConvexHull(ST_Collect(g)) AS hull FROM ${rowsOf(1)} AS list) AS answer`,
     [asParameter(geometries)],
@@ -47,7 +47,7 @@ function merging(expression: (geometry: string) => string): Operation {
           ? 'corvaneGeometryPolygon'
           : given
     const reference = await readReference(database, parameters.sr)
-    const [row] = await database.query<{ geometry: string }>(
+    const [row] = await database.compute<{ geometry: string }>(
       `SELECT ST_AsGeoJSON(${expression('g')}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list`,
       [asParameter(geometries)],
     )

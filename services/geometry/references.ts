@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import proj4 from 'proj4'
 import { askFor } from '../database/askers'
 import type Database from '../database/Database'
+import { firstOwnSystem } from '../database/Database'
 import ServiceFault from '../ServiceFault'
 
 export interface ReferenceJson {
@@ -176,9 +177,9 @@ function describe(json: ReferenceJson, srid: number, text: string): Reference {
 
 /** Gives a system of its own a number, for the database transforms fast by numbers only. */
 async function register(database: Database, definition: string): Promise<number> {
-  const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= 910000),
+  const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstOwnSystem}),
       added AS (INSERT INTO spatial_ref_sys (srid, proj4text)
-        SELECT coalesce((SELECT max(srid) + 1 FROM spatial_ref_sys WHERE srid >= 910000), 910000), $1
+        SELECT coalesce((SELECT max(srid) + 1 FROM spatial_ref_sys WHERE srid >= ${firstOwnSystem}), ${firstOwnSystem}), $1
         WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
     SELECT srid FROM known UNION ALL SELECT srid FROM added`
   const [, [row]] = await database.transaction([

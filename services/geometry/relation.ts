@@ -36,7 +36,7 @@ const relation: Operation = async (database, parameters) => {
   }
   const line = (side: string) =>
     `CASE WHEN ST_Dimension(${side}) = 2 THEN ST_Boundary(${side}) ELSE ${side} END`
-  const rows = await database.query(
+  const rows = await database.compute(
     `WITH a AS (SELECT place, ${sound('g')} AS g FROM ${rowsOf(1)} AS list),
       b AS (SELECT place, ${sound('g')} AS g FROM ${rowsOf(2)} AS list)
     SELECT a.place AS "geometry1Index", b.place AS "geometry2Index" FROM a, b

@@ -30,7 +30,7 @@ export default reshape
 
 /** Chords cut off the smaller piece, arcs outside add the ground between themselves and the outline. */
 async function reshapePolygon(database: Database, polygon: GeometryJson, line: GeometryJson) {
-  const [row] = await database.query<{ geometry: string | null }>(
+  const [row] = await database.compute<{ geometry: string | null }>(
     `WITH input AS (SELECT ${sound('target.g')} AS shape, ST_UnaryUnion(reshaper.g) AS line
         FROM ${rowsOf(1)} AS target, ${rowsOf(2)} AS reshaper),
       net AS (SELECT ST_Polygonize(ST_Union(ST_Boundary(shape), line)) AS faces FROM input),
@@ -50,7 +50,7 @@ async function reshapePolygon(database: Database, polygon: GeometryJson, line: G
 }
 
 async function reshapeLine(database: Database, target: GeometryJson, line: GeometryJson) {
-  const [row] = await database.query<{ geometry: string | null }>(
+  const [row] = await database.compute<{ geometry: string | null }>(
     `WITH paths AS (SELECT part.path[1] AS number, part.geom AS path_line, reshaper.line FROM ${rowsOf(1)} AS target,
         ST_Dump(target.g) AS part, (SELECT ST_LineMerge(g) AS line FROM ${rowsOf(2)} AS list) AS reshaper),
       meetings AS (SELECT number, min(ST_LineLocatePoint(path_line, meeting.geom)) AS first,

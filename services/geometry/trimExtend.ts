@@ -3,6 +3,9 @@ import type { Coordinates } from './json'
 import { type Operation, readGeometries, readGeometry, readNumber, withReference } from './Operation'
 import { readReference } from './references'
 
+/** Pairs of segments that are held against each other, a fifth of a second's work. */
+const mostPairs = 10_000_000
+
 /** Flags of `extendHow`. */
 const notAtStart = 8
 const notAtEnd = 16
@@ -17,14 +20,18 @@ const trimExtend: Operation = async (database, parameters) => {
   const guide = readGeometry(parameters, 'trimExtendTo')
   if (!('paths' in guide)) throw new ServiceFault(400, 'The parameter "trimExtendTo" must hold a polyline.')
   const how = readNumber(parameters, 'extendHow', 0)
-  const answer = geometries.map((geometry) => ({
-    paths: 'paths' in geometry ? geometry.paths.flatMap((path) => change(path, guide.paths, how)) : [],
-  }))
+  const guides = segments(guide.paths)
+  const paths = geometries.map((geometry) => ('paths' in geometry ? geometry.paths : []))
+  if (paths.flat().reduce((sum, { length }) => sum + length, 0) * guides.length > mostPairs)
+    throw new ServiceFault(413, 'The lines have too many points.')
+  const answer = paths.map((some) => ({ paths: some.flatMap((path) => change(path, guides, how)) }))
   return { geometryType: 'corvaneGeometryPolyline', geometries: withReference(answer, reference) }
 }
 export default trimExtend
 
-function change(path: Coordinates[], guides: Coordinates[][], how: number): Coordinates[][] {
+type Segment = [Coordinates, Coordinates]
+
+function change(path: Coordinates[], guides: Segment[], how: number): Coordinates[][] {
   const pieces = split(path, guides)
   if (pieces.length > 1) return pieces.filter(({ left }) => left).map(({ points }) => points)
   const start = how & notAtStart ? undefined : reach(path[1], path[0], guides)
@@ -37,16 +44,18 @@ interface Piece {
   left: boolean
 }
 
-function split(path: Coordinates[], guides: Coordinates[][]): Piece[] {
+function split(path: Coordinates[], guides: Segment[]): Piece[] {
   const pieces: Piece[] = []
   let points = [path[0]]
   let left: boolean | undefined
   for (let i = 1; i < path.length; i++) {
-    const crossings = segments(guides)
-      .map(([c, d]) => ({ ...meet(path[i - 1], path[i], c, d), side: side(c, d, path[i - 1]) }))
-      .filter(({ along, across }) => along > 1e-12 && along < 1 - 1e-12 && across >= 0 && across < 1)
-      .sort((a, b) => a.along - b.along)
-    for (const crossing of crossings) {
+    const crossings: { along: number; side: number }[] = []
+    for (const [c, d] of guides) {
+      const { along, across } = meet(path[i - 1], path[i], c, d)
+      if (along > 1e-12 && along < 1 - 1e-12 && across >= 0 && across < 1)
+        crossings.push({ along, side: side(c, d, path[i - 1]) })
+    }
+    for (const crossing of crossings.sort((a, b) => a.along - b.along)) {
       const point = between(path[i - 1], path[i], crossing.along)
       // Each crossing changes the side; the first one tells where the line came from.
       left ??= crossing.side > 0
@@ -61,18 +70,16 @@ function split(path: Coordinates[], guides: Coordinates[][]): Piece[] {
 }
 
 /** Where a segment, drawn on beyond its end, first meets a guide. */
-function reach(from: Coordinates, to: Coordinates, guides: Coordinates[][]): Coordinates | undefined {
-  const nearest = segments(guides)
+function reach(from: Coordinates, to: Coordinates, guides: Segment[]): Coordinates | undefined {
+  const nearest = guides
     .map(([c, d]) => meet(from, to, c, d))
     .filter(({ along, across }) => along > 1 + 1e-12 && across >= 0 && across <= 1)
     .sort((a, b) => a.along - b.along)[0]
   return nearest && between(from, to, nearest.along)
 }
 
-function segments(lines: Coordinates[][]): [Coordinates, Coordinates][] {
-  return lines.flatMap((line) =>
-    line.slice(1).map((point, i): [Coordinates, Coordinates] => [line[i], point]),
-  )
+function segments(lines: Coordinates[][]): Segment[] {
+  return lines.flatMap((line) => line.slice(1).map((point, i): Segment => [line[i], point]))
 }
 
 /** Positive where the point lies to the left of the line from a to b. */

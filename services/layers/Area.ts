@@ -32,12 +32,14 @@ export async function readArea(
   // A polygon that crosses itself has no inside to search in.
   const valid = polygon ? `ST_CollectionExtract(ST_MakeValid(${moved}), 3)` : moved
   const [row] = await database
-    .query<{ shape: string } & Box>(
+    .compute<{ shape: string } & Box>(
       `SELECT ST_AsHEXEWKB(shape) AS shape, ST_XMin(degrees) AS xmin, ST_YMin(degrees) AS ymin,
       ST_XMax(degrees) AS xmax, ST_YMax(degrees) AS ymax
     FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS g) AS given,
       LATERAL (SELECT ${valid} AS shape) AS stored, LATERAL (SELECT ST_Transform(shape, 4326) AS degrees) AS turned`,
       [given, reference.webMercator ? 3857 : reference.srid],
+      // A single shape, to be made sound.
+      given.length / 3,
     )
     .catch((error) => {
       if (!(error instanceof DatabaseError)) throw error

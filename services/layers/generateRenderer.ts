@@ -6,6 +6,7 @@ import ServiceFault from '../ServiceFault'
 import { breaksOf, type Method } from './breaksOf'
 import conditionOf from './conditionOf'
 import fieldText from './fieldText'
+import narrow from './narrow'
 import { findField, type Parameters, readJson } from './parameters'
 import Values from './Values'
 
@@ -64,7 +65,7 @@ async function uniqueValues(
   const columns = fields.map((field, index) => `${fieldText(field)} AS c${index}`)
   const places = fields.map((_, index) => index + 1).join(', ')
   const values = new Values()
-  const condition = conditionOf(layer, { where: [where] }, values)
+  const condition = conditionOf(layer, await narrow(database, layer, { where: [where] }), values)
   const present = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
   const rows = await database.query(
     `SELECT ${columns.join(', ')}, count(*)::int AS count FROM ${quote(layer.table!)}
@@ -121,7 +122,7 @@ async function classBreaks(
   const field = numberField(layer, definition.classificationField, 'classificationField')
   const values = new Values()
   const expression = await normalized(database, layer, definition, field)
-  const condition = conditionOf(layer, { where: [where] }, values)
+  const condition = conditionOf(layer, await narrow(database, layer, { where: [where] }), values)
   const rows = await database.query<{ numbers: number[] | null }>(
     `SELECT array_agg(value ORDER BY value) AS numbers FROM (
       SELECT ${expression} AS value FROM ${quote(layer.table!)} WHERE ${condition}

@@ -7,6 +7,7 @@ import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
 import featureText from './featureText'
 import mostRecords from './mostRecords'
+import narrow from './narrow'
 import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
 import { readOrder } from './readOrder'
 import { queryDistinct, queryStatistics } from './statistics'
@@ -21,7 +22,7 @@ export default async function query(
 ): Promise<string | object> {
   const parameters = understoodBy(layer, given)
   if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
-  const selection = await readSelection(database, layer, parameters)
+  const selection = await narrow(database, layer, await readSelection(database, layer, parameters))
   const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
   if (parameters.outStatistics?.trim()) return queryStatistics(database, layer, selection, parameters)
   if (isTrue(parameters.returnDistinctValues)) {

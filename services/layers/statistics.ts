@@ -11,6 +11,9 @@ import { findField, isTrue, type Parameters, readCount, readFields, readJson } f
 import { direction, readOrders } from './readOrder'
 import Values from './Values'
 
+/** Of all groups together. */
+const mostValues = 2_000_000
+
 interface Definition {
   statisticType: string
   onStatisticField: string
@@ -48,15 +51,17 @@ export async function queryStatistics(
     (field): Column => ({ field, expression: fieldText(field) }),
   )
   const columns = [...groups, ...definitions.map((definition) => columnOf(layer, definition))]
+  const most = Math.floor(mostValues / columns.length)
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const rows = await database.query(
     `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
     FROM ${quote(layer.table!)} WHERE ${condition}
     ${groups.length ? `GROUP BY ${groups.map(({ field }) => quote(field.name)).join(', ')}` : ''}
-    ${orderOf(columns, parameters.orderByFields, groups.length)}${pageOf(parameters)}`,
+    ${orderOf(columns, parameters.orderByFields, groups.length)}${pageOf(parameters, most + 1)}`,
     values.list,
   )
+  if (rows.length > most) throw new ServiceFault(413, 'There are too many groups for so many statistics.')
   return answer(columns, rows)
 }
 
@@ -130,10 +135,10 @@ function orderOf(columns: Column[], text: string | undefined, standard: number):
   return all.length ? `ORDER BY ${all.join(', ')}` : ''
 }
 
-function pageOf(parameters: Parameters): string {
-  const count = readCount(parameters.resultRecordCount, 'resultRecordCount')
+function pageOf(parameters: Parameters, most: number): string {
+  const count = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
   const offset = readCount(parameters.resultOffset, 'resultOffset')
-  return `${count ? ` LIMIT ${count}` : ''}${offset ? ` OFFSET ${offset}` : ''}`
+  return ` LIMIT ${count}${offset ? ` OFFSET ${offset}` : ''}`
 }
 
 function answer(columns: Column[], rows: Row[]) {

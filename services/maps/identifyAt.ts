@@ -56,7 +56,7 @@ async function searchLayer(
 ): Promise<Found[]> {
   const { layer } = chosen
   const values = new Values()
-  const conditions = [selectionOf(chosen, search.time, values)]
+  const conditions = [await selectionOf(database, chosen, search.time, values)]
   if (search.geometry) {
     const place = `ST_SetSRID(ST_GeomFromGeoJSON(${values.add(JSON.stringify(toGeoJson(search.geometry)), 'text')}), ${values.add(search.srid, 'int')})`
     const around = search.distance

@@ -1,6 +1,7 @@
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import conditionOf from '../layers/conditionOf'
+import narrow from '../layers/narrow'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
 import type { Records } from './drawing/records'
@@ -38,6 +39,7 @@ export default function createReader(database: Database): ReadRecords {
       return layer.fields!.filter(({ name }) => wanted.has(name.toLowerCase()))
     }
     const values = new Values()
+    const selection = await selectionOf(database, chosen, time, values)
     const sides = around.map((side) => values.add(side, 'float8'))
     const shape = srid === storedSrid ? 'shape' : `ST_Transform(shape, ${values.add(srid, 'int')})`
     let choice = ''
@@ -66,7 +68,7 @@ export default function createReader(database: Database): ReadRecords {
       `SELECT ${read.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
           encode(string_agg(drawn, ''), 'base64') AS drawn
         FROM (SELECT ${choice} ${[...columns, `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
-          WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${selectionOf(chosen, time, values)}
+          WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${selection}
           ORDER BY ${order}) AS records`,
       values.list,
     )
@@ -79,10 +81,12 @@ export default function createReader(database: Database): ReadRecords {
 }
 
 /** What a record must meet to be part of a layer as a request wants it. */
-export function selectionOf(
+export async function selectionOf(
+  database: Database,
   { layer, where, timed }: ChosenLayer,
   time: Time | undefined,
   values: Values,
-): string {
-  return conditionOf(layer, { where, time: timed ? time : undefined }, values)
+): Promise<string> {
+  const selection = await narrow(database, layer, { where, time: timed ? time : undefined })
+  return conditionOf(layer, selection, values)
 }

@@ -1,5 +1,4 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import Turn from '../maps/drawing/Turn'
 import ServiceFault from '../ServiceFault'
 import type { LayerJson, LayoutOptions } from './definition'
 import prepare from './layers'
@@ -26,7 +25,6 @@ export default class MapLayers {
   /** A layer that fails is missing, and whoever prints is told; without any there's nothing to print. */
   async read(layers: LayerJson[]): Promise<void> {
     const outcomes = await Promise.allSettled(layers.map((layer) => prepare(layer, this.print)))
-    this.print.run.signal.throwIfAborted()
     for (const [index, outcome] of outcomes.entries()) {
       if (outcome.status === 'rejected') this.#lose(layers[index], outcome.reason)
       else if (outcome.value) {
@@ -46,11 +44,7 @@ export default class MapLayers {
   }
 
   async paint(context: SKRSContext2D): Promise<void> {
-    const turn = new Turn()
     for (const { layer, printable } of this.#prepared) {
-      // Whoever cancels wants to be heard.
-      await (turn.isOver ? turn.rest() : new Promise(setImmediate))
-      this.print.run.signal.throwIfAborted()
       context.save()
       try {
         await printable.paint(context)
@@ -77,7 +71,7 @@ export default class MapLayers {
           .filter(({ items }) => items.length)
         return listed.length ? [{ title: String(found.layer.title || listed[0].name), groups: listed }] : []
       } catch {
-        this.print.run.warn(`The legend of "${found.layer.title || id}" is missing.`)
+        this.print.warn(`The legend of "${found.layer.title || id}" is missing.`)
         return []
       }
     })
@@ -91,7 +85,7 @@ export default class MapLayers {
     const reason = isFault ? error.message : 'It can’t be drawn.'
     this.missing.push(name)
     this.#reasons.push(`${name}: ${reason}`)
-    this.print.run.warn(`The layer "${name}" is missing on the map. ${reason}`)
+    this.print.warn(`The layer "${name}" is missing on the map. ${reason}`)
   }
 }
 

@@ -1,10 +1,7 @@
-import type { Image } from '@napi-rs/canvas'
-import openPicture from '../formats/openPicture'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
+import AnswerReader, { type Parameters } from './AnswerReader'
 import askServer, { type Answer, addressOf, patience, refused } from './askServer'
-
-export type Parameters = Record<string, string | number | boolean | undefined>
 
 const longestAddress = 2000
 const mostRequests = 2000
@@ -19,37 +16,12 @@ type Asked = Pick<Run, 'context' | 'origin' | 'referer' | 'remoteAddress' | 'ser
  * Reads what a map's layers name. Whoever prints mustn't reach through this server what only this server can reach:
  * it asks its own services, as anybody could, servers that the settings trust, and servers of the open net.
  */
-export default class Reader {
+export default class Reader extends AnswerReader {
   #requests = 0
   #size = 0
 
-  constructor(private run: Asked) {}
-
-  /** The path of an address that belongs to these services; none for others. */
-  ownPath(address: string): string | undefined {
-    const url = addressOf(address)
-    return url.origin === this.run.origin ? url.pathname : undefined
-  }
-
-  async json<T>(address: string, parameters: Parameters = {}): Promise<T> {
-    const { data } = await this.read(address, { f: 'json', ...parameters })
-    let answer: T & { error?: { message?: string } }
-    try {
-      answer = JSON.parse(data.toString())
-    } catch {
-      throw new ServiceFault(400, 'Its server answers something else than was asked for.')
-    }
-    if (answer?.error) throw new ServiceFault(400, answer.error.message || 'Its server refuses to answer.')
-    return answer
-  }
-
-  async picture(address: string, parameters: Parameters = {}): Promise<Image> {
-    const { type, data } = await this.read(address, parameters)
-    const isPicture = /^image\//i.test(type)
-    const picture = isPicture && (await openPicture(data))
-    if (picture) return picture
-    const [, message] = /"message"\s*:\s*"([^"\\]+)"/.exec(data.subarray(0, 2000).toString()) ?? []
-    throw new ServiceFault(400, message ?? 'Its server answers no picture.')
+  constructor(private run: Asked) {
+    super(run.origin)
   }
 
   async read(address: string, parameters: Parameters = {}): Promise<Answer> {

@@ -1,8 +1,8 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { numberText, readWording, type Wording } from '../maps/drawing/valueText'
-import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
 import { type Definition, type LayoutOptions, layersOf } from './definition'
+import type { Help } from './layers/Printable'
 import { hasText, type Layout, type Rectangle } from './layouts'
 import { drawLegend, furtherLegends, placeLegend } from './legend'
 import MapLayers from './MapLayers'
@@ -10,7 +10,6 @@ import drawNorthArrow from './northArrow'
 import { writeMissing, writeSources } from './notes'
 import drawPages, { checkSize, type Format, finestFor, isDrawing, type Page } from './pages'
 import placeMap, { type PlacedMap } from './placeMap'
-import Reader from './Reader'
 import drawScaleBar from './scaleBar'
 import { fill, readTexts, type SheetTexts } from './sheetTexts'
 import { type Box, millimetre, write } from './typeset'
@@ -26,7 +25,7 @@ export default async function drawPrint(
   definition: Definition,
   layout: Layout | undefined,
   format: Format,
-  run: Run,
+  help: Help,
 ) {
   const { mapOptions, layoutOptions = {} } = definition
   const { page, dpi } = readSize(definition, layout)
@@ -37,12 +36,12 @@ export default async function drawPrint(
   const size: [number, number] = [toDots(frame.width), toDots(frame.height)]
   const wording = readWording(mapOptions.reader)
   const words = readTexts(mapOptions.reader?.texts)
-  const map = await placeMap(run.context.database, mapOptions, { size, dpi: fineness, isRound: !!layout })
+  const map = await placeMap(help.database, mapOptions, { size, dpi: fineness, isRound: !!layout })
 
   const wanted = layersOf(definition)
-  run.say(`Reading ${wanted.length} layers.`)
+  help.say(`Reading ${wanted.length} layers.`)
   const layers = new MapLayers({
-    ...{ run, reader: new Reader(run), view: map.view, time: mapOptions.time, wording },
+    ...{ ...help, view: map.view, time: mapOptions.time, wording },
   })
   await layers.read(wanted)
   const sources = mapOptions.showAttribution === false ? [] : layers.sources
@@ -80,7 +79,7 @@ export default async function drawPrint(
     if (placed)
       pages.push(...furtherLegends(placed.rest, page, { ...legend, words, hasPages: format === 'PDF' }))
   }
-  run.say('Drawing the map.')
+  help.say('Drawing the map.')
   return drawPages({ title: texts.title || 'Map', author: texts.author, dpi, pages }, format)
 }
 

@@ -22,13 +22,13 @@ export default async function encodePalette(canvas: Canvas): Promise<Buffer> {
   const { data } = canvas.getContext('2d').getImageData(0, 0, width, height)
   const counts = new Uint32Array(1 << (3 * bits))
   const sums = new Float64Array(3 * counts.length)
-  await eachRow(height, (y) => {
+  for (let y = 0; y < height; y++) {
     for (let i = 4 * y * width, end = i + 4 * width; i < end; i += 4) {
       const colour = keyOf(data[i], data[i + 1], data[i + 2])
       counts[colour]++
       for (let channel = 0; channel < 3; channel++) sums[3 * colour + channel] += data[i + channel]
     }
-  })
+  }
   const boxes = [boxOf([...counts.keys()].filter((colour) => counts[colour]))]
   while (boxes.length < mostColours) {
     boxes.sort((a, b) => b.span - a.span)
@@ -52,10 +52,10 @@ export default async function encodePalette(canvas: Canvas): Promise<Buffer> {
     }
   }
   const rows = Buffer.alloc((width + 1) * height)
-  await eachRow(height, (y) => {
+  for (let y = 0; y < height; y++) {
     for (let i = 4 * y * width, at = y * (width + 1) + 1, end = at + width; at < end; at++, i += 4)
       rows[at] = places[keyOf(data[i], data[i + 1], data[i + 2])]
-  })
+  }
   const head = Buffer.alloc(13)
   head.writeUInt32BE(width)
   head.writeUInt32BE(height, 4)
@@ -67,14 +67,6 @@ export default async function encodePalette(canvas: Canvas): Promise<Buffer> {
     chunk('IDAT', await promisify(deflate)(rows)),
     chunk('IEND', Buffer.alloc(0)),
   ])
-}
-
-/** A large picture takes a while: others get their answers between its rows. */
-async function eachRow(height: number, work: (y: number) => void) {
-  for (let y = 0; y < height; y++) {
-    if (y % 200 === 199) await new Promise(setImmediate)
-    work(y)
-  }
 }
 
 function keyOf(red: number, green: number, blue: number): number {

@@ -6,6 +6,8 @@ import type GeoRaster from '../formats/GeoRaster'
 import type { ReferenceJson } from '../geometry/references'
 import type { Renderer } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
+import type { Order } from '../printing/answers'
+import type Printer from '../printing/Printer'
 
 /** A file by its address, or by the number that it got when it was uploaded. */
 export interface FileValue {
@@ -100,6 +102,8 @@ export interface Run {
   say(text: string): void
   /** Tells what isn't as it was asked for. */
   warn(text: string): void
+  /** Draws a map for paper. */
+  print(order: Omit<Order, 'origin'>): ReturnType<Printer['print']>
   /** Keeps a file for a while and answers its address. */
   keep(file: { name: string; type: string; data: Buffer }): Promise<string>
   /** Fetches a file that a value names. */

@@ -3,6 +3,7 @@ import { action, expectForm, type Family, operation, originOf, parametersOf } fr
 import FileReader from '../formats/FileReader'
 import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
+import Printer from '../printing/Printer'
 import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
 import { describeService, describeTask, takesUploads } from './describe'
@@ -33,7 +34,8 @@ const family: Family = (server, context) => {
   const uploads = createUploads(stores)
   const reader = new FileReader()
   const files = { outputs, reader }
-  server.addHook('onClose', () => reader.close())
+  const printer = new Printer()
+  server.addHook('onClose', () => Promise.all([reader.close(), printer.close()]))
   server.addHook('preClose', () => jobs.close())
 
   for (const service of services) {
@@ -159,6 +161,7 @@ const family: Family = (server, context) => {
         outSR: parametersOf(request)['env:outSR'],
         say: tell('Informative'),
         warn: tell('Warning'),
+        print: (order) => printer.print(order, run),
         keep: async (file) => origin + (await outputs.add({ ...file, visitor })),
         open: (file) => openFile(run, uploads, file),
         layers: async (file) => reader.layers(await run.open(file), request.headers['accept-language']),

@@ -1,4 +1,4 @@
-import type { default as Database, Row } from '../database/Database'
+import { type default as Database, lightEffort, type Row } from '../database/Database'
 import type { FileField } from '../formats/FileLayer'
 import { type GeometryJson, type Kind, toGeoJson } from '../geometry/json'
 import { asParameter, read, rowsOf, sound } from '../geometry/Operation'
@@ -7,8 +7,12 @@ import type { FeatureJson } from '../maps/placeFeatures'
 import ServiceFault from '../ServiceFault'
 import type { FeatureSet, Run } from './Task'
 
+/** In the place of a reference system: the shapes are sound, and in that of all tables. */
+const ready = 0
+
 /** Rows of `place` and `shape`, in the system of all tables; `shapesIn` gives the statement's first two values. */
-export const shapes = `(SELECT place, ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} AS shape FROM ${rowsOf(1)} AS given)`
+export const shapes = `(SELECT place, CASE WHEN $2::int = ${ready} THEN ST_SetSRID(g, 3857)
+  ELSE ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)`
 
 /** The features that lie anywhere: a line of one point or an area of two doesn't. */
 export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
@@ -23,7 +27,14 @@ export async function shapesIn(database: Database, set: FeatureSet, what: string
   if (!geometries.length)
     throw new ServiceFault(400, `There is nothing in "${what}": draw or choose something.`)
   const { srid } = await readReference(database, systemOf(set), what)
-  return [asParameter(geometries), srid]
+  const given = asParameter(geometries)
+  if (given.length <= lightEffort) return [given, srid]
+  // What takes long to make sound doesn't do so where the tables are.
+  const [{ list }] = await database.compute<{ list: string }>(
+    `SELECT json_agg(ST_AsGeoJSON(shape, 15, 0)::json ORDER BY place)::text AS list FROM ${shapes} AS shapes`,
+    [given, srid],
+  )
+  return [list, ready]
 }
 
 /** The reference system of a set, as a request writes it. */

@@ -47,6 +47,26 @@ async function upload(data: Uint8Array | string, name: string): Promise<Answer> 
   return (await fetch(`${reports}/uploads/upload`, { method: 'POST', body: form })).json()
 }
 
+test('an area of many corners holds what its plain one does', async () => {
+  const [[left, bottom], , [right, top]] = JSON.parse(Area).features[0].geometry.rings[0]
+  const steps = Array.from({ length: 100 }, (_, index) => index / 100)
+  const ring = [
+    ...steps.map((part) => [left, bottom + part * (top - bottom)]),
+    ...steps.map((part) => [left + part * (right - left), top]),
+    ...steps.map((part) => [right, top - part * (top - bottom)]),
+    ...steps.map((part) => [right - part * (right - left), bottom]),
+    [left, bottom],
+  ]
+  const [plain, detailed] = await Promise.all(
+    [Area, features({ rings: [ring] })].map((Area) =>
+      execute(`${analysis}/SummarizeNearby`, { Area, Kinds: '["Parcels"]' }),
+    ),
+  )
+  const [[{ NUMBER }]] = [plain, detailed].map(({ Summary }) => rowsOf(Summary))
+  expect(NUMBER).toBeGreaterThan(100)
+  expect(rowsOf(detailed.Summary)[0].NUMBER).toBe(NUMBER)
+})
+
 test('what lies in an area is counted and measured, and a distance adds to it', async () => {
   const Kinds = '["Streets", "Parcels"]'
   const bare = await execute(`${analysis}/SummarizeNearby`, {

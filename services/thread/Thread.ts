@@ -1,12 +1,22 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { type Asker, currentAsker, Unwanted } from '../database/askers'
-import ServiceFault from '../ServiceFault'
+import { type Asker, askFor, currentAsker, Unwanted } from '../database/askers'
+import ServiceFault, { takesTooLong } from '../ServiceFault'
+import tell, { faultFrom, type Told } from './tell'
+
+/** What a thread may have done here while it works out its answer. */
+// biome-ignore lint/suspicious/noExplicitAny: each function knows what it is asked with.
+export type Help = Record<string, (...parameters: any[]) => unknown>
 
 interface Question {
-  message: { path: string[]; parameters: unknown[] }
+  message: { question: number; path: string[]; parameters: unknown[] }
   asker?: Asker
+  help: Help
+  signal?: AbortSignal
   watch?: NodeJS.Timeout
+  /** When it last had to do without help; nothing while somebody helps. */
+  began: number
+  helpers: number
   resolve(result: never): void
   reject(error: Error): void
 }
@@ -18,10 +28,18 @@ interface Options {
   memory?: number
   /** Milliseconds for an answer; a thread that takes longer is ended, and much sooner if nobody waits any more. */
   limit?: number
+  /** Milliseconds without a question after which the threads end, and with them all that they have loaded. */
+  patience?: number
+}
+
+interface Asked {
+  question: number
+  id: number
+  name: string
+  parameters: unknown[]
 }
 
 const closed = new ServiceFault(503, 'The services are being closed.')
-const tooLong = new ServiceFault(503, 'This takes too long to work out. Ask for less at once.')
 
 /**
  * What takes long to work out, in a thread of its own or in several: it neither holds up the server, nor does it
@@ -32,6 +50,8 @@ export default class Thread {
   #busy = new Map<Worker, Question>()
   #waiting: Question[] = []
   #isClosed = false
+  #resting: NodeJS.Timeout | undefined
+  #count = 0
 
   /** The default export of the module answers; `what` names the thread to those who read the log. */
   constructor(
@@ -45,11 +65,18 @@ export default class Thread {
     if (!this.#free.length && !this.#busy.size) this.#free.push(this.#create())
   }
 
-  /** Calls the function of that path within the module's default export. */
-  protected call<Result>(path: string[], parameters: unknown[]): Promise<Result> {
+  /** Calls the function of that path within the module's default export; with the signal nobody wants its answer. */
+  protected call<Result>(
+    path: string[],
+    parameters: unknown[],
+    { help = {}, signal }: { help?: Help; signal?: AbortSignal } = {},
+  ): Promise<Result> {
     if (this.#isClosed) return Promise.reject(closed)
+    clearTimeout(this.#resting)
     return new Promise((resolve, reject) => {
-      this.#waiting.push({ message: { path, parameters }, asker: currentAsker(), resolve, reject })
+      const message = { question: ++this.#count, path, parameters }
+      const asker = currentAsker()
+      this.#waiting.push({ message, asker, help, signal, began: 0, helpers: 0, resolve, reject })
       this.#next()
     })
   }
@@ -58,7 +85,7 @@ export default class Thread {
     const { threads = 1 } = this.options
     while (this.#waiting.length && (this.#free.length || this.#busy.size < threads)) {
       const question = this.#waiting.shift()!
-      if (question.asker?.isGone) question.reject(new Unwanted())
+      if (question.asker?.isGone || question.signal?.aborted) question.reject(new Unwanted())
       else {
         const worker = this.#free.pop() ?? this.#create()
         this.#busy.set(worker, question)
@@ -70,19 +97,32 @@ export default class Thread {
 
   #watch(worker: Worker, question: Question) {
     const { limit = 300_000 } = this.options
-    const began = performance.now()
+    const { asker, signal } = question
+    question.began = performance.now()
     question.watch = setInterval(() => {
-      const time = performance.now() - began
-      const isUnwanted = time > limit / 6 && question.asker?.isGone
+      const time = question.helpers ? 0 : performance.now() - question.began
+      const isUnwanted = signal?.aborted || (time > limit / 6 && asker?.isGone)
       if (time <= limit && !isUnwanted) return
       // While this thread was busy, the answer may have come.
       setImmediate(() => {
         if (this.#busy.get(worker) !== question) return
-        this.#release(worker)?.reject(isUnwanted ? new Unwanted() : tooLong)
+        this.#release(worker)?.reject(isUnwanted ? new Unwanted() : takesTooLong())
         worker.terminate()
         this.#next()
       })
     }, 1000)
+  }
+
+  /** Does what the thread asks for in the course of a question. */
+  async #help(worker: Worker, { question: number, id, name, parameters }: Asked) {
+    const question = this.#busy.get(worker)
+    // Something may still be under way for an answer that has failed.
+    if (question?.message.question !== number) return
+    question.helpers++
+    const told = await askFor(question.asker, () => tell(() => question.help[name](...parameters)))
+    question.helpers--
+    question.began = performance.now()
+    worker.postMessage({ told, id })
   }
 
   /** Answers what the thread was busy with. */
@@ -99,14 +139,16 @@ export default class Thread {
       workerData: this.module.href,
       resourceLimits: memory ? { maxOldGenerationSizeMb: memory, maxYoungGenerationSizeMb: 16 } : undefined,
     })
-    worker.on('message', ({ result, error }) => {
+    worker.on('message', (message: Told | { asked: Asked }) => {
+      if ('asked' in message) return this.#help(worker, message.asked)
       const question = this.#release(worker)
       // It was given up at the same moment.
       if (!question) return
       this.#free.push(worker)
-      if (error) question.reject(error)
-      else question.resolve(result as never)
+      if ('result' in message) question.resolve(message.result as never)
+      else question.reject(faultFrom(message))
       this.#next()
+      this.#rest()
     })
     // The next question starts another one.
     const end = (error: Error) => {
@@ -120,6 +162,14 @@ export default class Thread {
     })
     worker.on('exit', () => end(this.#isClosed ? closed : new Error(`The ${this.what} has ended.`)))
     return worker
+  }
+
+  #rest() {
+    const { patience } = this.options
+    if (!patience || this.#busy.size) return
+    this.#resting = setTimeout(() => {
+      for (const worker of this.#free.splice(0)) worker.terminate()
+    }, patience).unref()
   }
 
   async close(): Promise<void> {

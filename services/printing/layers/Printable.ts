@@ -1,15 +1,26 @@
 import type { Image, SKRSContext2D } from '@napi-rs/canvas'
+import type { ServiceEntry } from '../../catalog/types'
+import type Database from '../../database/Database'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
 import type { Wording } from '../../maps/drawing/valueText'
 import type { View } from '../../maps/readMap'
-import type { Run } from '../../processing/Task'
+import type AnswerReader from '../AnswerReader'
 import type { LayerJson } from '../definition'
-import type Reader from '../Reader'
+
+/** What the services do for a print. */
+export interface Help {
+  database: Database
+  reader: AnswerReader
+  /** A published service by its name. */
+  service(name: string, isHosted: boolean): Promise<ServiceEntry | undefined>
+  /** Tells those who wait how far it is, and afterwards what happened. */
+  say(text: string): void
+  /** Tells what isn't as it was asked for. */
+  warn(text: string): void
+}
 
 /** What layers are drawn with. */
-export interface Print {
-  run: Run
-  reader: Reader
+export interface Print extends Help {
   view: View
   time?: [from: number | null, to: number | null]
   wording: Wording

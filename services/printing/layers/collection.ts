@@ -24,13 +24,13 @@ export default collection
 
 /** Features with the symbols or the renderers that come with them, the lowest kind first. */
 export async function printable(features: FeatureLayer[], print: Print): Promise<Printable> {
-  const { run, view, wording } = print
+  const { database, view, wording } = print
   const symbols = features.flatMap(({ drawingInfo, features }) => [
     ...symbolsOf(drawingInfo?.renderer ?? {}),
     ...features.map(({ symbol }) => symbol),
   ])
   await fetchPictures(symbols, print)
-  const { layers, read } = await placeFeatures(run.context.database, features, view)
+  const { layers, read } = await placeFeatures(database, features, view)
   return {
     paint: (context) => paintMap(context, { view, layers, wording }, read),
     legend: () =>
@@ -61,7 +61,7 @@ function itemsOf(drawingInfo: DrawingInfo, features: FeatureJson[]): LegendItem[
 }
 
 /** Symbols may only name their pictures. One that can't be read leaves a plain mark. */
-async function fetchPictures(symbols: (MapSymbol | null | undefined)[], { reader, run }: Print) {
+async function fetchPictures(symbols: (MapSymbol | null | undefined)[], { reader }: Print) {
   const wanted = new Set(
     symbols.filter((symbol) => symbol && 'url' in symbol && symbol.url && !symbol.imageData),
   )
@@ -69,7 +69,7 @@ async function fetchPictures(symbols: (MapSymbol | null | undefined)[], { reader
   await Promise.all(
     [...byAddress].map(async ([address, some]) => {
       if (!address || address.startsWith('data:')) return
-      const picture = await reader.read(address).catch(() => run.signal.throwIfAborted())
+      const picture = await reader.read(address).catch(() => undefined)
       if (!picture) return
       for (const symbol of some) Object.assign(symbol!, { imageData: picture.data.toString('base64') })
     }),

@@ -1,7 +1,7 @@
 import type { Field } from '../../database/Table'
 import type { DrawingInfo } from '../../maps/drawing/types'
 import type { FeatureJson } from '../../maps/placeFeatures'
-import type { Parameters } from '../Reader'
+import type { Parameters } from '../AnswerReader'
 import { printable } from './collection'
 import { timeText } from './mapService'
 import type { Kind } from './Printable'
@@ -28,7 +28,7 @@ const atOnce = 4
 const featureLayer: Kind = async (layer, print) => {
   const { url = '', token, layerDefinition = {} } = layer
   if (!/\/(Map|Feature)Server\/\d+\/?$/i.test(url)) return
-  const { reader, view, time, run } = print
+  const { reader, view, time } = print
   const description = await reader.json<Description>(url, { token })
   const { name, geometryType, fields, copyrightText } = description
   const system = JSON.stringify(view.reference.json)
@@ -69,7 +69,7 @@ const featureLayer: Kind = async (layer, print) => {
   const idOf = ({ attributes }: FeatureJson) => Number(key && attributes?.[key])
   if (key) features.sort((a, b) => idOf(a) - idOf(b))
   if (isIncomplete)
-    run.warn(`Of the layer "${layer.title ?? name}" only ${features.length} features are on the map.`)
+    print.warn(`Of the layer "${layer.title ?? name}" only ${features.length} features are on the map.`)
   const drawingInfo = { ...description.drawingInfo, ...layerDefinition.drawingInfo }
   if (layerDefinition.drawingInfo?.showLabels === false) drawingInfo.labelingInfo = null
   const found = { name, geometryType, drawingInfo, fields, features, spatialReference: view.reference.json }

@@ -39,7 +39,7 @@ export default async function prepare(layer: LayerJson, print: Print): Promise<P
       print,
     )
       .then((printable) => ({ printable }))
-      .catch(() => print.run.signal.throwIfAborted())
+      .catch(() => undefined)
     if (whole) return whole.printable
   }
   const printable = await prepareOne(sent, print)

@@ -1,8 +1,8 @@
 import { ownNotation, type Wording } from '../../maps/drawing/valueText'
 import type { View } from '../../maps/readMap'
+import type AnswerReader from '../AnswerReader'
+import type { Parameters } from '../AnswerReader'
 import type { LayerJson } from '../definition'
-import type Reader from '../Reader'
-import type { Parameters } from '../Reader'
 import exportParameters, { type ServiceDescription } from './exportParameters'
 import type { Kind, LegendGroup, LegendItem, Print } from './Printable'
 
@@ -34,7 +34,7 @@ export function timeText(time: Print['time']): string | undefined {
 const largest = 4096
 
 /** A picture of the view; a server that can't draw it as finely draws the same map coarser. */
-export function drawnBy(reader: Reader, address: string, parameters: Parameters, view: View) {
+export function drawnBy(reader: AnswerReader, address: string, parameters: Parameters, view: View) {
   const part = Math.min(1, largest / Math.max(view.width, view.height))
   const system = JSON.stringify(view.reference.json)
   return reader.picture(address, {
@@ -58,7 +58,7 @@ interface Legend {
 
 export async function legendOf(
   { url, token, visibleLayers }: LayerJson,
-  reader: Reader,
+  reader: AnswerReader,
   wording: Wording,
   parameters: Parameters = {},
 ): Promise<LegendGroup[]> {

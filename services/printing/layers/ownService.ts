@@ -10,14 +10,13 @@ import { legendOf as serviceLegend } from './mapService'
 import type { Kind, LegendGroup } from './Printable'
 
 /** Map and feature services of this server are drawn straight from their data: on paper their lines stay lines. */
-const ownService: Kind = async (layer, { reader, run, view, time, wording }) => {
+const ownService: Kind = async (layer, { database, reader, view, time, wording, ...help }) => {
   const path = layer.url && reader.ownPath(layer.url)
   const [, hosted, name, id] =
     /^(\/demo)?\/server\/rest\/services\/(.+)\/(?:Map|Feature)Server(?:\/(\d+))?\/?$/i.exec(
       decodeURI(path ?? ''),
     ) ?? []
-  const { catalog, database } = run.context
-  const service = name && catalog.service(name, !!hosted)
+  const service = name && (await help.service(name, !!hosted))
   if (!service) return
   // The service itself says whether whoever prints may see it.
   const description = await reader.json<ServiceDescription>(layer.url!, { token: layer.token })

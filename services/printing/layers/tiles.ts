@@ -9,7 +9,7 @@ import type { Kind } from './Printable'
 const atOnce = 12
 
 /** Tiles of another server, of the level whose texts are as large as on the screen. */
-const tiles: Kind = async (layer, { reader, view, run, wording }) => {
+const tiles: Kind = async (layer, { database, reader, view, wording }) => {
   const { url, token, templateUrl } = layer
   const isTiled = templateUrl ? layer.tileInfo : layer.layerType === 'OrluneTiledMapServiceLayer'
   if (!isTiled) return
@@ -19,7 +19,7 @@ const tiles: Kind = async (layer, { reader, view, run, wording }) => {
   const { tileInfo } = description
   if (!tileInfo?.lods?.length) throw new ServiceFault(400, 'Its server has no tiles.')
   const system = JSON.stringify(tileInfo.spatialReference ?? { wkid: 102100 })
-  const { srid, webMercator } = await readReference(run.context.database, system, 'tileInfo')
+  const { srid, webMercator } = await readReference(database, system, 'tileInfo')
   if (srid !== view.reference.srid && !(webMercator && view.reference.webMercator)) {
     throw new ServiceFault(400, 'Its tiles come in another reference system than the map.')
   }
@@ -32,7 +32,7 @@ const tiles: Kind = async (layer, { reader, view, run, wording }) => {
   await Promise.all(
     Array.from({ length: atOnce }, async () => {
       for (const tile of rest) {
-        const picture = await reader.picture(tile.address, { token }).catch(() => run.signal.throwIfAborted())
+        const picture = await reader.picture(tile.address, { token }).catch(() => undefined)
         if (picture) pictures.push([tile, picture])
         else failures++
       }

@@ -1,18 +1,17 @@
 import { readReference } from '../../geometry/references'
+import type AnswerReader from '../AnswerReader'
 import type { LayerJson } from '../definition'
-import type Reader from '../Reader'
 import { bend, unbend } from './bend'
 import type { Kind, LegendGroup } from './Printable'
 
 const largest = 4096
 
-const wms: Kind = async (layer, { run, reader, view }) => {
+const wms: Kind = async (layer, { database, reader, view }) => {
   if (layer.type !== 'WMS' || !layer.url) return
   const { version = '1.1.1', visibleLayers = [], url, format, token } = layer
   const { srid, webMercator, geographic } = view.reference
   const usual: LayerJson['reference'] = { wkid: webMercator ? 3857 : srid, isNorthFirst: geographic }
   const { wkid, name = wkid, isNorthFirst } = layer.reference ?? usual
-  const { database } = run.context
   const reference = await readReference(database, String(wkid), 'reference')
   const isBent = reference.srid !== srid && !(reference.webMercator && webMercator)
   const bent = isBent ? await bend(database, view, reference) : null
@@ -38,7 +37,10 @@ const wms: Kind = async (layer, { run, reader, view }) => {
 export default wms
 
 /** The service's own pictures, which hold their words. */
-async function legendOf({ legends = [], url, token }: LayerJson, reader: Reader): Promise<LegendGroup[]> {
+async function legendOf(
+  { legends = [], url, token }: LayerJson,
+  reader: AnswerReader,
+): Promise<LegendGroup[]> {
   const groups = legends.map(async ({ name, title = name, url: address }) => {
     const isOwn = URL.canParse(address) && new URL(address).origin === new URL(url!).origin
     const picture = await reader.picture(address, isOwn ? { token } : {}).catch(() => null)

@@ -45,8 +45,9 @@ export default task({
     const area = Area?.features.length ? await shapesIn(database, Area, 'Area') : [null, null]
     // A parcel's number begins with that of its block.
     const blocks = await database.query<{ ids: number[] }>(
-      `SELECT array_agg("OBJECTID") AS ids FROM buildings
-      WHERE $1::text IS NULL OR EXISTS (SELECT FROM ${shapes} AS area WHERE ST_Intersects(area.shape, buildings.shape))
+      `WITH area AS MATERIALIZED (SELECT shape FROM ${shapes} AS area)
+      SELECT array_agg("OBJECTID") AS ids FROM buildings
+      WHERE $1::text IS NULL OR EXISTS (SELECT FROM area WHERE ST_Intersects(area.shape, buildings.shape))
       GROUP BY left("PARCEL_NO", 4) ORDER BY left("PARCEL_NO", 4)`,
       area,
     )

@@ -1,6 +1,3 @@
-import { sharingRoom } from '../../formats/openPicture'
-import { readDefinition } from '../../printing/definition'
-import drawPrint from '../../printing/drawPrint'
 import readLayouts, { mapOnly } from '../../printing/layouts'
 import { type Format, formats } from '../../printing/pages'
 import task from '../Task'
@@ -24,10 +21,9 @@ export default task({
   },
   outputs: { Output_File: { label: 'Printed map', dataType: 'GPDataFile' } },
   async run({ Web_Map_as_JSON, Format, Layout_Template }, run) {
-    const definition = readDefinition(Web_Map_as_JSON)
     const layout = readLayouts(run.context.folder).find(({ name }) => name === Layout_Template)
-    const { type, data } = await sharingRoom(() => drawPrint(definition, layout, Format as Format, run))
-    const title = definition.layoutOptions?.titleText?.trim() || 'Map'
+    const order = { map: Web_Map_as_JSON, layout, format: Format as Format }
+    const { title, type, data } = await run.print(order)
     const ending = Format.replace(/\d+$/, '').toLowerCase()
     return { Output_File: { url: await run.keep({ name: `${title}.${ending}`, type, data }) } }
   },

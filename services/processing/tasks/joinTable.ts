@@ -105,9 +105,10 @@ export default task({
     }
     const area = Area?.features.length ? await shapesIn(database, Area, 'Area') : [null, null]
     const found = await database.query<{ key: string; PLACE: string; shape: string }>(
-      `SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
+      `WITH area AS MATERIALIZED (SELECT shape FROM ${shapes} AS area)
+      SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
       WHERE ($4::text[] IS NULL OR ${key} = ANY($4))
-      AND ($1::text IS NULL OR EXISTS (SELECT FROM ${shapes} AS area WHERE ST_Intersects(area.shape, ${quote(table)}.shape)))
+      AND ($1::text IS NULL OR EXISTS (SELECT FROM area WHERE ST_Intersects(area.shape, ${quote(table)}.shape)))
       ORDER BY ${quote(field)}`,
       [...area, reference.srid, Keep_All ? null : [...byKey.keys()]],
     )

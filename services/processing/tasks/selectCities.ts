@@ -1,4 +1,5 @@
 import cities from '../../database/tables/cities'
+import slicesOf from '../../layers/slicesOf'
 import metresOf from '../metresOf'
 import { fieldsOf, shapes, shapesIn, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
@@ -116,24 +117,33 @@ export default task({
       what: string,
       condition: string,
       more: unknown[] = [],
-    ) =>
-      database.query<{ id: number }>(
-        `SELECT DISTINCT "OBJECTID" AS id FROM cities JOIN ${shapes} AS places ON ${condition}`,
-        [...(await shapesIn(database, set, what)), ...more],
-      )
-    const ids = (rows: { id: number }[]) => rows.map(({ id }) => id)
+    ) => {
+      const given = await shapesIn(database, set, what)
+      const found: number[] = []
+      // Distances take longer.
+      const comparisons = given[0].length / (more.length ? 8 : 640)
+      for await (const [first, last] of slicesOf(database, 'cities', comparisons)) {
+        run.signal.throwIfAborted()
+        const rows = await database.query<{ id: number }>(
+          `WITH places AS MATERIALIZED (SELECT shape FROM ${shapes} AS places)
+          SELECT DISTINCT "OBJECTID" AS id FROM cities JOIN places ON ${condition}
+            WHERE "OBJECTID" BETWEEN $3::int AND $4::int`,
+          [...given, first, last, ...more],
+        )
+        for (const { id } of rows) found.push(id)
+      }
+      return found
+    }
     const distance = metresOf(values.Distance, { least: 1, most: 2_000_000 })
     const places = [
-      area && ids(await within(area, 'Area', 'ST_Intersects(places.shape, cities.shape)')),
+      area && (await within(area, 'Area', 'ST_Intersects(places.shape, cities.shape)')),
       near &&
-        ids(
-          await within(
-            near,
-            'Near',
-            'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(cities.shape, 4326)::geography, $3::float8)',
-            [distance],
-          ),
-        ),
+        (await within(
+          near,
+          'Near',
+          'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(cities.shape, 4326)::geography, $5::float8)',
+          [distance],
+        )),
     ]
     for (const found of places) {
       if (!found) continue

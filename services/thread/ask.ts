@@ -1,0 +1,28 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { parentPort } from 'node:worker_threads'
+import { faultFrom, type Told } from './tell'
+
+/** In the course of which question something is done. */
+export const questions = new AsyncLocalStorage<number>()
+
+const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>()
+let last = 0
+
+/** Has something done by whoever waits for this thread's answer: `help` there has a function of that name. */
+export default function ask<Result>(name: string, ...parameters: unknown[]): Promise<Result> {
+  // Not before: the port begins with its first listener, and that must be the one for questions.
+  if (!last) parentPort!.on('message', listen)
+  const id = ++last
+  return new Promise((resolve, reject) => {
+    waiting.set(id, { resolve, reject })
+    parentPort!.postMessage({ asked: { question: questions.getStore(), id, name, parameters } })
+  })
+}
+
+function listen({ told, id }: { told?: Told; id: number }) {
+  if (!told) return
+  const { resolve, reject } = waiting.get(id)!
+  waiting.delete(id)
+  if ('result' in told) resolve(told.result as never)
+  else reject(faultFrom(told))
+}

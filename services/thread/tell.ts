@@ -1,0 +1,25 @@
+import ServiceFault from '../ServiceFault'
+
+/** An outcome on its way to another thread, where a fault would lose its class. */
+export type Told =
+  { result: unknown } | { fault: Pick<ServiceFault, 'code' | 'message' | 'details'> } | { error: Error }
+
+export default async function tell(work: () => unknown): Promise<Told> {
+  try {
+    return { result: await work() }
+  } catch (error) {
+    if (error instanceof ServiceFault) {
+      const { code, message, details } = error
+      return { fault: { code, message, details } }
+    }
+    // A DOMException doesn't get through.
+    const isPlain = error instanceof Error && !(error instanceof DOMException)
+    return { error: isPlain ? error : new RangeError(String(error)) }
+  }
+}
+
+export function faultFrom(told: Exclude<Told, { result: unknown }>): Error {
+  if ('error' in told) return told.error
+  const { code, message, details } = told.fault
+  return new ServiceFault(code, message, details)
+}
