@@ -41,6 +41,7 @@ const kind = {
   domain: { type: 'codedValue', codedValues: [{ code: 0, name: 'Oak' }] },
 }
 const size = { name: 'SIZE', type: 'corvaneFieldTypeDouble' }
+const year = { name: 'YEAR', type: 'corvaneFieldTypeInteger' }
 
 test.each([
   ['DAY', 0, /^12\/31\/1969 7:00\sPM$/],
@@ -50,11 +51,12 @@ test.each([
   ['KIND', 7, /^7$/],
   ['SIZE', 1234.5, /^1,234\.5$/],
   ['SIZE', 3990456, /^3,990,456$/],
-  ['SIZE', 1990, /^1990$/],
+  ['SIZE', 1990, /^1,990$/],
+  ['YEAR', 1990, /^1990$/],
   ['SIZE', 0, /^0$/],
   ['OTHER', 5, /^$/],
 ])('the value of %s, %s, reads %s', (name, value, text) => {
-  expect(getBestDisplayValue(name, { [name]: value }, [date, kind, size])).toMatch(text)
+  expect(getBestDisplayValue(name, { [name]: value }, [date, kind, size, year])).toMatch(text)
 })
 
 test('numbers are written for the reader, also those that come as texts', () => {
@@ -77,7 +79,7 @@ test("a widget's files lie in its folder, unless its configuration says where", 
 })
 
 test('a record is shown as it came, each value for the reader', () => {
-  const shown = getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size])
+  const shown = getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size, year])
   expect(shown).toEqual({ KIND: 'Oak', SIZE: '1,234.5', OTHER: '' })
 })
 
