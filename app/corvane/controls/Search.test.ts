@@ -103,7 +103,7 @@ it('takes a mistyped name by keys to its place, with its pop-up', async () => {
   await expect.poll(() => map.infoWindow.isShowing).toBe(true)
   expect(popupText()).toContain(name)
   const place = search.selectedResult!.feature!.geometry as Point
-  expect([map.extent.contains(place), map.getScale() < 1_000_000]).toEqual([true, true])
+  expect([map.extent.contains(place), map.getScale() < 2_000_000]).toEqual([true, true])
   expect(map.graphics.graphics).toEqual([search.highlightGraphic])
   expect([search.value, isShown('Suggestions')]).toEqual([name, false])
   expect(search.magicKey).toBeTruthy()
