@@ -29,3 +29,17 @@ it('asks its owner before it closes, whichever way somebody goes back, and gives
   await userEvent.keyboard('{Escape}')
   expect([dialog.open, document.activeElement, frontOfPage()]).toEqual([false, opener, document.body])
 })
+
+it('lays what is urgent above dialogs, and these above a greeting, whichever comes first', () => {
+  const ranks = ['urgent', 'dialog', 'greeting'] as const
+  const opened = ranks.map((rank) => {
+    const dialog = document.body.appendChild(make('dialog', rank))
+    return openModal(dialog, vi.fn(), rank)
+  })
+  for (const [index, rank] of ranks.entries()) {
+    const top = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
+    expect([frontOfPage().className, top?.className]).toEqual(Array(2).fill(`${rank} toolkit-modal`))
+    opened[index]!.remove()
+  }
+  expect(frontOfPage()).toBe(document.body)
+})

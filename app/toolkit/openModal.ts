@@ -2,22 +2,35 @@ import type Handle from './Handle'
 import { handles, listen } from './Handle'
 import './css/modal.css'
 
+/** From below to above, whichever was opened first. Urgent is what others may wait for. */
+const ranks = ['greeting', 'dialog', 'urgent'] as const
+export type Rank = (typeof ranks)[number]
+
 /** Those that are open, the topmost last. */
-const dialogs: HTMLDialogElement[] = []
+const dialogs: { element: HTMLDialogElement; rank: number }[] = []
 
 /** Where something has to stand to lie above the page and to be within reach, whatever dialog is open. */
 export function frontOfPage(): HTMLElement {
-  return dialogs.findLast(({ isConnected }) => isConnected) ?? document.body
+  return dialogs.findLast(({ element }) => element.isConnected)?.element ?? document.body
 }
 
 /**
  * Opens a dialog that the whole page waits for. Escape and a phone's way back ask `leave` to let go of the handle; then
  * it is closed, and the focus back where it came from.
  */
-export default function openModal(dialog: HTMLDialogElement, leave: () => void): Handle {
+export default function openModal(
+  dialog: HTMLDialogElement,
+  leave: () => void,
+  rank: Rank = 'dialog',
+): Handle {
+  const own = { element: dialog, rank: ranks.indexOf(rank) }
   dialog.classList.add('toolkit-modal')
-  dialog.showModal()
-  dialogs.push(dialog)
+  showUnder(
+    dialogs.filter((other) => other.rank > own.rank),
+    dialog,
+  )
+  dialogs.push(own)
+  dialogs.sort((a, b) => a.rank - b.rank)
   bringNotices()
   return handles(
     listen(dialog, 'keydown', (event) => {
@@ -33,15 +46,24 @@ export default function openModal(dialog: HTMLDialogElement, leave: () => void):
       leave()
     }),
     // Who asks twice is let go by the browser, whatever the owner says.
-    listen(dialog, 'close', () => dialog.showModal()),
+    listen(dialog, 'close', () => dialog.open || dialog.showModal()),
     {
       remove() {
-        dialogs.splice(dialogs.indexOf(dialog), 1)
+        dialogs.splice(dialogs.indexOf(own), 1)
         bringNotices()
         dialog.close()
       },
     },
   )
+}
+
+/** What a browser opens last lies above all. So the others are opened anew, and the focus finds back through each. */
+function showUnder(others: typeof dialogs, dialog: HTMLDialogElement): void {
+  const above = others.flatMap(({ element }) => (element.isConnected ? element : []))
+  const { activeElement } = document
+  for (const other of above.toReversed()) other.close()
+  for (const one of [dialog, ...above]) one.showModal()
+  if (above.length) (activeElement as HTMLElement | null)?.focus({ preventScroll: true })
 }
 
 /** What goes on meanwhile is told, and can be stopped, over the dialog too. */

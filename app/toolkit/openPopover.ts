@@ -1,5 +1,6 @@
 import type Handle from './Handle'
 import { handles, listen } from './Handle'
+import { frontOfPage } from './openModal'
 
 /**
  * Shows a popover above all else in the page. Escape and a press elsewhere than in it and its opener ask `leave` to let
@@ -9,7 +10,9 @@ export default function openPopover(popover: HTMLElement, leave: () => void, ope
   const { activeElement } = document
   const origin = activeElement === document.body ? opener : (activeElement as HTMLElement | null)
   popover.showPopover()
-  const isElsewhere = (target: Node) => !popover.contains(target) && !opener?.contains(target)
+  // What is done in a dialog above it doesn't concern it.
+  const isElsewhere = (target: Node) =>
+    frontOfPage().contains(popover) && !popover.contains(target) && !opener?.contains(target)
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     // What lies below has an answer to this key, too.

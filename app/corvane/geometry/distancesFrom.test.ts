@@ -76,3 +76,19 @@ test.each([
   }
   expect(distancesFrom(field, 9001)(place)).toBe(0)
 })
+
+test('on the plan of a house, of which nobody knows where it stands, the plane counts', () => {
+  const plan = { wkt: 'LOCAL_CS["Ground floor"]' }
+  const [door, desk] = [new Point([0, 0], plan), new Point([3, 4], plan)]
+  const wall = new Polyline({
+    paths: [
+      [
+        [0, 0],
+        [0, 9],
+      ],
+    ],
+    spatialReference: plan,
+  })
+  expect([distance(door, desk, 9001), distancesFrom(wall, 9001)(desk)]).toEqual([5, 3])
+  expect(geodesicBuffer(door, 5)!.getExtent()!.getWidth()).toBeCloseTo(10)
+})

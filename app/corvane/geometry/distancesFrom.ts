@@ -1,5 +1,5 @@
 import IndexedFacetDistance from 'jsts/org/locationtech/jts/operation/distance/IndexedFacetDistance.js'
-import { metresBetween, onGround } from './engine/ellipsoid'
+import { hasGround, metresBetween, onGround } from './engine/ellipsoid'
 import { toLines, toShape } from './engine/shapes'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
@@ -18,7 +18,8 @@ const mercator = { wkid: 102100 }
 
 /** Measures how far many geometries are from one, whose outline may have thousands of corners, on the ground. */
 export default function distancesFrom(place: Geometry, unit: Unit): (other: Geometry) => number {
-  if (!(place instanceof Polygon || place instanceof Polyline)) return (other) => distance(place, other, unit)
+  const hasSides = place instanceof Polygon || place instanceof Polyline
+  if (!hasSides || !hasGround(place.spatialReference)) return (other) => distance(place, other, unit)
   const own = onMercator(place)
   const sides = new IndexedFacetDistance(toLines(pathsOf(own)))
   const middle = own.getExtent()!.getCenter()

@@ -11,7 +11,7 @@ import RelateOp from 'jsts/org/locationtech/jts/operation/relate/RelateOp.js'
 import TopologyPreservingSimplifier from 'jsts/org/locationtech/jts/simplify/TopologyPreservingSimplifier.js'
 import SpatialReference from '../SpatialReference'
 import type Extent from './Extent'
-import { metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
+import { hasGround, metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
 import groundBuffer from './engine/groundBuffer'
 import { overlay, unionOf } from './engine/overlay'
 import {
@@ -50,6 +50,7 @@ export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polyg
 /** The area within a distance on the ground: round at every latitude, and whole over the date line. */
 export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit = 9001): Polygon | null {
   const { spatialReference } = geometry
+  if (!hasGround(spatialReference)) return buffer(geometry, distance, unit)
   const result = groundBuffer(onGround(geometry), distance * (metresOf(unit) ?? 1))
   if (!result) return null
   result.setSpatialReference(spatialReference.isGeographic() ? spatialReference : degrees)
@@ -145,8 +146,10 @@ export function equals(first: Geometry | null, second: Geometry | null): boolean
 export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
   const { spatialReference } = first
   const other = sameSystem(second, spatialReference)
-  if (unit == null && !worldWidth(spatialReference))
-    return DistanceOp.distance(toShape(first), toShape(other))
+  if (!hasGround(spatialReference) || (unit == null && !worldWidth(spatialReference))) {
+    const length = DistanceOp.distance(toShape(first), toShape(other))
+    return unit == null ? length : (length * metresPerUnit(spatialReference)) / size(metresOf, unit)
+  }
   const [a, b] = nearest(onGround(first), onGround(other))
   return metresBetween(a, b) / size(metresOf, unit ?? 9001)
 }

@@ -63,7 +63,7 @@ class SignInDialog extends Control {
 
   override startup(): void {
     super.startup()
-    this.own(openModal(this.domNode as HTMLDialogElement, () => this.cancel()))
+    this.own(openModal(this.domNode as HTMLDialogElement, () => this.cancel(), 'urgent'))
   }
 
   private cancel(): void {

@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import { type Fade, slide } from 'toolkit/fade'
+import { frontOfPage } from 'toolkit/openModal'
 import './css/appStatePopup.css'
 
 const template = `
@@ -34,6 +35,9 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.listen(this.attached('closeNode'), 'click', () => this.hide())
     this.listen(this.domNode, 'pointerenter', () => this.hold(true))
     this.listen(this.domNode, 'pointerleave', () => this.hold(false))
+    // Whoever reads a dialog first has the full time afterwards.
+    const again = () => this.timeoutHandler && this.startTimer()
+    this.listen(document, 'close', again, { capture: true })
     this.own({
       remove: () => {
         this.stopTimer()
@@ -72,7 +76,8 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.stopTimer()
     this.timeoutHandler = setTimeout(() => {
       this.timeoutHandler = undefined
-      this.hide()
+      if (frontOfPage() === document.body) this.hide()
+      else this.startTimer()
     }, stayTime)
   }
 

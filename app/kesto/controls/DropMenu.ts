@@ -73,7 +73,7 @@ export default class DropMenu extends Control<Events> {
     const menu = (this.dropMenuNode ??= this._createDropMenuNode())
     this.#opened?.remove()
     this.#opened = openPopover(menu, () => this.closeDropMenu(), this.btnNode)
-    Object.assign(menu.style, getPositionStyle(this._getDropMenuPosition()))
+    Object.assign(menu.style, getPositionStyle(inWindow(this._getDropMenuPosition(), this.domNode)))
     this.btnNode.ariaExpanded = 'true'
     this.emit('onOpenMenu', {})
   }
@@ -108,21 +108,19 @@ export default class DropMenu extends Control<Events> {
     return menu
   }
 
-  /** Under the button, or where the box has more room; `left` is the leading side. */
+  /** From the control's edges: under its button, or where the box has more room; `left` is the leading side. */
   _getDropMenuPosition(): Position {
-    const menu = this.dropMenuNode!
-    const host = menu.offsetParent ?? document.documentElement
-    const [around, box] = [edges(host), edges(this.box ?? host)]
+    const { offsetWidth: width, offsetHeight: height } = this.dropMenuNode!
     const [control, button] = [edges(this.domNode), edges(this.btnNode)]
-    const { offsetWidth: width, offsetHeight: height } = menu
+    const box = this.box ? edges(this.box) : windowEdges()
 
     const [above, below] = [control.top - box.top, box.bottom - button.bottom]
     const isAbove = height > below && above >= below
-    const top = (isAbove ? control.top - height : button.bottom) - around.top + host.scrollTop
+    const top = isAbove ? -height : button.bottom - control.top
 
     const [before, after] = [control.start - box.start, box.end - button.end]
-    if (control.start + width > box.end && before >= after) return { top, right: around.end - box.end }
-    return { top, left: control.start - around.start }
+    if (control.start + width > box.end && before >= after) return { top, right: control.end - box.end }
+    return { top, left: 0 }
   }
 
   private listenToBox(box: HTMLElement): void {
@@ -160,11 +158,36 @@ export default class DropMenu extends Control<Events> {
   }
 }
 
+interface Edges {
+  top: number
+  bottom: number
+  start: number
+  end: number
+}
+
 /** The edges inside an element's border, in the direction of reading, so that the same arithmetic holds from right to left. */
-function edges(element: Element): { top: number; bottom: number; start: number; end: number } {
+function edges(element: Element): Edges {
   const { clientLeft, clientTop, clientWidth, clientHeight } = element
   const box = element.getBoundingClientRect()
   const [left, top] = [box.left + clientLeft, box.top + clientTop]
   const [right, bottom] = [left + clientWidth, top + clientHeight]
   return isRTL ? { top, bottom, start: -right, end: -left } : { top, bottom, start: left, end: right }
+}
+
+function windowEdges(): Edges {
+  const { clientWidth: width, clientHeight: bottom } = document.documentElement
+  return isRTL ? { top: 0, bottom, start: -width, end: 0 } : { top: 0, bottom, start: 0, end: width }
+}
+
+/** The menu lies above the page, and so it is placed in the window. */
+function inWindow(place: Position, control: HTMLElement): Position {
+  const [own, all] = [edges(control), windowEdges()]
+  const moved = (value: Position['left'], by: number) => (typeof value === 'number' ? value + by : value)
+  return {
+    ...place,
+    left: moved(place.left, own.start - all.start),
+    top: moved(place.top, own.top),
+    right: moved(place.right, all.end - own.end),
+    bottom: moved(place.bottom, all.bottom - own.bottom),
+  }
 }

@@ -1,3 +1,4 @@
+import type { Rank } from 'toolkit/openModal'
 import { getRandomString } from '../utils/texts'
 import Popup, { type PopupOptions } from './Popup'
 
@@ -23,5 +24,10 @@ export default class Message extends Popup {
 
   override _createTitleNode(): HTMLElement | undefined {
     return this.titleLabel ? this.createTitle('close-btn kesto-float-trailing') : undefined
+  }
+
+  /** All dialogs, also those that are opened after it. */
+  override _increaseZIndex(): Rank {
+    return 'urgent'
   }
 }

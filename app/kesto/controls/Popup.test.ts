@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import { frontOfPage } from 'toolkit/openModal'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import ExportProgress from '../export/ExportProgress'
@@ -57,6 +58,20 @@ test('each dialog lies above those before it, wherever they stand, and what tell
   first.close()
   expect(progress.domNode.isConnected).toBe(true)
   progress.destroy()
+})
+
+test('a message stays above what is opened after it, and the focus goes down through all of them', async () => {
+  const opener = layout.appendChild(make('button'))
+  opener.focus()
+  const message = new Message({ message: 'x' })
+  const later = new Popup({ titleLabel: 'Later', buttons: [{ label: 'Cancel' }] })
+  const [ok] = message.enabledButtons
+  expect([frontOfPage(), document.activeElement]).toEqual([message.overlayNode, ok])
+  await userEvent.click(ok!)
+  expect([message.destroyed, frontOfPage()]).toEqual([true, later.overlayNode])
+  expect(later.domNode.contains(document.activeElement)).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  expect([later.destroyed, document.activeElement]).toEqual([true, opener])
 })
 
 test('the owner may keep a dialog open; closed, it leaves its content alive', async () => {
@@ -132,6 +147,17 @@ test('Tab stays in the dialog and Escape closes it', async () => {
   expect(seen).toEqual(['', 'OK', 'Cancel', ''])
   await userEvent.keyboard('{Escape}')
   expect(popup.destroyed).toBe(true)
+})
+
+test('a small dialog waits while a message above it is read', async () => {
+  const opener = layout.appendChild(make('button'))
+  const small = new TooltipDialog({ content: make('button') })
+  small.open(opener)
+  const message = new Message({ message: 'x' })
+  await userEvent.click(message.enabledButtons[0]!)
+  expect([message.destroyed, small.isOpen]).toEqual([true, true])
+  await userEvent.click(document.body)
+  expect(small.isOpen).toBe(false)
 })
 
 test('Tab stays in a small dialog that was opened from a dialog', async () => {

@@ -4,7 +4,7 @@ import { sanitizeHTML } from 'toolkit/html'
 import keepFocusInside from 'toolkit/keepFocusInside'
 import Mover from 'toolkit/Mover'
 import make from 'toolkit/make'
-import openModal from 'toolkit/openModal'
+import openModal, { type Rank } from 'toolkit/openModal'
 import './css/popup.css'
 
 export interface PopupButton {
@@ -91,7 +91,7 @@ export default class Popup extends Control {
     this.overlayNode.append(this.domNode)
     this.container.append(this.overlayNode)
     this.own({ remove: () => this.overlayNode.remove() })
-    this.own(openModal(this.overlayNode, () => this.close()))
+    this.own(openModal(this.overlayNode, () => this.close(), this._increaseZIndex()))
     this.makeMoveable()
     this.layOut()
     // What the content loads may change its height.
@@ -110,6 +110,11 @@ export default class Popup extends Control {
 
   _createTitleNode(): HTMLElement | undefined {
     return this.createTitle('close-btn kesto-icon kesto-icon-close kesto-float-trailing')
+  }
+
+  /** How urgent it is: it lies above what is less so, and above its like that were there before. */
+  _increaseZIndex(): Rank {
+    return 'dialog'
   }
 
   protected createTitle(closeClasses: string): HTMLElement {

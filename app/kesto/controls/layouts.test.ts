@@ -198,6 +198,25 @@ test('a drop menu opens under its button, or where there is room, and reports wh
   }
 })
 
+test.each(['ltr', 'rtl'] as const)(
+  'a drop menu of another kind says its place from its own edges (%s)',
+  (direction) => {
+    class Corner extends DropMenu {
+      override _getDropMenuPosition() {
+        return { top: 28, right: 4 }
+      }
+    }
+    freshPage()
+    setDirection(direction)
+    const menu = new Corner({ items: [{ key: 'a', label: 'A' }] }).placeAt(kestoConfig.layoutId)
+    Object.assign(menu.domNode.style, { position: 'absolute', top: '100px', left: '300px', width: '200px' })
+    menu.openDropMenu()
+    const { top, left, right } = menu.dropMenuNode!.getBoundingClientRect()
+    expect([top, direction === 'ltr' ? right : left]).toEqual([128, direction === 'ltr' ? 496 : 304])
+    menu.destroy()
+  },
+)
+
 test('a drop menu closes for a click anywhere else, also on the button of another one', async () => {
   const [near, far] = [layout.appendChild(view('near')), layout.appendChild(view('far'))]
   Object.assign(far.style, { position: 'absolute', top: '300px' })

@@ -1,3 +1,5 @@
+import make from 'toolkit/make'
+import openModal from 'toolkit/openModal'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import freshPage from '../testPage'
 import AppStatePopup from './AppStatePopup'
@@ -66,6 +68,18 @@ test.each([false, true])(
     expect([prompt.currentState, isShown()]).toEqual([0, false])
   },
 )
+
+test('the prompt waits until nothing lies above it any more', async () => {
+  vi.useFakeTimers()
+  const { prompt, isShown } = makePrompt()
+  const greeting = openModal(layout.appendChild(make('dialog')), vi.fn(), 'greeting')
+  prompt.show()
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(isShown()).toBe(true)
+  greeting.remove()
+  await vi.advanceTimersByTimeAsync(12_000)
+  expect(isShown()).toBe(false)
+})
 
 test('the offer is taken once and hides the prompt', async () => {
   vi.useFakeTimers()

@@ -97,13 +97,12 @@ export default class PopupMenu extends DropMenu {
   /** Below the button, or above it where the page ends. */
   override _getDropMenuPosition(): Position {
     const button = this.btnNode.getBoundingClientRect()
-    const { left, right } = this.domNode.getBoundingClientRect()
-    const { clientWidth, clientHeight } = document.documentElement
     const height = this.dropMenuNode!.offsetHeight
     const below = button.bottom + 4
-    const top = below + height <= clientHeight ? below : Math.max(0, button.top - 4 - height)
-    const trailing = isRTL ? left : clientWidth - right
-    return { top, right: trailing + 4, zIndex: 1, paddingTop: 4, paddingBottom: 4 }
+    const isBelow = below + height <= document.documentElement.clientHeight
+    const top = isBelow ? below : Math.max(0, button.top - 4 - height)
+    const own = this.domNode.getBoundingClientRect()
+    return { top: top - own.top, right: 4, zIndex: 1, paddingTop: 4, paddingBottom: 4 }
   }
 
   /** A denied item does nothing; closing the menu is left to whoever hears of a choice. */

@@ -85,7 +85,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.resize()
     // In the builder somebody may be writing at its side.
     if (this.isInBuilder) return
-    this.#opened = openModal(this.envelopeNode, () => !this._requireConfirm && this.onOkClick())
+    const leave = () => !this._requireConfirm && this.onOkClick()
+    this.#opened = this.own(openModal(this.envelopeNode, leave, 'greeting'))
     this.page.focus({ preventScroll: true })
   }
 

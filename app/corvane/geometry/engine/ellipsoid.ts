@@ -1,7 +1,8 @@
 import { Geodesic } from 'geographiclib-geodesic'
+import type SpatialReference from '../../SpatialReference'
 import type Geometry from '../Geometry'
 import type { Position } from '../Geometry'
-import { project } from '../projection'
+import { isLoaded, project } from '../projection'
 import { signedArea } from '../rings'
 import transform from '../transform'
 import { worldWidth } from '../worlds'
@@ -10,6 +11,11 @@ const { WGS84 } = Geodesic
 const degrees = { wkid: 4326 }
 /** Square metres. */
 const earth = 510_065_621_724_088
+
+/** Whether it is known where on the ground a system's places are; else its plane is all there is. */
+export function hasGround(reference: SpatialReference): boolean {
+  return reference.isGeographic() || isLoaded(reference)
+}
 
 /** Longitude and latitude of whatever system; longitudes run on over 180 where the geometry does. */
 export function onGround<T extends Geometry>(geometry: T): T {
