@@ -60,8 +60,6 @@ const height = 140
 export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   static override templateString = template
   static twin: Twin
-  /** For what a configuration leaves out. */
-  static usual: object
 
   declare config: IncidentConfig
   /** Both in the map's coordinate system. */
@@ -119,8 +117,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   /** The builder's own record stays as it is. */
   private readConfig(): void {
-    const { usual } = this.constructor as typeof IncidentWidget
-    const config = { ...usual, ...this.config } as IncidentConfig
+    const config = { ...this.usual, ...this.config } as IncidentConfig
     const { widgets = [] } = this.appConfig.widgetPool ?? {}
     config.enableRouting = !!config.enableRouting && widgets.some(({ name }) => name === 'Directions')
     this.config = config
