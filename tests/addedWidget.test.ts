@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { afterEach, expect, inject, test } from 'vitest'
-import { openApplication } from './openPage'
+import { inPage, openApplication } from './openPage'
 
 const application = inject('application')
 const folder = `${application}/widgets/Outside`
@@ -112,5 +112,29 @@ test('a widget from outside finds and shows places with the same pieces as ours'
   const answer = page.locator('output')
   await expect.poll(() => answer.textContent()).toBe('Thistle Park')
   await expect.poll(() => page.getByText('Zoom to').isVisible()).toBe(true)
+  expect(errors).toEqual([])
+})
+
+test('a widget takes from its edited configuration file what the application leaves out', async () => {
+  const path = 'configs/neighbourhood.json'
+  const config = JSON.parse(readFileSync(`${application}/${path}`, 'utf8'))
+  const { maxBufferDistance: _, ...rest } = config.widgetPool.widgets[0].config
+  config.widgetPool.widgets[0].config = rest
+  const edited = 'widgets/NearMe/config.json'
+  const usual = JSON.parse(readFileSync(`${application}/${edited}`, 'utf8'))
+  const { page, errors } = await openApplication(`?config=${path}`, {
+    files: { [path]: JSON.stringify(config), [edited]: JSON.stringify({ ...usual, maxBufferDistance: 7 }) },
+  })
+  await expect
+    .poll(() => page.locator('.kesto-widget-nearme input[type=range]').getAttribute('max'))
+    .toBe('7')
+  const offered = inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+    const manager = WidgetManager.getInstance()
+    const setting = await manager.loadWidgetSettingPage(manager.appConfig.getConfigElementById('nearMe'))
+    return setting.usual.maxBufferDistance`,
+  )
+  expect(await offered).toBe(7)
   expect(errors).toEqual([])
 })

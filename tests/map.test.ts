@@ -37,7 +37,13 @@ test('what was seen last time comes back after a reload, if the user wants it', 
   const { page, errors } = await openApplication('', { config })
   await page.waitForFunction(ready)
   // The last visit is looked at before this one may be kept.
-  await page.waitForTimeout(1500)
+  const isLookedAt = () =>
+    inPage<boolean>(
+      page,
+      `const { default: MapManager } = await import('kesto/MapManager')
+      return !!MapManager.getInstance().layerInfosObj`,
+    )
+  await expect.poll(isLookedAt).toBe(true)
   const before = await inPage(
     page,
     `${look}
@@ -52,7 +58,7 @@ test('what was seen last time comes back after a reload, if the user wants it', 
   const address = page.url()
   await page.goto(`${address}?config=configs/cities.json`)
   await page.waitForFunction(ready)
-  await page.waitForTimeout(1500)
+  await expect.poll(isLookedAt).toBe(true)
   await page.goto(address)
   await page.waitForFunction(ready)
   expect(await inPage(page, `${look}; return seen`)).toEqual(before)

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import type { Request } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { isForms } from '../app/toolkit/layOver'
 import { houseExamples } from './houseExamples'
@@ -110,12 +111,20 @@ test.each(['config.json', ...houseExamples.filter((name) => !name.includes('samp
     await page.reload()
     await page.locator('#map canvas').first().waitFor()
     await signIn(page)
-    const expectNone = async (message: string) => {
+    const awaited = new Set<Request>()
+    page.on('request', (request) => awaited.add(request))
+    page.on('requestfinished', (request) => awaited.delete(request))
+    page.on('requestfailed', (request) => awaited.delete(request))
+    const isAtRest = async (time: number) => {
+      if (!awaited.size) await page.waitForTimeout(time)
+      return !awaited.size
+    }
+    const expectNone = async (message: string, rest = 250) => {
       // What comes late is looked at, too.
-      await page.waitForTimeout(700)
+      await expect.poll(() => isAtRest(rest), { message }).toBe(true)
       await expect.poll(() => findUnmarked(page, data), { message }).toEqual([])
     }
-    await expectNone('start')
+    await expectNone('start', 700)
     const { widgetOnScreen, widgetPool: { widgets = [], groups = [] } = {} } = application
     for (const { id, uri } of [
       ...widgetOnScreen.widgets,

@@ -13,6 +13,7 @@ export type WindowState = 'normal' | 'minimized' | 'maximized'
 /** What the widget manager hands a new widget: its element's keys and what it needs of the page. */
 export interface WidgetOptions extends Partial<WidgetElement> {
   nls?: Texts
+  usual?: object
   rawConfig?: WidgetElement['config']
   map?: CorvaneMap
   appConfig?: LiveAppConfig
@@ -33,6 +34,8 @@ export interface WidgetOptions extends Partial<WidgetElement> {
 export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
+  /** What the folder's `config.json` said at the build, on a class that completes its settings from it. */
+  static usual?: object
 
   declare uri?: string
   declare icon?: string
@@ -57,6 +60,8 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   name = ''
   position: Position = {}
   config: Record<string, unknown> = {}
+  /** What that file says now: whoever deploys the application may have edited it. */
+  usual = (this.constructor as typeof BaseWidget).usual
   openAtStart = false
   state: LifeState = 'closed'
   windowState: WindowState = 'normal'

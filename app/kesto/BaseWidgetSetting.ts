@@ -11,6 +11,7 @@ import RadioBtn from './controls/RadioBtn'
 
 export interface SettingOptions extends Partial<WidgetElement> {
   nls?: Texts
+  usual?: object
   templateString?: string
   appConfig?: LiveAppConfig
   map?: CorvaneMap
@@ -27,6 +28,8 @@ export type EditedConfig = Record<string, unknown> | false
 export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
+  /** What the folder's `config.json` said at the build, on a class that completes its settings from it. */
+  static usual?: object
 
   declare nls: Nls
   declare appConfig: LiveAppConfig
@@ -35,6 +38,8 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
 
   id = ''
   config: Record<string, unknown> = {}
+  /** What that file says now: whoever deploys the application may have edited it. */
+  usual = (this.constructor as typeof BaseWidgetSetting).usual
 
   constructor(options: SettingOptions = {}, node?: HTMLElement | string | null) {
     const { class: className = '', templateString, ...element } = options

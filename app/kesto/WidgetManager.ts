@@ -18,6 +18,7 @@ import tellMissing from './tellMissing'
 import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
+  loadUsual,
   loadWidgetManifest,
   loadWidgetResources,
   loadWidgetSettingPageResources,
@@ -26,8 +27,8 @@ import {
   type WidgetResources,
 } from './widgetResources'
 
-type WidgetClass = new (options: WidgetOptions) => BaseWidget
-type SettingClass = new (options: object) => BaseWidgetSetting
+type WidgetClass = { usual?: object; new (options: WidgetOptions): BaseWidget }
+type SettingClass = { usual?: object; new (options: object): BaseWidgetSetting }
 
 /** A builder's action for a widget that wasn't there yet. */
 interface MissedAction {
@@ -97,12 +98,15 @@ export default class WidgetManager extends Evented<{
       if (era === this.#era) tellMissing(`load widget resouce error: ${element.uri}`)
       throw error
     })
-    const resources = await loadWidgetResources(element)
+    const [resources, usual] = await Promise.all([
+      loadWidgetResources(element),
+      loadUsual(element, WidgetClass.usual),
+    ])
     if (era !== this.#era) throw new Error(`The widget "${element.id}" isn't wanted any more.`)
     const known = this.getWidgetById(element.id)
     let widget: BaseWidget
     try {
-      widget = this.createWidget(element, WidgetClass, resources)
+      widget = this.createWidget(element, WidgetClass, { ...resources, usual })
     } catch (error) {
       console.error(`create [${element.uri}] error:${(error as Error).stack}`)
       new Message({ message: `create widget error: ${element.uri}` })
@@ -133,7 +137,7 @@ export default class WidgetManager extends Evented<{
   createWidget(element: WidgetElement, WidgetClass: WidgetClass, resources: WidgetResources): BaseWidget {
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
-    const { i18n, template } = resources
+    const { i18n, template, usual } = resources
     const { _appData } = this.appConfig ?? {}
     const isInFile = typeof element.config !== 'object'
     const chosen =
@@ -147,6 +151,7 @@ export default class WidgetManager extends Evented<{
       config: config ?? {},
       nls: i18n ?? {},
       ...(template ? { templateString: template } : {}),
+      ...(usual && { usual }),
       class: 'kesto-widget',
       label: element.label ?? element.name,
       ...(this.map ? { map: this.map } : {}),
@@ -356,11 +361,15 @@ export default class WidgetManager extends Evented<{
     const element = { ...given, id: `${given.id}_setting` }
     if (!element.folderUrl) processWidgetSetting(element)
     const PageClass = (await loadModule(`${element.amdFolder}setting/Setting`)) as SettingClass
-    const { i18n, template } = await loadWidgetSettingPageResources(element)
+    const [{ i18n, template }, usual] = await Promise.all([
+      loadWidgetSettingPageResources(element),
+      loadUsual(element, PageClass.usual),
+    ])
     try {
       const page = new PageClass({
         nls: i18n,
         ...(template ? { templateString: template } : {}),
+        ...(usual && { usual }),
         appConfig: this.appConfig,
         class: 'kesto-widget-setting',
         map: this.map,

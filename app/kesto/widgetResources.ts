@@ -27,6 +27,7 @@ export interface WidgetResources {
   i18n?: Texts
   template?: string
   style?: unknown
+  usual?: object
 }
 
 /** The files of a widget's folder: where they lie, and the flag and the member of the element that name them. */
@@ -114,6 +115,15 @@ export async function loadWidgetResources(given: WidgetElement): Promise<WidgetR
     tryLoadResource(element, 'template') as Promise<string | undefined>,
   ])
   return { config, i18n, style, template }
+}
+
+/**
+ * What the folder's own configuration says now, for a class that completes its settings from it. `built` is what
+ * it said when the class was built.
+ */
+export async function loadUsual({ folderUrl }: WidgetElement, built?: object): Promise<object | undefined> {
+  const own = built && readJSON<object>(`${folderUrl}config.json`).catch((error) => console.error(error))
+  return built && { ...built, ...(await own) }
 }
 
 export async function loadWidgetSettingPageResources(

@@ -142,28 +142,14 @@ function isOwnPage(request: FastifyRequest, redirect: string): boolean {
   return URL.canParse(redirect) && new URL(redirect).origin === originOf(request)
 }
 
+/** What the sign-in page sends along as it was asked. */
+const passedOn =
+  'client_id redirect_uri response_type state expiration code_challenge code_challenge_method locale'
+
 function describe(request: FastifyRequest) {
-  const {
-    client_id,
-    redirect_uri,
-    response_type,
-    state,
-    expiration,
-    code_challenge,
-    code_challenge_method,
-    locale,
-  } = parametersOf(request)
-  const fields = {
-    client_id,
-    redirect_uri,
-    response_type,
-    state,
-    expiration,
-    code_challenge,
-    code_challenge_method,
-    locale,
-  }
-  return { fields, host: new URL(redirect_uri).host, texts: textsFor(request) }
+  const parameters = parametersOf(request)
+  const fields = Object.fromEntries(passedOn.split(' ').map((name) => [name, parameters[name]]))
+  return { fields, host: new URL(parameters.redirect_uri).host, texts: textsFor(request) }
 }
 
 function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<string, string> {

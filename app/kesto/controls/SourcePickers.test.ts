@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import followRequests from 'toolkit/followRequests.fixture'
 import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import onlinePortal from '../onlinePortal'
@@ -160,9 +161,10 @@ test("an item's service that can't be read says so, and the way back is open", a
 
   // Who goes back while it is read hears nothing of it later.
   found.results[0]!['url'] = `${inject('services')}/switch/late:300/server/rest/services/World/MapServer`
+  const allAnswered = followRequests()
   await click('button', 'Next')
   await click('button', 'Back')
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await allAnswered()
   expect(chooser.getSelectedItems()).toEqual([])
   expect(page.getByRole('alert').elements()).toEqual([])
 })

@@ -1,3 +1,4 @@
+import followRequests from 'toolkit/followRequests.fixture'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
@@ -114,12 +115,13 @@ test('a service address is asked, and only the answer to the last one counts', a
   input.setProcessFunction(onFetch, onError)
   expect(input.getStatus()).toBeNull()
 
+  const allAnswered = followRequests()
   input.value = `${services}/switch/late:800/server/rest/services/World/MapServer`
   expect(input.getStatus()).toBe('validating')
   const url = `${services}/server/rest/services/World/MapServer`
   input.value = url
   await vi.waitFor(() => expect(input.getStatus()).toBe('valid'))
-  await new Promise((resolve) => setTimeout(resolve, 900))
+  await allAnswered()
   expect(onFetch.mock.calls.map(([answer]) => answer.url)).toEqual([url])
 
   // Not a map service, nothing there, nothing typed.

@@ -61,8 +61,6 @@ const height = 140
 export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   static override templateString = template
   static twin: Twin
-  /** For what a configuration leaves out. */
-  static usual: object
 
   declare config: IncidentConfig
   /** Both in the map's coordinate system. */
@@ -122,8 +120,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   /** The builder's own record stays as it is. */
   private readConfig(): void {
-    const { usual } = this.constructor as typeof IncidentWidget
-    const config = { ...usual, ...this.config } as IncidentConfig
+    const config = { ...this.usual, ...this.config } as IncidentConfig
     config.enableRouting = !!config.enableRouting && !!this.directions
     this.config = config
   }

@@ -1,5 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, it, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -241,6 +242,7 @@ it('shows nothing of a chart that was left or closed while its features were rea
   const moves = vi.spyOn(map, 'setExtent')
   const options = widget.domNode.querySelector<HTMLElement>('[data-attach-point=chartParams]')!
   await press('Land by zone')
+  const allAnswered = followRequests()
   for (const leave of [() => press('Back'), () => press('Clear'), async () => widget.onClose()]) {
     await press('APPLY')
     await expect.element(page.getByText('Loading')).toBeVisible()
@@ -248,7 +250,7 @@ it('shows nothing of a chart that was left or closed while its features were rea
     expect(options.hidden).toBe(false)
     await expect.element(page.getByText('Loading')).not.toBeInTheDocument()
   }
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await allAnswered()
   expect([widget.previewArgs, widget.tempResultLayer]).toEqual([null, null])
   expect(moves).not.toHaveBeenCalled()
 })

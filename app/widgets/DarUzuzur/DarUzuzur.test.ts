@@ -4,6 +4,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -154,6 +155,7 @@ test('places lie and are looked up right on a map of another system', async () =
 })
 
 test('Clear stops a lookup, and its late answers change nothing', async () => {
+  const allAnswered = followRequests()
   const widget = await open({
     enrichLayers: [{ ...districts, url: districts.url.replace('/server/', '/switch/late:800/server/') }],
   })
@@ -165,7 +167,7 @@ test('Clear stops a lookup, and its late answers change nothing', async () => {
   await pick(lines('Lat,Lon', 'x,y'))
   await expect.element(page.getByText('0/1 records have been located')).toBeVisible()
   await expect.element(button('Select a CSV')).toBeEnabled()
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await allAnswered()
   expect(widget.featureLayer!.graphics).toEqual([])
   await expect.element(button('Download')).not.toBeInTheDocument()
 })

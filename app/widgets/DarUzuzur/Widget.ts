@@ -48,8 +48,10 @@ const part = 5000
 /** Shows the places of a file on the map, and gives each of them what the areas around it know. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'brightwell-widget-daruzuzur'
+  static override usual = usual
 
   declare config: DarUzuzurConfig
+  declare usual: typeof usual
   featureLayer: FeatureLayer | null = null
   errorList: BadRecord[] = []
 
@@ -69,7 +71,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     // A configuration may say no more than which layers there are.
-    this.config = { ...usual, ...this.config }
+    this.config = { ...this.usual, ...this.config }
     const { nls, config, folderUrl } = this
     const sample = escapeHTML(`${folderUrl}data/sample.csv`)
     this.attached('widgetDescription').innerHTML = sanitizeHTML(substitute({ sample }, nls.description))

@@ -2,6 +2,7 @@ import config from 'corvane/config'
 import Point from 'corvane/geometry/Point'
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -99,11 +100,12 @@ test('the latest place counts, however late the answers to an earlier one come',
   // The layer's description, then the two questions of the first place.
   slow.precinctLayerInfo!.url = `${services}/switch/late:1202,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open(slow)
+  const allAnswered = followRequests()
   click(map, places.haymarket)
   await new Promise((resolve) => setTimeout(resolve, 100))
   click(map, places.downtown)
   await member('Clara Reyes').toBeVisible()
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await allAnswered()
   await member('Clara Reyes').toBeVisible()
 })
 

@@ -31,8 +31,10 @@ interface Found {
 /** Finds the district of a place, what belongs to it, and the way there. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-districtlookup'
+  static override usual = usual
 
   declare config: DistrictLookupConfig
+  declare usual: typeof usual
   /** None where the configuration is of no use. */
   finder: PlaceFinder | null = null
   tabContainer: TabContainer | null = null
@@ -236,7 +238,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private symbol(key: SymbolKey) {
-    return fromJson(this.config.symbols?.[key] ?? usual.symbols[key])
+    return fromJson(this.config.symbols?.[key] ?? this.usual.symbols[key])
   }
 
   private tell(message: string): void {

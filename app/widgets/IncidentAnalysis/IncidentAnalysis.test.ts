@@ -12,6 +12,7 @@ import type { TabConfig } from 'kesto/incident/IncidentConfig'
 import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -188,15 +189,16 @@ test.each([
 test('nothing that was overtaken or cleared shows', async () => {
   const late = world(`${services}/switch/late:0,900`)
   const widget = await open({}, late)
+  const allAnswered = followRequests()
   await widget.setIncident(oslo)
   await userEvent.click(tab('Towns'))
   await widget.setIncident(new Point([-30, 30], degrees))
   await expect.poll(figures).toEqual(['0', '0', '0', '0'])
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await allAnswered()
   expect(figures()).toEqual(['0', '0', '0', '0'])
   await widget.setIncident(oslo)
   widget._clear()
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await allAnswered()
   expect(panel().textContent).toBe('No incidents identified.')
 })
 

@@ -7,6 +7,7 @@ import type CorvaneMap from 'corvane/map'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -101,13 +102,14 @@ test('the latest place counts, however late the answers to an earlier one come',
   const slow = { ...stops!, url, baseURL: '', popupInfo: { title: '{NAME}' } }
   const { map, itemList } = await open({ searchLayers: [slow] })
   const display = vi.spyOn(itemList!, 'displayLayerList')
+  const allAnswered = followRequests()
   click(map, places.haymarket)
   await vi.waitUntil(() => display.mock.calls.length)
   await new Promise((resolve) => setTimeout(resolve, 200))
   click(map, places.downtown)
   await expect.poll(() => shown().length).toBeGreaterThan(0)
   const now = shown()
-  await new Promise((resolve) => setTimeout(resolve, 1200))
+  await allAnswered()
   expect(shown()).toEqual(now)
   // With one layer there is nothing to go back to.
   await expect.element(button('Back')).not.toBeInTheDocument()

@@ -39,8 +39,10 @@ const ground = new SimpleFillSymbol(
 /** Finds what is near a place, and the way there. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-nearme'
+  static override usual = usual
 
   declare config: NearMeConfig
+  declare usual: typeof usual
   /** None until the portal has named its services, and where the configuration is of no use. */
   finder: PlaceFinder | null = null
   itemList: ItemList | null = null
@@ -145,7 +147,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private createSlider(): void {
     const { config, slider } = this
-    const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = { ...usual, ...config }
+    const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = { ...this.usual, ...config }
     this.unit = bufferDistanceUnit as NearMeUnit
     slider.max = String(maxBufferDistance)
     slider.value = String(Math.round(defaultBufferDistance))
@@ -236,7 +238,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private symbol(key: SymbolKey) {
-    return fromJson(this.config.symbols?.[key] ?? usual.symbols[key])
+    return fromJson(this.config.symbols?.[key] ?? this.usual.symbols[key])
   }
 
   private tell(message: string): void {

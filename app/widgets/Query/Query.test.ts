@@ -1,6 +1,7 @@
 import Graphic from 'corvane/graphic'
 import type { FieldJSON } from 'corvane/layers/Field'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -110,6 +111,7 @@ test('an answer to the run before comes too late', async () => {
     queryOf('', { name: 'Slow', url, filter: upTo(5) }),
     queryOf('Heritage/FeatureServer/0', { name: 'Quick', filter: upTo(3) }),
   )
+  const allAnswered = followRequests()
   await press('Slow')
   await press(nls.apply)
   await press(nls.back)
@@ -117,7 +119,7 @@ test('an answer to the run before comes too late', async () => {
   await press('Quick')
   await press(nls.apply)
   await expect.poll(count).toBe('Results: 3')
-  await new Promise((resolve) => setTimeout(resolve, 2000))
+  await allAnswered()
   expect([count(), items().length, widget.tempResultLayer!.graphics.length]).toEqual(['Results: 3', 3, 3])
 })
 

@@ -2,6 +2,7 @@ import config from 'corvane/config'
 import Point from 'corvane/geometry/Point'
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -161,6 +162,7 @@ test('the latest place counts, however late the charts of an earlier one come', 
   info.url = `${services}/switch/late:1201,0,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open({ charts: slow })
   const fetched = vi.spyOn(window, 'fetch')
+  const allAnswered = followRequests()
   click(map, places.field)
   click(map, places.haymarket)
   await vi.waitUntil(
@@ -169,7 +171,7 @@ test('the latest place counts, however late the charts of an earlier one come', 
   )
   click(map, places.downtown)
   await expect.poll(title).toBe('What Downtown spends')
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await allAnswered()
   expect(title()).toBe('What Downtown spends')
 })
 

@@ -1,6 +1,7 @@
 import Point from 'corvane/geometry/Point'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import openWebMap from 'kesto/openWebMap.fixture'
+import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import example from '../../configs/review.json'
@@ -25,10 +26,11 @@ const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, tim
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
 test('what comes after closing changes nothing, and opening begins anew', async () => {
+  const allAnswered = followRequests()
   const { map, widget } = await open({ vqsSOEURL: slow('400') })
   const layers = () => map.graphicsLayerIds.filter((id) => id.startsWith('reviewer'))
   widget.onClose()
-  await pause(1500)
+  await allAnswered()
   expect([layers(), title().query()]).toEqual([[], null])
   widget.onOpen()
   await expect.element(title()).toBeVisible()
@@ -38,7 +40,7 @@ test('what comes after closing changes nothing, and opening begins anew', async 
   await expect.element(title()).toBeVisible()
   widget.onClose()
   await map.setLevel(map.getLevel() - 1)
-  await pause(900)
+  await allAnswered()
   expect([layers(), title().query()]).toEqual([[], null])
 })
 

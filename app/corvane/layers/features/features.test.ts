@@ -1,3 +1,4 @@
+import followRequests from 'toolkit/followRequests.fixture'
 import { afterEach, beforeEach, expect, inject, it } from 'vitest'
 import Extent from '../../geometry/Extent'
 import Point from '../../geometry/Point'
@@ -53,12 +54,13 @@ it('holds what the view needs, and the same graphic when a feature comes back', 
 
 it('shows no late answer to an earlier question', async () => {
   const layer = await add(`/switch/late:900,0${countries}`)
+  const allAnswered = followRequests()
   layer.setDefinitionExpression("NAME = 'France'")
   await new Promise((resolve) => layer.once('update-start', resolve))
   layer.setDefinitionExpression("NAME IN ('Spain', 'Italy')")
   const names = () => layer.graphics.map(({ attributes }) => attributes['NAME']).sort()
   await expect.poll(names).toEqual(['Italy', 'Spain'])
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await allAnswered()
   expect(names()).toEqual(['Italy', 'Spain'])
 })
 

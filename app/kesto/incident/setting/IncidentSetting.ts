@@ -26,8 +26,6 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   static override templateString = template
 
   protected storing: Storing = asList
-  /** What the widget takes for what a configuration leaves out. */
-  protected usual: object = {}
   /** All that the map can show, without groups. */
   protected layers: LayerInfo[] = []
 

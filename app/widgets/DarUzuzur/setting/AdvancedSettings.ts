@@ -1,7 +1,6 @@
 import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import SettingForm from 'kesto/SettingForm'
 import NumberBox from 'toolkit/NumberBox'
-import usual from '../config.json'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type texts from './nls/strings.json'
 
@@ -41,6 +40,6 @@ export default class AdvancedSettings extends SettingForm<DarUzuzurConfig, typeo
   }
 
   protected override complete(config: DarUzuzurConfig): DarUzuzurConfig {
-    return { ...usual, ...config }
+    return { ...this.usual, ...config }
   }
 }

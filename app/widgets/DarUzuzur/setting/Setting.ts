@@ -17,7 +17,9 @@ import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> {
   static override baseClass = 'brightwell-widget-geolookup-setting'
+  static override usual = usual
 
+  declare usual: typeof usual
   protected override needsMap = true
   private layers: LayerItem[] = []
   /** By the layer's id, also of layers that aren't ticked. */
@@ -142,14 +144,14 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
 
   /** Stored only where somebody chose one. */
   private bindSymbol(key: 'SymbolWithin' | 'SymbolOutside', place: string): void {
-    this.bound(key, this.own(new SymbolField(fromJson(usual[key]), this.attached(place))), {
+    this.bound(key, this.own(new SymbolField(fromJson(this.usual[key]), this.attached(place))), {
       store: (symbol: SymbolJSON | null) => symbol ?? undefined,
     })
   }
 
   private showAdvSettings(): void {
-    const { nls, config } = this
-    const page = new AdvancedSettings({ nls, config })
+    const { nls, config, usual } = this
+    const page = new AdvancedSettings({ nls, config, usual })
     const save = () => {
       if (page.getConfig()) popup.close()
     }

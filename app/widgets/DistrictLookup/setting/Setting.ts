@@ -17,7 +17,9 @@ import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<DistrictLookupConfig, typeof texts> {
   static override baseClass = 'kesto-widget-districtlookup-setting'
+  static override usual = usual
 
+  declare usual: typeof usual
   private units = { MILES: this.nls.units.miles, KILOMETERS: this.nls.units.kilometers }
   private way = this.own(
     new RouteFields(
@@ -27,7 +29,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
           ...{ ...this.nls.routeSetting, set: this.nls.set },
           lengthUnit: this.nls.routeSetting.directionLengthUnitText,
         },
-        usualSymbol: fromJson(usual.symbols.routeSymbol),
+        usualSymbol: this.usualSymbol('routeSymbol'),
       },
       this.attached('directionTabNode'),
     ),
@@ -48,7 +50,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     this.bindLayer('precinctLayerInfo')
     this.bindLayer('pollingPlaceLayerInfo')
     const symbolField = (key: SymbolKey, place: string) =>
-      this.own(new SymbolField(fromJson(usual.symbols[key]), this.attached(place)))
+      this.own(new SymbolField(this.usualSymbol(key), this.attached(place)))
     this.bindSymbol('precinctSymbol', symbolField('precinctSymbol', 'precinctSymbolNode'))
     this.bindSymbol('graphicLocationSymbol', symbolField('graphicLocationSymbol', 'pointSymbolNode'))
     this.bindSymbol('routeSymbol', way.routeSymbol)
@@ -67,6 +69,10 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     if (!this.isFilled || (precinctLayerInfo && pollingPlaceLayerInfo)) return super.getConfig()
     new Message({ message: precinctLayerInfo ? errorInSelectingRelatedLayer : errorInSelectingPolygonLayer })
     return false
+  }
+
+  private usualSymbol(key: SymbolKey) {
+    return fromJson(this.usual.symbols[key])
   }
 
   /** The web map knows best what its layers are called. */

@@ -2,5 +2,5 @@ import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
 import usual from '../config.json'
 
 export default class Setting extends IncidentSetting {
-  protected override usual = usual
+  static override usual = usual
 }

@@ -14,7 +14,7 @@ import make from 'toolkit/make'
 import NumberBox from 'toolkit/NumberBox'
 import usual from '../config.json'
 import type NearMeConfig from '../NearMeConfig'
-import type { NearMeSearchLayer, NearMeUnit } from '../NearMeConfig'
+import type { NearMeSearchLayer, NearMeUnit, SymbolKey } from '../NearMeConfig'
 import checkDistances, { type Entered } from './checkDistances'
 import LayerChooser from './LayerChooser'
 import type texts from './nls/strings.json'
@@ -34,7 +34,9 @@ const icons: Record<string, string> = {
 
 export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   static override baseClass = 'kesto-widget-nearme-setting'
+  static override usual = usual
 
+  declare usual: typeof usual
   _unitsDetails = unitsIn(this.nls)
   defaultBufferDistance = this.distance('defaultBufferDistance')
   maxBufferDistance = this.distance('maxBufferDistance')
@@ -47,7 +49,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
           lengthUnit: this.nls.routeSetting.directionLengthUnit,
         },
         units: this.unitLabels,
-        usualSymbol: fromJson(usual.symbols.routeSymbol),
+        usualSymbol: this.usualSymbol('routeSymbol'),
       },
       this.attached('directionTabNode'),
     ),
@@ -81,7 +83,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     this.bindUnit('directionLengthUnit', way.lengthUnit)
     // Stored only where somebody chose one.
     const chosen = { store: (symbol: SymbolJSON | null) => symbol ?? undefined }
-    const location = fromJson(usual.symbols.graphicLocationSymbol)
+    const location = this.usualSymbol('graphicLocationSymbol')
     this.bound(
       'symbols.graphicLocationSymbol',
       this.own(new SymbolField(location, this.attached('locationSymbol'))),
@@ -121,6 +123,10 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     if (config !== this.config) return
     this.propose(this.routeService, routeService)
     this.propose(this.travelModeService, travelModeService)
+  }
+
+  private usualSymbol(key: SymbolKey) {
+    return fromJson(this.usual.symbols[key])
   }
 
   private get unitLabels(): Record<string, string> {

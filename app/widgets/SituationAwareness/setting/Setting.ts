@@ -11,7 +11,7 @@ import SaveOptions, { type SaveLayer } from './SaveOptions'
 
 export default class Setting extends IncidentSetting<typeof texts> {
   protected override storing = byKind
-  protected override usual = usual
+  static override usual = usual
   saving = this.own(new SaveOptions({ nls: this.nls }, this.attached('moreNode')))
 
   override postCreate(): void {
