@@ -212,6 +212,8 @@ test.each([
     expect(wrong).toEqual([])
     expect(errors).toEqual([])
   },
+  // Hundreds of clicks take their time.
+  180_000,
 )
 
 test('a tool that loads slowly leaves the clicks to the one that was taken meanwhile, and has them next', async () => {
