@@ -29,3 +29,16 @@ it('asks its owner before it closes, whichever way somebody goes back, and gives
   await userEvent.keyboard('{Escape}')
   expect([dialog.open, document.activeElement, frontOfPage()]).toEqual([false, opener, document.body])
 })
+
+it('gives the focus back past a dialog that was closed below', () => {
+  const [opener, first, second] = [make('button'), make('dialog'), make('dialog')]
+  first.append(make('button'))
+  document.body.replaceChildren(opener, first, second)
+  opener.focus()
+  const below = openModal(first, () => {})
+  const above = openModal(second, () => {})
+  below.remove()
+  first.remove()
+  above.remove()
+  expect(document.activeElement).toBe(opener)
+})

@@ -2,12 +2,18 @@ import type Handle from './Handle'
 import { handles, listen } from './Handle'
 import './css/modal.css'
 
+interface Opened {
+  dialog: HTMLDialogElement
+  /** Where the focus goes back to. */
+  origin: Element | null
+}
+
 /** Those that are open, the topmost last. */
-const dialogs: HTMLDialogElement[] = []
+const all: Opened[] = []
 
 /** Where something has to stand to lie above the page and to be within reach, whatever dialog is open. */
 export function frontOfPage(): HTMLElement {
-  return dialogs.findLast(({ isConnected }) => isConnected) ?? document.body
+  return all.findLast(({ dialog }) => dialog.isConnected)?.dialog ?? document.body
 }
 
 /**
@@ -15,9 +21,10 @@ export function frontOfPage(): HTMLElement {
  * it is closed, and the focus back where it came from.
  */
 export default function openModal(dialog: HTMLDialogElement, leave: () => void): Handle {
+  const opened: Opened = { dialog, origin: document.activeElement }
   dialog.classList.add('toolkit-modal')
   dialog.showModal()
-  dialogs.push(dialog)
+  all.push(opened)
   bringNotices()
   return handles(
     listen(dialog, 'keydown', (event) => {
@@ -36,9 +43,14 @@ export default function openModal(dialog: HTMLDialogElement, leave: () => void):
     listen(dialog, 'close', () => dialog.showModal()),
     {
       remove() {
-        dialogs.splice(dialogs.indexOf(dialog), 1)
+        all.splice(all.indexOf(opened), 1)
+        // One that was opened from here outlasts it, and has its way back from before.
+        for (const other of all) if (dialog.contains(other.origin)) other.origin = opened.origin
         bringNotices()
         dialog.close()
+        const { activeElement, body } = document
+        if (activeElement === body || dialog.contains(activeElement))
+          (opened.origin as HTMLElement | null)?.focus({ preventScroll: true })
       },
     },
   )

@@ -1,15 +1,23 @@
 import type Handle from './Handle'
 import { handles, listen } from './Handle'
+import { frontOfPage } from './openModal'
 
 /**
- * Shows a popover above all else in the page. Escape and a press elsewhere than in it and its opener ask `leave` to let
- * go of the handle; then it is gone, and the focus back where it came from.
+ * Shows a popover above all else in the page. Escape, a phone's way back and a press elsewhere than in it and its opener
+ * ask `leave` to let go of the handle; then it is gone, and the focus back where it came from.
  */
 export default function openPopover(popover: HTMLElement, leave: () => void, opener?: HTMLElement): Handle {
   const { activeElement } = document
   const origin = activeElement === document.body ? opener : (activeElement as HTMLElement | null)
   popover.showPopover()
-  const isElsewhere = (target: Node) => !popover.contains(target) && !opener?.contains(target)
+  const isElsewhere = (target: Node) => {
+    const front = frontOfPage()
+    // A dialog that has come over it is answered first.
+    const isCovered = front !== document.body && !front.contains(popover)
+    return !isCovered && !popover.contains(target) && !opener?.contains(target)
+  }
+  // Without one, the way back would close the dialog below, with all that was written there.
+  const watcher = 'CloseWatcher' in window ? new CloseWatcher() : null
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     // What lies below has an answer to this key, too.
@@ -18,6 +26,7 @@ export default function openPopover(popover: HTMLElement, leave: () => void, ope
     leave()
   }
   return handles(
+    ...(watcher ? [listen(watcher, 'close', leave), { remove: () => watcher.destroy() }] : []),
     listen(popover, 'keydown', press),
     listen(opener ?? popover, 'keydown', press),
     listen(window, 'pointerdown', ({ target }) => isElsewhere(target as Node) && leave(), { capture: true }),
