@@ -7,7 +7,7 @@ import { distance } from './geometryEngine'
 import { latitudeOf, longitudeOf } from './mercator'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
-import { project } from './projection'
+import { isLoaded, project } from './projection'
 import { liesWithin } from './rings'
 import transform from './transform'
 import { metresOf, type Unit } from './unitCodes'
@@ -18,7 +18,8 @@ const mercator = { wkid: 102100 }
 
 /** Measures how far many geometries are from one, whose outline may have thousands of corners, on the ground. */
 export default function distancesFrom(place: Geometry, unit: Unit): (other: Geometry) => number {
-  if (!(place instanceof Polygon || place instanceof Polyline)) return (other) => distance(place, other, unit)
+  const hasSides = place instanceof Polygon || place instanceof Polyline
+  if (!hasSides || !isLoaded(place.spatialReference)) return (other) => distance(place, other, unit)
   const own = onMercator(place)
   const sides = new IndexedFacetDistance(toLines(pathsOf(own)))
   const middle = own.getExtent()!.getCenter()

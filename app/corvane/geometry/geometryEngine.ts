@@ -30,7 +30,7 @@ import { normalize } from './normalizeUtils'
 import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
-import { metresPerUnit, project } from './projection'
+import { isLoaded, metresPerUnit, project } from './projection'
 import transform from './transform'
 import { metresOf, squareMetresOf, type Unit } from './unitCodes'
 import { worldWidth } from './worlds'
@@ -47,9 +47,13 @@ export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polyg
   return fromShape(BufferOp.bufferOp(shape, distance * size, 24), 2, spatialReference) as Polygon | null
 }
 
-/** The area within a distance on the ground: round at every latitude, and whole over the date line. */
+/**
+ * The area within a distance on the ground: round at every latitude, and whole over the date line. In a system that
+ * nobody can explain, the plane is the ground.
+ */
 export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit = 9001): Polygon | null {
   const { spatialReference } = geometry
+  if (!hasGround(spatialReference)) return buffer(geometry, distance, unit)
   const result = groundBuffer(onGround(geometry), distance * (metresOf(unit) ?? 1))
   if (!result) return null
   result.setSpatialReference(spatialReference.isGeographic() ? spatialReference : degrees)
@@ -140,13 +144,15 @@ export function equals(first: Geometry | null, second: Geometry | null): boolean
 
 /**
  * How far two geometries lie apart on the ground, whatever the map's plane makes of it. Without a unit: in metres for
- * degrees and web Mercator, else on the plane, in its own units.
+ * degrees and web Mercator, else on the plane, in its own units. A system that nobody can explain is taken for metres.
  */
 export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
   const { spatialReference } = first
   const other = sameSystem(second, spatialReference)
-  if (unit == null && !worldWidth(spatialReference))
-    return DistanceOp.distance(toShape(first), toShape(other))
+  if (!hasGround(spatialReference) || (unit == null && !worldWidth(spatialReference))) {
+    const length = DistanceOp.distance(toShape(first), toShape(other))
+    return unit == null ? length : length / size(metresOf, unit)
+  }
   const [a, b] = nearest(onGround(first), onGround(other))
   return metresBetween(a, b) / size(metresOf, unit ?? 9001)
 }
@@ -286,6 +292,11 @@ function together(geometries: Geometry[]): Geometry[] {
   const all = geometries.map((geometry) => sameSystem(geometry, reference!))
   const normal = all.map(normalize)
   return normal.some((geometry, index) => geometry !== all[index]) ? normal : all
+}
+
+/** Whether anybody can tell where on earth its places are. */
+function hasGround(reference: SpatialReference): boolean {
+  return reference.isGeographic() || isLoaded(reference)
 }
 
 function sameSystem<T extends Geometry>(geometry: T, reference: SpatialReference): T {
