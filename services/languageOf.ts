@@ -4,7 +4,8 @@ import parametersOf from './parametersOf'
 /** The one of some languages that a page names in `locale`, or else the browser in its header; English if there is none. */
 export default function languageOf(request: FastifyRequest, names: string[]): string {
   const named = parametersOf(request).locale
-  const accepted = (request.headers['accept-language'] ?? '').split(',').map((entry) => {
+  // Nobody reads more, and each takes its time.
+  const accepted = (request.headers['accept-language'] ?? '').split(',', 20).map((entry) => {
     const [name, weight = '1'] = entry.split(/;\s*q=/)
     return { name: name.trim(), weight: Number(weight) }
   })

@@ -151,6 +151,10 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   expect(id).not.toBe('mapping-application')
 
   await fill('#subtitle', 'Of our own')
+  await page.route('**/update', (route) => route.fulfill({ body: '{}' }))
+  await page.click('#publish')
+  await page.getByText('The portal didn’t save it.').waitFor()
+  await page.unroute('**/update')
   await page.click('#publish')
   await isSaved.waitFor()
   await page.reload()
@@ -177,7 +181,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
   expect(await page.title()).toBe(later)
   expect(page.url()).not.toContain('token')
-  expect(errors).toEqual([])
+  expect(errors).toEqual([expect.stringContaining('didn’t save')])
 })
 
 test('the files beside the application open by name, and a tool has the name that its author gives it', async () => {
@@ -202,6 +206,27 @@ test('the files beside the application open by name, and a tool has the name tha
   await application.locator('[title="What it means"]').first().waitFor()
   // Its own name is the reader's language's business.
   expect(await rename('What it means', '')).toBe(undefined)
+})
+
+test('of two applications the one chosen last opens, and is what will be saved before it runs', async () => {
+  const { page, errors } = await openApplication('builder/')
+  await frameWithMap(page, 'config')
+  let answer = () => {}
+  await page.route('**/configs/cities.json', async (route) => {
+    await new Promise<void>((resolve) => (answer = resolve))
+    await route.continue()
+  })
+  await page.selectOption('#source', 'cities')
+  await page.getByText('Opening …').waitFor()
+  await page.route(/mode=config/, () => {})
+  await page.selectOption('#source', 'control')
+  const opened = () => new URL(page.url()).searchParams.get('config')
+  await expect.poll(opened).toBe('configs/control.json')
+  const late = page.waitForEvent('requestfinished', (request) => request.url().endsWith('cities.json'))
+  answer()
+  await late
+  await page.waitForTimeout(200)
+  expect([opened(), errors]).toEqual(['configs/control.json', []])
 })
 
 test('what an author keeps in this browser goes only for other settings, and only if they want it', async () => {
@@ -342,6 +367,7 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
   await page.fill('#title', 'Changed')
   await page.press('#title', 'Enter')
   await page.selectOption('#source', 'config.json')
+  await expect.poll(() => asked).toEqual(['confirm'])
   await page.evaluate('void location.reload()')
   await expect.poll(() => asked).toEqual(['confirm', 'beforeunload'])
   expect(await page.inputValue('#title')).toBe('Changed')

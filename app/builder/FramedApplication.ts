@@ -124,7 +124,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
 
   /** What is there now is also elsewhere, or what was there after so many changes. */
   noteSaved(upTo = this.changes): void {
-    this.#saved = upTo
+    this.#saved = Math.max(this.#saved, upTo)
   }
 
   /** Fails for what is no configuration; what is shown goes on. */

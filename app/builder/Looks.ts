@@ -3,7 +3,7 @@ import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type FramedApplication from './FramedApplication'
 import furnish, { type Layout } from './furnish'
-import { application as folder, read, when } from './page'
+import { application as folder, read, takeTurns, when } from './page'
 
 const template = `<section aria-label="Look">
   <label class="field">Theme <select id="theme" class="kesto-input" data-attach-point="theme"></select></label>
@@ -22,6 +22,7 @@ export default class Looks extends Control {
   private shown = ''
   /** The layout that was chosen here; no configuration tells of which it came. */
   private layout?: string
+  private choose = takeTurns()
 
   constructor(
     private application: FramedApplication,
@@ -78,10 +79,16 @@ export default class Looks extends Control {
 
   /** Lays the application out anew, with all that it has, in one of a theme's layouts. */
   private async layOut(name: string, layoutName = 'default'): Promise<void> {
+    const isLast = this.choose()
     const [{ version, styles }, layoutConfig] = await Promise.all([
       manifestOf(name),
       read<Layout>(`themes/${name}/layouts/${layoutName}/config.json`),
-    ])
+    ]).catch((error) => {
+      // So that the same can be chosen once more.
+      if (isLast()) this.theme.value = this.shown
+      throw error
+    })
+    if (!isLast()) return
     const live = this.application.current
     const style = name === live.theme?.name ? live.theme.styles?.[0] : undefined
     this.layout = layoutName

@@ -30,6 +30,10 @@ export default class MapAndTitle extends Control {
       this.listen(field, 'input', () => {
         this.written = field
       })
+      // After "change", which isn't heard of what is as it was.
+      this.listen(field, 'blur', () => {
+        this.written = undefined
+      })
       when(field, 'change', () => {
         this.written = undefined
         application.publish('appAttributeChanged', { [name]: field.value })

@@ -2,7 +2,7 @@ import IdentityManager from 'corvane/IdentityManager'
 import type { AppConfig } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
-import { parse, read, when } from './page'
+import { parse, read, say, takeTurns, when } from './page'
 import { portalOf, readItem, search } from './portal'
 
 const template = `<div>
@@ -36,6 +36,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
   private signIn = this.attached('signIn')
   /** What is open, as the address and the list have it; the application's own file has no name. */
   current = ''
+  private choose = takeTurns()
 
   constructor(
     private application: FramedApplication,
@@ -54,7 +55,9 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     const list = (files: string[]) => {
       for (const file of files) this.add('config', `configs/${file}`, file.replace('.json', ''))
     }
-    read<string[]>('builder/configs.json').then(list, (error) => console.warn(error))
+    read<string[]>('builder/configs.json')
+      .then(list)
+      .catch((error) => console.warn(error))
     application.once('shown', (live) => {
       this.list(live)
       this.own(IdentityManager.on('credential-create', () => this.list(live)))
@@ -107,7 +110,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
 
   private async read(value: string): Promise<AppConfig> {
     const { appid, config = 'config.json', file } = Object.fromEntries(new URLSearchParams(value))
-    if (file) return JSON.parse(sessionStorage.getItem(keyOf(file))!)
+    if (file) return parse(sessionStorage.getItem(keyOf(file)) ?? '', file)
     if (!appid) return read(config)
     const { application } = this
     const portal = await portalOf(application.isRunning ? application.current : await read('config.json'))
@@ -117,30 +120,41 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
   private async openChosen(): Promise<void> {
     const wanted = this.source.value
     this.source.value = this.current
-    if (!this.application.mayGo()) return
-    await this.open(await this.read(wanted))
-    this.note(wanted)
+    const isLast = this.choose()
+    say('Opening …')
+    const config = await this.read(wanted)
+    if (!isLast()) return
+    say('')
+    await this.open(config, () => this.note(wanted))
   }
 
   private async openFile(): Promise<void> {
     const [file] = this.file.files!
     this.file.value = ''
-    if (!file || !this.application.mayGo()) return
+    if (!file) return
+    this.choose()
     const text = await file.text()
-    await this.open(parse(text, file.name))
-    this.keepFile(file.name, text)
+    await this.open(parse(text, file.name), () => this.keepFile(file.name, text))
   }
 
   /** The file itself is out of the page's reach after a reload. */
   keepFile(name: string, text: string): void {
-    sessionStorage.setItem(keyOf(name), text)
+    try {
+      sessionStorage.removeItem(keyOf(name))
+      sessionStorage.setItem(keyOf(name), text)
+    } catch (error) {
+      console.warn('After a reload the file has to be opened again.', error)
+    }
     this.name('file', name, `File “${name}”`)
   }
 
-  private async open(config: AppConfig): Promise<void> {
+  /** From here on whatever is saved goes to the new place, also while the application is still on its way. */
+  private async open(config: AppConfig, take: () => void): Promise<void> {
     this.application.check(config)
+    if (!this.application.mayGo()) return
     this.application.noteSaved()
     this.emit('opened')
+    take()
     await this.application.open(() => config)
   }
 }

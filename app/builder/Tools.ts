@@ -4,8 +4,8 @@ import make from 'toolkit/make'
 import askForName from './askForName'
 import type FramedApplication from './FramedApplication'
 import { byPlace, hasMenu, isGroup, putOnMap, twinsOf } from './furnish'
-import openSettings from './openSettings'
-import { application as folder, read, when } from './page'
+import openSettings, { type Wish } from './openSettings'
+import { application as folder, read, say, takeTurns, when } from './page'
 
 const template = `<section aria-label="Tools">
   <label class="search">
@@ -28,6 +28,7 @@ export default class Tools extends Control {
   private more = this.attached('more')
   /** What every widget of the application's folder is called, looks like and needs. */
   private known?: Offer[]
+  private wish = takeTurns()
 
   constructor(
     private application: FramedApplication,
@@ -129,15 +130,23 @@ export default class Tools extends Control {
     const row = make('li', className)
     row.append(label)
     if (isNamed(element)) {
-      const rename = () => askForName(this.application, element, () => this.focus(`${id} rename`))
+      const rename = () => this.ask(`${id} rename`, (wish) => askForName(this.application, element, wish))
       row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
     }
     if (former) row.append(makeButton('up', '↑', `${name}: move up`, id, () => this.moveUp(element, former)))
     if (!isGroup(element) && element.hasSettingPage) {
-      const open = () => openSettings(this.application, element, () => this.focus(`${id} settings`))
+      const open = () => this.ask(`${id} settings`, (wish) => openSettings(this.application, element, wish))
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
     }
     return row
+  }
+
+  /** Opens a dialog, from which the keyboard comes back to the button that asked for it. */
+  private async ask(key: string, open: (wish: Wish) => Promise<void>): Promise<void> {
+    const isWanted = this.wish()
+    say('Opening …')
+    await open({ isWanted, onClosed: () => this.focus(key) })
+    if (isWanted()) say('')
   }
 
   private filter(): void {

@@ -2,6 +2,7 @@ import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
 import make from 'toolkit/make'
 import type FramedApplication from './FramedApplication'
 import { isGroup, twinsOf } from './furnish'
+import type { Wish } from './openSettings'
 
 /**
  * A tool's name on the page, in a dialog like that of its settings. Left empty, it is the widget's own, which each
@@ -10,10 +11,11 @@ import { isGroup, twinsOf } from './furnish'
 export default async function askForName(
   application: FramedApplication,
   element: ConfigElement,
-  onClosed: () => void,
+  { isWanted, onClosed }: Wish,
 ): Promise<void> {
   const Popup = await application.module('kesto/controls/Popup')
   const own = isGroup(element) ? {} : await readOwn(application, element)
+  if (!isWanted()) return
   const field = make('input', 'kesto-input', { value: element.label ?? '', placeholder: own.label ?? '' })
   const content = make('label', 'field', { textContent: 'Name ' })
   content.append(field)

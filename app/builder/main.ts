@@ -52,20 +52,20 @@ async function publish(isNew: boolean): Promise<void> {
   const portal = await portalOf(application.current)
   await portal.signIn()
   const user = await portal.getUser()
-  const { item } = sources
-  const isOwn = !isNew && item && (await portal.getItemById(item)).owner === user.username
-  // Something else may be open by now.
-  const { current } = sources
-  // What is changed until here is saved; whoever changes more meanwhile is asked before it goes.
+  // What is there now is saved, whatever is changed or opened meanwhile.
+  const { item, current } = sources
   const { changes, stored } = application
   const title = stored.title || 'Application'
   const content = { title, text: JSON.stringify(stored) }
-  const { id } =
-    isOwn && item === sources.item
-      ? await user.updateItem(item, content)
-      : await user.addItem({ ...content, type: 'Web Mapping Application', tags: 'application' })
-  application.noteSaved(changes)
-  if (current === sources.current) sources.name('appid', id, title)
+  const isOwn = !isNew && item && (await portal.getItemById(item)).owner === user.username
+  const { success, id } = isOwn
+    ? await user.updateItem(item, content)
+    : await user.addItem({ ...content, type: 'Web Mapping Application', tags: 'application' })
+  if (!success) throw new Error('The portal didn’t save it.')
+  if (current === sources.current) {
+    application.noteSaved(changes)
+    sources.name('appid', id, title)
+  }
   const link = make('a', '', { textContent: title, target: '_blank' })
   link.href = portalUrlUtils.getItemDetailsPageUrl(portal.portalUrl, id)
   say('Saved in the portal: ', link)
@@ -74,6 +74,7 @@ let saving: Promise<void> | undefined
 for (const name of ['publish', 'copy'])
   when(at(name), 'click', () => {
     saving ??= publish(name === 'copy').finally(() => (saving = undefined))
+    say('Saving …')
     return saving
   })
 

@@ -6,11 +6,17 @@ import type FramedApplication from './FramedApplication'
 import { twinsOf } from './furnish'
 import { application as folder, tell } from './page'
 
+/** Who opens a dialog may have to wait, and want another one by then. */
+export interface Wish {
+  isWanted(): boolean
+  onClosed(): void
+}
+
 /** A tool's settings page stands in a dialog of the application, whose controls it is made of. */
 export default async function openSettings(
   application: FramedApplication,
   element: WidgetElement,
-  onClosed: () => void,
+  { isWanted, onClosed }: Wish,
 ): Promise<void> {
   const [WidgetManager, Popup] = await Promise.all([
     application.module('kesto/WidgetManager'),
@@ -22,6 +28,10 @@ export default async function openSettings(
   edition.config = await manager.tryLoadWidgetConfig(edition)
   const before = structuredClone(edition.config)
   const page = await manager.loadWidgetSettingPage(edition)
+  if (!isWanted()) {
+    page.destroy()
+    return
+  }
   const { ok, cancel } = application.window.kestoNls.common
   const confirm = async () => {
     // What this browser kept of a widget gives way to the new settings.

@@ -26,6 +26,15 @@ export function when(node: EventTarget, type: string, act: () => unknown): void 
   })
 }
 
+/** What is asked for may come in another order: each call tells later whether it is still the last one. */
+export function takeTurns(): () => () => boolean {
+  let last = 0
+  return () => {
+    const turn = ++last
+    return () => turn === last
+  }
+}
+
 /** A file of the application, by its path. */
 export function read<T>(path: string): Promise<T> {
   return readJSON<T>(new URL(path, application).href)

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Menu from './Menu'
 import make from './make'
+import openModal from './openModal'
 
 const pressed = vi.fn()
 const [opener, other] = [
@@ -60,4 +61,19 @@ it('closes by Escape, which nothing else hears, by the tab key, by its button an
     expect(state()).toEqual(closed)
   }
   expect(document.querySelector('[role="menu"]')).toBeNull()
+})
+
+it('outlasts a dialog that comes over it, and goes by a phone’s way back', async () => {
+  await userEvent.click(opener)
+  const [dialog, answer] = [make('dialog'), make('button', '', { textContent: 'Yes' })]
+  dialog.append(answer)
+  document.body.append(dialog)
+  const opened = openModal(dialog, vi.fn())
+  await userEvent.click(answer)
+  opened.remove()
+  expect(state()).toEqual(open)
+  // Where nothing has the focus, this key is the browser's own way back.
+  ;(document.activeElement as HTMLElement).blur()
+  await userEvent.keyboard('{Escape}')
+  expect(state()).toEqual(closed)
 })

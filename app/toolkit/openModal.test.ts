@@ -43,3 +43,16 @@ it('lays what is urgent above dialogs, and these above a greeting, whichever com
   }
   expect(frontOfPage()).toBe(document.body)
 })
+
+it('gives the focus back past a dialog that was closed below', () => {
+  const [opener, first, second] = [make('button'), make('dialog'), make('dialog')]
+  first.append(make('button'))
+  document.body.replaceChildren(opener, first, second)
+  opener.focus()
+  const below = openModal(first, () => {})
+  const above = openModal(second, () => {})
+  below.remove()
+  first.remove()
+  above.remove()
+  expect(document.activeElement).toBe(opener)
+})

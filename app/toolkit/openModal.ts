@@ -6,8 +6,15 @@ import './css/modal.css'
 const ranks = ['greeting', 'dialog', 'urgent'] as const
 export type Rank = (typeof ranks)[number]
 
+interface Opened {
+  element: HTMLDialogElement
+  rank: number
+  /** Where the focus goes back to. */
+  origin: Element | null
+}
+
 /** Those that are open, the topmost last. */
-const dialogs: { element: HTMLDialogElement; rank: number }[] = []
+const dialogs: Opened[] = []
 
 /** Where something has to stand to lie above the page and to be within reach, whatever dialog is open. */
 export function frontOfPage(): HTMLElement {
@@ -23,7 +30,7 @@ export default function openModal(
   leave: () => void,
   rank: Rank = 'dialog',
 ): Handle {
-  const own = { element: dialog, rank: ranks.indexOf(rank) }
+  const own: Opened = { element: dialog, rank: ranks.indexOf(rank), origin: document.activeElement }
   dialog.classList.add('toolkit-modal')
   showUnder(
     dialogs.filter((other) => other.rank > own.rank),
@@ -50,8 +57,13 @@ export default function openModal(
     {
       remove() {
         dialogs.splice(dialogs.indexOf(own), 1)
+        // One that was opened from here outlasts it, and has its way back from before.
+        for (const other of dialogs) if (dialog.contains(other.origin)) other.origin = own.origin
         bringNotices()
         dialog.close()
+        const { activeElement, body } = document
+        if (activeElement === body || dialog.contains(activeElement))
+          (own.origin as HTMLElement | null)?.focus({ preventScroll: true })
       },
     },
   )

@@ -3,8 +3,8 @@ import { handles, listen } from './Handle'
 import { frontOfPage } from './openModal'
 
 /**
- * Shows a popover above all else in the page. Escape and a press elsewhere than in it and its opener ask `leave` to let
- * go of the handle; then it is gone, and the focus back where it came from.
+ * Shows a popover above all else in the page. Escape, a phone's way back and a press elsewhere than in it and its opener
+ * ask `leave` to let go of the handle; then it is gone, and the focus back where it came from.
  */
 export default function openPopover(popover: HTMLElement, leave: () => void, opener?: HTMLElement): Handle {
   const { activeElement } = document
@@ -13,6 +13,8 @@ export default function openPopover(popover: HTMLElement, leave: () => void, ope
   // What is done in a dialog above it doesn't concern it.
   const isElsewhere = (target: Node) =>
     frontOfPage().contains(popover) && !popover.contains(target) && !opener?.contains(target)
+  // Without one, the way back would close the dialog below, with all that was written there.
+  const watcher = 'CloseWatcher' in window ? new CloseWatcher() : null
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     // What lies below has an answer to this key, too.
@@ -21,6 +23,7 @@ export default function openPopover(popover: HTMLElement, leave: () => void, ope
     leave()
   }
   return handles(
+    ...(watcher ? [listen(watcher, 'close', leave), { remove: () => watcher.destroy() }] : []),
     listen(popover, 'keydown', press),
     listen(opener ?? popover, 'keydown', press),
     listen(window, 'pointerdown', ({ target }) => isElsewhere(target as Node) && leave(), { capture: true }),

@@ -43,6 +43,14 @@ test('from the other side of the date line it isn’t far', () => {
   expect(distancesFrom(land, 9036)(new Point([-20_000_000, 50_000], mercator))).toBeLessThan(100)
 })
 
+test('in a system that nobody can explain, distances are those on the map', () => {
+  const wkid = 999_999
+  const [place, other] = [new Point([0, 0], { wkid }), new Point([3000, 0], { wkid })]
+  const around = geodesicBuffer(place, 1, 9036)!
+  expect(around.getExtent()!.xmax).toBeCloseTo(1000)
+  expect([distance(place, other, 9036), distancesFrom(around, 9036)(other)]).toEqual([3, expect.closeTo(2)])
+})
+
 test.each([
   [4326, [25, 61]],
   [102100, [25, 61]],

@@ -47,7 +47,10 @@ export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polyg
   return fromShape(BufferOp.bufferOp(shape, distance * size, 24), 2, spatialReference) as Polygon | null
 }
 
-/** The area within a distance on the ground: round at every latitude, and whole over the date line. */
+/**
+ * The area within a distance on the ground: round at every latitude, and whole over the date line. In a system that
+ * nobody can explain, the plane is the ground.
+ */
 export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit = 9001): Polygon | null {
   const { spatialReference } = geometry
   if (!hasGround(spatialReference)) return buffer(geometry, distance, unit)
@@ -141,7 +144,7 @@ export function equals(first: Geometry | null, second: Geometry | null): boolean
 
 /**
  * How far two geometries lie apart on the ground, whatever the map's plane makes of it. Without a unit: in metres for
- * degrees and web Mercator, else on the plane, in its own units.
+ * degrees and web Mercator, else on the plane, in its own units. A system that nobody can explain is taken for metres.
  */
 export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
   const { spatialReference } = first

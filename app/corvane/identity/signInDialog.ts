@@ -64,6 +64,13 @@ class SignInDialog extends Control {
   override startup(): void {
     super.startup()
     this.own(openModal(this.domNode as HTMLDialogElement, () => this.cancel(), 'urgent'))
+    this.focus()
+  }
+
+  /** Where the next answer is given. */
+  private focus(): void {
+    if (!this.question.check) this.submit.focus()
+    else if (this.textIn('userName')) this.attached<HTMLInputElement>('password').select()
   }
 
   private cancel(): void {
@@ -82,7 +89,7 @@ class SignInDialog extends Control {
       if (this.destroyed) return
       this.setBusy(false)
       if (!(error instanceof SignInCancelled)) this.error.textContent = reasonOf(error)
-      if (this.question.check) this.attached<HTMLInputElement>('password').select()
+      this.focus()
     }
   }
 

@@ -254,7 +254,7 @@ export default class Popup extends Control {
 
   /** The live content is gone at once; a copy of it fades. */
   close(): void {
-    if (this.destroyed || this.onClose?.() === false) return
+    if (this.destroyed || !this.mayClose()) return
     const copy = this.domNode.cloneNode(true) as HTMLElement
     // Neither an id nor a group of radio buttons may be there twice.
     for (const element of [copy, ...copy.querySelectorAll('[id], [name]')]) {
@@ -265,6 +265,16 @@ export default class Popup extends Control {
     this.destroy()
     this.container.append(copy)
     void fadeOut(copy, fadeTime).finished.then(() => copy.remove())
+  }
+
+  private mayClose(): boolean {
+    try {
+      return this.onClose?.() !== false
+    } catch (error) {
+      // The page waits for it, and has nobody else to let it go.
+      console.error(error)
+      return true
+    }
   }
 
   /** Buttons of equal width, for bars that would break into two lines. */

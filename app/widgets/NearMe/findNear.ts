@@ -30,7 +30,8 @@ export default async function findNear(
   signal.throwIfAborted()
   const { spatialReference } = area
   const center = place.geometry!
-  await load(center.spatialReference, spatialReference)
+  // In a system that nobody can explain, distances are those on the map.
+  await load(center.spatialReference, spatialReference).catch((error) => console.warn(error))
   const query = {
     ...{ geometry: area, outFields: ['*'], returnGeometry: true, outSpatialReference: spatialReference },
   }

@@ -50,9 +50,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.allowOk(!this._requireConfirm)
     const { page } = this
     page.ariaLabel = stripHTML(this.appConfig?.title) || this.label
-    if (splash.backgroundColor) {
-      page.style.setProperty('--splash-background', splash.backgroundColor)
-      page.style.setProperty('--splash-text', textColorOn(splash.backgroundColor))
+    if (CSS.supports('color', splash.backgroundColor ?? '')) {
+      page.style.setProperty('--splash-background', splash.backgroundColor!)
+      page.style.setProperty('--splash-text', textColorOn(splash.backgroundColor!))
     }
     this.listen(this.okNode, 'click', () => this.onOkClick())
   }

@@ -27,6 +27,8 @@ test.each([
   ['1,234.50', '1.234,50'],
   ['-1500', '-1500'],
   ['More than 1,000', 'More than 1,000'],
+  ['0070.5', '0070.5'],
+  ['12345678901234567.8', '12345678901234567.8'],
 ])('what a service writes as %s reads in German as %s', (text, own) => {
   expect(ownNotation(text, readWording({ language: 'de' }))).toBe(own)
 })

@@ -87,8 +87,9 @@ export function numberText(value: number, { language }: Wording, useGrouping = t
 
 /** A number that a service has written, which is in English, as the reader writes it; other texts stay. */
 export function ownNotation(text: string, { language }: Wording): string {
-  const number = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/.exec(text)
-  if (!number) return text
+  // Codes and what has more digits than a number here would come out as something else.
+  const number = /^-?(?!0\d)(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/.exec(text)
+  if (!number || text.replace(/\D/g, '').length > 15) return text
   const digits = number[1]?.length ?? 0
   return Number(text.replaceAll(',', '')).toLocaleString(language, {
     useGrouping: text.includes(','),

@@ -66,7 +66,7 @@ export async function legendOf(
   // What a picture's colours stand for are plain numbers.
   const isImage = /\/ImageServer\/?$/i.test(url!)
   const labelled = (items: LegendItem[]) =>
-    items.map((item) => ({ ...item, label: ownNotation(item.label ?? '', wording) }))
+    items.map((item) => ({ ...item, label: ownNotation(String(item.label ?? ''), wording) }))
   return layers
     .filter(({ layerId }) => !visibleLayers || visibleLayers.includes(layerId))
     .map(({ layerId, layerName, layerType, legend }) => ({

@@ -310,6 +310,17 @@ it('brings back attachments with what was deleted', async () => {
   await editor._redo()
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
+
+  // A page in the place of the file isn't taken for it.
+  const { fetch } = window
+  const isFile = (input: unknown) => /attachments\/\d+/.test(String(input))
+  vi.spyOn(window, 'fetch').mockImplementation(async (input, init) =>
+    isFile(input) ? new Response('<p>Not today</p>') : fetch(input, init),
+  )
+  await editor._redo()
+  await editor._undo()
+  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('did not come back')
+  expect(await files()).toEqual([])
 })
 
 it('asks before an undo takes away what somebody else has filled in', async () => {

@@ -1,40 +1,40 @@
 import within from 'toolkit/within'
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import type { AttachmentInfo } from '../../../layers/features/attachments'
 import request from '../../../request'
 
 /** What is worth waiting for before features are deleted. */
 const most = { features: 10, bytes: 20_000_000, milliseconds: 5000 }
 
-/**
- * The files of features that are about to be deleted, so that an undo brings them back, too. None at all where there
- * are too many to wait for.
- */
-export default async function readFiles(
-  layer: FeatureLayer,
-  features: Graphic[],
-): Promise<Map<Graphic, File[]>> {
-  if (!layer.hasAttachments || !layer.isServed || features.length > most.features) return new Map()
-  const read = async () => {
-    const lists = await Promise.all(
-      features.map(({ attributes }) => layer.queryAttachmentInfos(attributes[layer.objectIdField] as number)),
-    )
-    const bytes = lists.flat().reduce((sum, { size = 0 }) => sum + size, 0)
-    if (bytes > most.bytes) return new Map<Graphic, File[]>()
-    const files = lists.map((infos) =>
-      Promise.all(
-        infos.map(async ({ url, name, contentType: type }) => {
-          const blob = await request<Blob>({ url, handleAs: 'blob', timeout: most.milliseconds })
-          return new File([blob], name, { type })
-        }),
-      ),
-    )
-    return new Map((await Promise.all(files)).map((all, index) => [features[index]!, all]))
-  }
-  try {
-    return await within(most.milliseconds, read())
-  } catch (error) {
-    console.warn('An undo won’t bring back the attachments of what is deleted.', error)
-    return new Map()
-  }
+/** The files that belonged to features; null stands for those that couldn't be read. */
+export type DeletedFiles = Map<Graphic, (File | null)[]>
+
+/** The files of features that are about to be deleted, so that an undo brings them back, too. */
+export default async function readFiles(layer: FeatureLayer, features: Graphic[]): Promise<DeletedFiles> {
+  if (!layer.hasAttachments || !layer.isServed) return new Map()
+  if (features.length > most.features) return new Map(features.map((feature) => [feature, [null]]))
+  const end = Date.now() + most.milliseconds
+  const inTime = <T>(answer: Promise<T>) =>
+    within(end - Date.now(), answer).catch((error) => {
+      console.warn('An undo won’t bring back all attachments of what is deleted.', error)
+      return null
+    })
+  const idOf = ({ attributes }: Graphic) => attributes[layer.objectIdField] as number
+  const lists = await Promise.all(
+    features.map((feature) => inTime(layer.queryAttachmentInfos(idOf(feature)))),
+  )
+  const bytes = lists.flat().reduce((sum, info) => sum + (info?.size ?? 0), 0)
+  const isMuch = bytes > most.bytes
+  const files = lists.map((infos) =>
+    infos ? Promise.all(infos.map((info) => (isMuch ? null : inTime(readFile(info))))) : [null],
+  )
+  return new Map((await Promise.all(files)).map((all, index) => [features[index]!, all]))
+}
+
+async function readFile({ url, name, contentType: type, size }: AttachmentInfo): Promise<File> {
+  const blob = await request<Blob>({ url, handleAs: 'blob', timeout: most.milliseconds })
+  // A page that tells of an error may come as if it were the file.
+  if (size && blob.size !== size) throw new Error(`Something else came in the place of ${name}.`)
+  return new File([blob], name, { type })
 }

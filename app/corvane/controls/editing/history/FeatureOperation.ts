@@ -1,8 +1,10 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import tellOnMap from '../../../map/tellOnMap'
+import jsapi from '../../../nls/jsapi'
 import OperationBase, { type OperationOptions } from '../../../OperationBase'
 import KeptFile from '../../../unsaved/KeptFile'
-import readFiles from '../attachments/readFiles'
+import readFiles, { type DeletedFiles } from '../attachments/readFiles'
 import Upload from '../attachments/Upload'
 import changedSince, { wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
@@ -13,7 +15,7 @@ export interface FeatureOperationOptions extends OperationOptions {
   addedGraphics?: Graphic[]
   deletedGraphics?: Graphic[]
   /** What belonged to those. */
-  deletedFiles?: Map<Graphic, File[]>
+  deletedFiles?: DeletedFiles
   /** How the changed features were, in the order of `postUpdatedGraphics`. */
   preUpdatedGraphics?: Graphic[]
   postUpdatedGraphics?: Graphic[]
@@ -40,7 +42,7 @@ export default abstract class FeatureOperation extends OperationBase {
   /** How the added and the deleted features were. */
   #known = new Map<Graphic, Graphic>()
   /** What belonged to features that are deleted now. */
-  #files: Map<Graphic, File[]>
+  #files: DeletedFiles
   #isDone = true
 
   constructor(options: FeatureOperationOptions) {
@@ -117,10 +119,15 @@ export default abstract class FeatureOperation extends OperationBase {
     const results = await layer?.applyEdits(given(adds), given(updates), given(deletes))
     const refusal = refusalIn(results)
     if (refusal) throw refusal
+    let isWhole = true
     for (const graphic of adds) {
       const place = () => ({ layer: layer!, objectId: Number(graphic.attributes[layer!.objectIdField]) })
-      for (const file of this.#files.get(graphic) ?? []) new Upload(new KeptFile(file), place())
+      for (const file of this.#files.get(graphic) ?? [])
+        if (file) new Upload(new KeptFile(file), place())
+        else isWhole = false
     }
+    const map = layer?.getMap()
+    if (map && !isWhole) tellOnMap(map, jsapi.widgets.attachmentEditor.NLS_notRestored)
     this.#files = files ?? new Map()
   }
 }

@@ -6,7 +6,7 @@ import { isUnanswered, lastIdOf } from '../../../layers/features/deliver'
 import jsapi from '../../../nls/jsapi'
 import type KeptFile from '../../../unsaved/KeptFile'
 import Add from '../Add'
-import readFiles from '../attachments/readFiles'
+import readFiles, { type DeletedFiles } from '../attachments/readFiles'
 import Upload from '../attachments/Upload'
 import Cut from '../Cut'
 import Delete from '../Delete'
@@ -168,7 +168,7 @@ export default class PendingEdit {
     adds: Graphic[],
     changes: PendingChange[],
     deletes: Graphic[],
-    deletedFiles?: Map<Graphic, File[]>,
+    deletedFiles?: DeletedFiles,
   ): FeatureOperation | undefined {
     const rest = <T>(all: T[], gone: T[]) => all.filter((one) => !gone.includes(one))
     this.adds = rest(this.adds, adds)
