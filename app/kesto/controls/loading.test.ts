@@ -55,7 +55,7 @@ test.each([false, true])(
     await vi.advanceTimersByTimeAsync(1100)
     expect([prompt.currentState, isShown()]).toEqual([1, true])
     const { top, bottom } = prompt.domNode.getBoundingClientRect()
-    if (isPhone) expect(top).toBe(0)
+    if (isPhone) expect(top).toBe(10)
     else expect(bottom).toBe(innerHeight - 24)
 
     prompt.domNode.dispatchEvent(new PointerEvent('pointerenter'))
