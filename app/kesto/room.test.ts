@@ -78,6 +78,15 @@ test('what is opened over the map covers it until it goes; a dock has its place 
   expect([map.measureCover().bottom, clear()]).toEqual([60, [0, 0, 0, 0]])
 })
 
+test('on a phone, what the map goes to is shown beside a search box across it', () => {
+  taken.push(room.standAcross(lay('left: 60px; right: 10px; top: 10px; height: 40px')))
+  const covered = () => [map.measureCover(nothing).top, map.measureCover().top]
+  expect(covered()).toEqual([0, 0])
+  appInfo.isRunInMobile = true
+  expect(covered()).toEqual([50, 0])
+  appInfo.isRunInMobile = false
+})
+
 test('what is on its way counts where it will be', () => {
   const box = lay('inset: auto 0 0; height: 300px')
   box.animate({ height: ['60px', '300px'] }, 10_000)

@@ -54,6 +54,7 @@ class Room {
   #edges = new Map<LowerEdge, { height: number; lift: number }>()
   #guard?: Handle
   #movable = new Set<HTMLElement>()
+  #wide = new Set<HTMLElement>()
 
   setPlaces(theme?: Theme): void {
     this.#places = theme?.places ?? {}
@@ -71,7 +72,10 @@ class Room {
 
   setMap(map: CorvaneMap): void {
     this.#map = map
-    map.measureCover = (shown) => this.#measure([...this.#over.keys()], shown)
+    map.measureCover = (shown) => {
+      const wide = shown && appInfo.isRunInMobile ? this.#wide : []
+      return this.#measure([...this.#over.keys(), ...wide], shown)
+    }
     this.tell()
   }
 
@@ -90,6 +94,12 @@ class Room {
         this.tell()
       },
     }
+  }
+
+  /** A tool as wide as a phone: the map stays as it is, but what it goes to is shown beside it. */
+  standAcross(node: HTMLElement): Handle {
+    this.#wide.add(node)
+    return { remove: () => this.#wide.delete(node) }
   }
 
   /** Also to be called when something was placed anew: on a phone that was turned it may keep its size. */

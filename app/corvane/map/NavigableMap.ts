@@ -193,6 +193,18 @@ export default abstract class NavigableMap extends MapSwitches {
     return new Extent(start.x, start.y, end.x, end.y, this.spatialReference)
   }
 
+  /** Whether the user sees all of an extent: small panels may cover a part of it, too. */
+  showsAllOf(extent: Extent): boolean {
+    const shown = this.#boxOf(extent, this.#here.settled)
+    const cover = this.measureCover(shown)
+    return (
+      shown.left >= cover.left &&
+      shown.top >= cover.top &&
+      shown.right <= this.width - cover.right &&
+      shown.bottom <= this.height - cover.bottom
+    )
+  }
+
   /** Pixels from the map's corner. While the map is on its way this counts from where it last stood. */
   toScreen(point: Point | { x: number; y: number }, fractions = false): ScreenPoint {
     const place = point instanceof Point ? placeOf(point, this.spatialReference) : point
@@ -423,9 +435,13 @@ export default abstract class NavigableMap extends MapSwitches {
     const extent = this.#stage!.world.within(wished)
     const stand = this.#standBeside(fit ? this.measureCover() : nothing, extent, fit)
     if (!free) return stand
-    const { x: left, y: top } = toPixel(stand, this.#size, { x: extent.xmin, y: extent.ymax })
-    const { x: right, y: bottom } = toPixel(stand, this.#size, { x: extent.xmax, y: extent.ymin })
-    return this.#standBeside(this.measureCover({ left, top, right, bottom }), extent, fit)
+    return this.#standBeside(this.measureCover(this.#boxOf(extent, stand)), extent, fit)
+  }
+
+  #boxOf({ xmin, ymin, xmax, ymax }: Extent, stand: Stand): Box {
+    const { x: left, y: top } = toPixel(stand, this.#size, { x: xmin, y: ymax })
+    const { x: right, y: bottom } = toPixel(stand, this.#size, { x: xmax, y: ymin })
+    return { left, top, right, bottom }
   }
 
   #standBeside(cover: Cover, extent: Extent, fit: boolean): Stand {

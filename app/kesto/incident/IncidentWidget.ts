@@ -484,9 +484,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   _locateBuffer(area: Polygon): void {
     const { map } = this
     const extent = area.getExtent()!
-    const seen = map.seenExtent
-    const isLarge = extent.getWidth() > seen.getWidth() / 8
-    if (!isLarge || !seen.contains(extent)) this.goTo(extent.expand(1.2))
+    const isLarge = extent.getWidth() > map.seenExtent.getWidth() / 8
+    if (!isLarge || !map.showsAllOf(extent)) this.goTo(extent.expand(1.2))
   }
 
   zoomToLocation(point: Point): void {

@@ -111,7 +111,8 @@ export default class SummaryInfo extends InfoTab {
     const { statistics } = this.totals!
     for (const [index, value] of this.totals!.values().entries()) {
       const { type } = statistics[index]!
-      const shown = type === 'area' || type === 'length' ? value : Math.round(value)
+      const isExact = this.parent.twin.tellsDecimals || value < 100
+      const shown = isExact && (type === 'area' || type === 'length') ? value : Math.round(value)
       this.figures[index]!.textContent = numberFormat({ maximumFractionDigits: 3 }).format(shown)
     }
   }

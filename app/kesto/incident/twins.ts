@@ -16,6 +16,8 @@ export default interface Twin {
   datesOfPopup: boolean
   /** Whether the layer of a summary is left as it is. */
   leavesSummaryLayers: boolean
+  /** Whether large areas and lengths are told with decimals, too. */
+  tellsDecimals: boolean
   /** Whether an empty list can be downloaded. */
   offersEmptyList: boolean
   /** Whether a download is called by the id of its layer; else by the title. */
@@ -37,6 +39,7 @@ export const analysis: Twin = {
   measuresPointsOnly: false,
   datesOfPopup: false,
   leavesSummaryLayers: false,
+  tellsDecimals: false,
   offersEmptyList: false,
   namesFilesById: false,
   takesRoom: false,
@@ -53,6 +56,7 @@ export const awareness: Twin = {
   measuresPointsOnly: true,
   datesOfPopup: true,
   leavesSummaryLayers: true,
+  tellsDecimals: true,
   offersEmptyList: true,
   namesFilesById: true,
   takesRoom: true,

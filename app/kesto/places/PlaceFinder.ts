@@ -148,7 +148,8 @@ export default class PlaceFinder extends Control<Events> {
     if (this.destroyed) return url
     const search = new PlaceSearch({
       ...{ domNode: this.attached('search'), map, geocoders, searchExtent },
-      searchOptions: { enableHighlight: false },
+      // Its name stands in the box: a pop-up would cover what is near.
+      searchOptions: { enableHighlight: false, showInfoWindowOnSelect: false },
     })
     this.searchBox = this.own(search)
     search.on('select-result', ({ result, source }) => this.#taken && this.#choose(result.feature, source))

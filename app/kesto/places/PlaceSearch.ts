@@ -65,8 +65,6 @@ export default class PlaceSearch extends Evented<Events> {
       domNode,
     )
     this.search = search
-    // On a phone the title is all that is seen of the pop-up.
-    if (appInfo.isRunInMobile) search.infoTemplate?.setTitle('${searchResult}')
     search.domNode.classList.add('searchControl')
     // With nothing to search in, the map is left to click on.
     search.visible = search.sources.length > 0

@@ -105,8 +105,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._switchView(views.tools)
     const show = (answer: true | string) => {
       // Who is known to have no right has nothing to try.
-      const tryAgain = this.privilegeUtil.getUser() ? undefined : () => this._checkValidation()
-      if (answer !== true) this._noPrivilegeHandler(answer, tryAgain)
+      const signIn = this.privilegeUtil.getUser() ? undefined : () => this._checkValidation()
+      if (answer !== true) this._noPrivilegeHandler(answer, signIn)
       else if (analysisTools.length === 1) this._initSingleTool(analysisTools[0]!)
       else void this._initToolList(analysisTools)
     }
@@ -140,9 +140,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  /** Stands in place of the tools. */
-  _noPrivilegeHandler(text: string, tryAgain?: () => void): void {
-    tellFailure(this.attached('noQueryTipSection'), stripHTML(text), tryAgain)
+  /** Stands in place of the tools; who isn't signed in can do so there. */
+  _noPrivilegeHandler(text: string, signIn?: () => void): void {
+    const { signInNow } = kestoNls.itemSelector
+    tellFailure(this.attached('noQueryTipSection'), stripHTML(text), signIn, signInNow)
     this.attached('toolsSection').hidden = !!text
   }
 

@@ -1,6 +1,7 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 
 test('a layer that comes late is shown and hidden with the widget, too', async () => {
@@ -19,4 +20,15 @@ test('a layer that comes late is shown and hidden with the widget, too', async (
   widget.setState('closed')
   widget.onClose()
   expect(lamps.visible).toBe(false)
+})
+
+test('who clicks beside what was meant clicks again', async () => {
+  const map = await openWebMap('public-space')
+  const updateLayers = [{ id: 'lamps', name: 'Street Lamps' }]
+  await openWidget('BatchAttributeEditor', { map, config: { updateLayers, selectByShape: true } })
+  const tool = page.getByRole('button', { name: 'Point', exact: true })
+  await userEvent.click(tool)
+  await userEvent.click(map.surface, { position: { x: 3, y: 3 } })
+  await expect.element(page.getByText('Nothing that can be changed is here.')).toBeVisible()
+  await expect.element(tool).toHaveAttribute('aria-pressed', 'true')
 })

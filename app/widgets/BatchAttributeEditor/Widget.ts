@@ -9,7 +9,7 @@ import jsapi from 'corvane/nls/jsapi'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type Query from 'corvane/tasks/query'
 import BaseWidget from 'kesto/BaseWidget'
-import type { CommonType } from 'kesto/controls/DrawBox'
+import type { CommonType, GeoType } from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import MapManager from 'kesto/MapManager'
 import { localizeNumber } from 'kesto/utils/texts'
@@ -56,6 +56,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   form!: ValueForm
   /** What was drawn last. */
   drawnGrph: Graphic | null = null
+  #drawnWith: GeoType | null = null
   /** Where the values are entered. */
   mouseClickPos: Point | null = null
   syncLayers: LayerSyncDetails[] = []
@@ -119,7 +120,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     const types = drawTypes[this.toolType]
     if (types.length) {
       this.drawBox = this.own(new CustomDrawBox(map, types)).placeAt(this.attached('selectionTool'))
-      this.drawBox.on('draw-end', (graphic) => this._onDrawEnd(graphic))
+      this.drawBox.on('draw-end', (graphic, tool) => {
+        this.#drawnWith = tool
+        this._onDrawEnd(graphic)
+      })
       this.drawBox.drawToolBar!.on('work', ({ isAtWork }) => this.#tellTool(isAtWork))
     }
     const searchNode = this.attached('searchNode')
@@ -275,7 +279,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     const features = found.flatMap((one) => one.features)
     const count = localizeNumber(features.length)
     this.#tell(features.length ? substitute({ count }, nls.selected) : nls.nothingSelected, notes)
-    if (!features.length) return
+    if (!features.length) {
+      // Who missed tries again.
+      if (this.#drawnWith && this.state !== 'closed') this.drawBox?.activate(this.#drawnWith, time)
+      return
+    }
     this.#offer(nls.enterValues, () => this.#enterValues())
     const title = features.length === 1 ? nls.editorPopupTitleOne : nls.editorPopupTitle
     this.#popup.setTitle(substitute({ count }, title))

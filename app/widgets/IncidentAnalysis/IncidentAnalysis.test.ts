@@ -6,6 +6,7 @@ import Polyline from 'corvane/geometry/Polyline'
 import Graphic from 'corvane/graphic'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
+import coverOfMap from 'kesto/coverOfMap'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import type { TabConfig } from 'kesto/incident/IncidentConfig'
@@ -156,6 +157,22 @@ test('on a map with lengths of its own, a filtered layer is asked about the grou
   await userEvent.click(tab('Around'))
   await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
   expect(panel().textContent).toContain('Dallas')
+})
+
+test('the ground around an incident is seen beside a small panel', async () => {
+  const widget = await open()
+  const { map } = widget
+  const isSeen = () => map.showsAllOf(widget.buffer!.geometry!.getExtent()!)
+  await widget.setIncident(oslo)
+  await type('30')
+  await expect.poll(isSeen).toBe(true)
+  const box = map.root.getBoundingClientRect()
+  const [width, height] = [box.width / 2, box.height / 2]
+  const panel = new DOMRect(box.left + width, box.top + height, width, height)
+  map.measureCover = (shown) => coverOfMap(box, [panel], shown)
+  expect(isSeen()).toBe(false)
+  await type('31')
+  await expect.poll(isSeen).toBe(true)
 })
 
 test('the weather is that of the incident, in degrees, and says what failed', async () => {

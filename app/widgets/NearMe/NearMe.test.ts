@@ -80,6 +80,14 @@ test('a tap tells what is near, the nearest first, with pictures and the way the
   await expect.element(button(/^Parks \d+/)).toBeVisible()
 })
 
+test('no window covers what is near an address that was searched', async () => {
+  const { map } = await open()
+  await userEvent.fill(page.getByPlaceholder('Find address or place'), '622 K Street')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button(/^Schools \d+/)).toBeVisible()
+  expect(map.infoWindow.isShowing).toBe(false)
+})
+
 test('a layer that fails is named beside what the others have', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const url = schools!.url.replace(services, `${services}/switch/error:500,0`)

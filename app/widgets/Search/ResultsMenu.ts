@@ -52,7 +52,10 @@ export default class ResultsMenu extends Control<Events> {
     this.clear()
     if (!results) return
     this.#answer = answer
-    this.#line.replaceChildren(this.nls.showAllResults, make('strong', '', { textContent: value }))
+    this.#line.replaceChildren(
+      this.nls.showAllResults,
+      make('strong', '', { textContent: value, dir: 'auto' }),
+    )
     const list = make('div', '', { role: 'menu', ariaLabel: this.nls.showAll })
     list.append(
       ...suggestionGroups(results, value, {

@@ -3,6 +3,7 @@ import type Graphic from 'corvane/graphic'
 import PopupBase from 'corvane/PopupBase'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import room from 'kesto/room'
 import tellFailure from 'kesto/utils/tellFailure'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -50,6 +51,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.results.fold()
     })
     this.own({ remove: () => this.#popupWatch?.remove() })
+    this.own(room.standAcross(this.attached('searchNode')))
   }
 
   override startup(): void {
