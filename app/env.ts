@@ -1,4 +1,4 @@
-import { readCookies, readQuery } from 'toolkit/locale'
+import { cookies, readQuery } from 'toolkit/locale'
 
 /** Where the page is, and what its address and cookies say: the first thing that runs. */
 
@@ -29,7 +29,7 @@ function _loadPolyfills(_prePath: string, callback: () => void): void {
 }
 
 globalThis.queryObject = readQuery(location.search)
-globalThis.allCookies = readCookies(document.cookie)
+globalThis.allCookies = cookies
 globalThis.path = folderOf(location.pathname)
 // The map interface is part of the application; the name stays for widgets that read pictures beside it.
 globalThis.apiUrl = new URL('./', document.baseURI).href

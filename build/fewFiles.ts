@@ -72,6 +72,9 @@ export default function fewFiles(app: string): Plugin {
         ids.filter((id) => isRoot(id.replace(app, ''))).forEach(visit)
         members.set(name, found)
       }
+      // The styles of what stands on the first page are one sheet.
+      const [application, start] = [members.get('application')!, members.get('start')!]
+      for (const id of start) if (id.endsWith('.css')) application.add(id)
     },
   }
 }

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, relative } from 'node:path'
+import { dirname, isAbsolute, join, relative } from 'node:path'
 import type { Plugin } from 'vite'
 import { firstTextsOf } from './translations.ts'
 import { gather, fileName as manifests } from './widgetManifests.ts'
@@ -21,6 +21,7 @@ import { gather, fileName as manifests } from './widgetManifests.ts'
  */
 export default function ownFiles(listFile: string): Plugin {
   let folder = ''
+  let isPassing = false
   let kept = ''
   let names: string[] = []
   return {
@@ -28,8 +29,11 @@ export default function ownFiles(listFile: string): Plugin {
     apply: 'build',
     configResolved({ root, build }) {
       folder = join(root, build.outDir)
+      // Tests and measurements build for themselves, and the list stays what it is.
+      isPassing = isAbsolute(build.outDir)
     },
     buildStart() {
+      if (isPassing) return
       const built = existsSync(listFile) ? JSON.parse(readFileSync(listFile, 'utf8')) : null
       names = built?.folder === folder ? filesIn(folder).filter((name) => isOwn(name, built.files)) : []
       if (!names.length) return
@@ -40,6 +44,7 @@ export default function ownFiles(listFile: string): Plugin {
       order: 'post',
       sequential: true,
       handler: () => {
+        if (isPassing) return
         const files = Object.fromEntries(filesIn(folder).map((name) => [name, digestOf(join(folder, name))]))
         mkdirSync(dirname(listFile), { recursive: true })
         writeFileSync(listFile, JSON.stringify({ folder, files }))

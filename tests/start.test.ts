@@ -64,7 +64,7 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   ['the map never comes', item, 'silence', slow],
   ['the tools are missing', /assets\/start-.*js/, 'missing', incomplete],
   ['the tools never come', /assets\/start-.*js/, 'silence', incomplete],
-  ['a page comes for the style of the tools', /assets\/start-.*css/, 'html', incomplete],
+  ['a page comes for the style of the theme', /FoldableTheme\/common\.css/, 'html', incomplete],
   ['a layer fails', /Land\/MapServer\?/, 'broken', "Some layers can't be read."],
 ])('when %s, one sentence says so, and one button helps', async (_, address, failure, text) => {
   let isWrong = true

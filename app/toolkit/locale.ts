@@ -60,11 +60,17 @@ function unescapeText(text: string): string {
   )
 }
 
+/**
+ * What the page's cookies say at its start. They are read in this module, which lies in a small file: browsers then look
+ * up the line that reads them, and parse the whole file again for it.
+ */
+export const cookies = readCookies(document.cookie)
+
 /** The page's locale, in lower case. It stands before any module reads its texts. */
 export const locale = {
   current: chooseLocale({
     query: readQuery(location.search),
-    cookies: readCookies(document.cookie),
+    cookies,
     browser: navigator.language,
   }),
 }

@@ -160,6 +160,18 @@ test('tiles show land and water, and end where the scheme does', async () => {
   expect((await ask(`${world}/tile/2/1/1`)).error.code).toBe(400)
 })
 
+test('browsers get smaller tiles, and all others what the service says that it has', async () => {
+  const url = `${root}/server/rest/services/Light/MapServer/tile/4/6/4`
+  const read = async (headers: Record<string, string>) => {
+    const answer = await fetch(url, { headers })
+    expect(answer.headers.get('vary')).toContain('Accept,')
+    return { type: answer.headers.get('content-type'), size: (await answer.arrayBuffer()).byteLength }
+  }
+  const [browser, other] = [await read({ accept: 'image/avif,image/webp,*/*;q=0.8' }), await read({})]
+  expect([browser.type, other.type]).toEqual(['image/webp', 'image/png'])
+  expect(browser.size).toBeLessThan(other.size / 2)
+})
+
 test('base maps tell countries apart, and shine where people live', async () => {
   const tile = (name: string) => picture(`${root}/server/rest/services/${name}/MapServer/tile/3/2/4`)
   const [countries, night] = await Promise.all([tile('Countries'), tile('Night')])

@@ -11,9 +11,12 @@ export default function registerTile(services: MapServices) {
     if (!(z <= lastLevel && x < 2 ** z && y < 2 ** z)) {
       return reply.code(404).type('text/plain').send('There is no such tile.')
     }
+    // Browsers name the kinds that they read; other clients get what the service's description says.
+    const isWebP = !!request.headers.accept?.includes('image/webp')
     return reply
-      .type('image/png')
+      .type(isWebP ? 'image/webp' : 'image/png')
+      .header('vary', 'Accept, Origin')
       .header('cache-control', 'public, max-age=86400')
-      .send(await services.tiles.get(service.tiled, z, y, x))
+      .send(await services.tiles[isWebP ? 'getWebP' : 'get'](service.tiled, z, y, x))
   })
 }

@@ -1,3 +1,4 @@
+import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { askFor } from '../../database/askers'
 import type Store from '../../stores/Store'
 import type { StyleName } from './styles'
@@ -8,6 +9,8 @@ const edition = 2
 /** New files of one run: the world has more tiles than any disk. */
 const mostKept = 50_000
 
+type TilePlace = [style: StyleName, level: number, row: number, column: number]
+
 /** The base map's pictures; what was drawn once is kept as a file. */
 export default class Tiles {
   #drawing = new Map<string, Promise<Buffer>>()
@@ -16,21 +19,35 @@ export default class Tiles {
 
   constructor(private store: Store) {}
 
-  get(style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
-    const file = `${style}-${edition}/${level}/${column}/${row}.png`
+  get(...tile: TilePlace): Promise<Buffer> {
+    return this.#find(`${nameOf(tile)}.png`, async () => {
+      const [style, level, row, column] = tile
+      return Buffer.from(await this.#painter.draw(level, row, column, style))
+    })
+  }
+
+  /** The same in a quarter of the bytes, for those who read it. */
+  getWebP(...tile: TilePlace): Promise<Buffer> {
+    return this.#find(`${nameOf(tile)}.webp`, async () => {
+      const picture = await loadImage(await this.get(...tile))
+      const canvas = createCanvas(picture.width, picture.height)
+      canvas.getContext('2d').drawImage(picture, 0, 0)
+      return canvas.encode('webp', 90)
+    })
+  }
+
+  #find(file: string, make: () => Promise<Buffer>): Promise<Buffer> {
     let tile = this.#drawing.get(file)
     if (!tile) {
       // What is kept is for everybody.
-      tile = askFor(undefined, () => this.#find(file, style, level, row, column))
+      tile = askFor(undefined, async () => {
+        const kept = await this.store.get(file).catch(() => undefined)
+        return kept?.data ?? this.#keep(file, await make())
+      })
       this.#drawing.set(file, tile)
       tile.finally(() => this.#drawing.delete(file)).catch(() => {})
     }
     return tile
-  }
-
-  async #find(file: string, ...tile: [style: StyleName, level: number, row: number, column: number]) {
-    const kept = await this.store.get(file).catch(() => undefined)
-    return kept?.data ?? this.#draw(file, ...tile)
   }
 
   /** Whoever asks for the first tile finds the names of the world read. */
@@ -42,8 +59,7 @@ export default class Tiles {
     return this.#painter.close()
   }
 
-  async #draw(file: string, style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
-    const data = Buffer.from(await this.#painter.draw(level, row, column, style))
+  async #keep(file: string, data: Buffer): Promise<Buffer> {
     if (this.#kept++ >= mostKept) return data
     try {
       await this.store.put({ [file]: { data } })
@@ -52,4 +68,8 @@ export default class Tiles {
     }
     return data
   }
+}
+
+function nameOf([style, level, row, column]: TilePlace): string {
+  return `${style}-${edition}/${level}/${column}/${row}`
 }

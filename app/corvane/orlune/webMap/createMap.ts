@@ -107,6 +107,8 @@ export default async function createMap(
     const { id, title } = part.entry
     try {
       join(part, await part.layers)
+      // The first view's tiles are asked for before the other layers get to work.
+      if (part === base[0] && !map.destroyed) map.engineMap.drawNow()
     } catch (error) {
       console.error(`The layer "${title ?? id}" can't be shown.`, error)
       tell(part.entry, error as Error)

@@ -37,11 +37,12 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
       : ((Array.isArray(sliceLabels) ? sliceLabels : categories)[category] ?? '')
   return {
     ...sharedOptions(room),
-    // Only a slice that is pointed at takes its time.
-    ...{ animation: true, animationDuration: 0, animationDurationUpdate: 0 },
+    animation: true,
     stateAnimation: { duration: matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : 400 },
     series: {
       ...{ type: 'pie', silent: true, center: [x, y], radius, startAngle: 90 - startAngle },
+      // Only a slice that is pointed at takes its time.
+      ...{ animationDuration: 0, animationDurationUpdate: 0 },
       ...{ selectedMode: 'single', selectedOffset: 7 },
       data: sizes.map((value, index) => {
         const itemStyle = { color: categoryColors?.[shown[index]!] ?? colors[index] ?? page.quiet }
