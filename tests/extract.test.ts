@@ -52,11 +52,11 @@ test('who signs in and cuts out data has the file, there and then and later from
     page.waitForEvent('popup'),
     page.getByRole('link', { name: title }).click(),
   ])
-  expect(await readFile(await (await save(item, 'Download Layers.zip')).path())).toEqual(
+  expect(await readFile(await (await save(item, 'Download')).path())).toEqual(
     await readFile(await file.path()),
   )
   await item.getByRole('link', { name: 'My Content' }).click()
-  expect((await save(item, `Download ${title}`)).suggestedFilename()).toBe('Layers.zip')
+  expect((await save(item, `Download: ${title}`)).suggestedFilename()).toBe('Layers.zip')
 
   // It is nobody else's; who isn't signed in is asked to.
   const address = new URL(
