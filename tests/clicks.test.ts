@@ -203,3 +203,16 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
   await press(page, 'Coordinate', false)
   expect(await click(page)).toBe('NearMe')
 })
+
+test('the map answers clicks while its tools are still on their way', async () => {
+  const held: Route[] = []
+  const { page } = await openApplication('', {
+    config: { ...town, widgetOnScreen: { widgets: [{ id: 'late', uri: 'widgets/Scalebar/Widget' }] } },
+    serve: (page) => page.route(/Scalebar/, (route) => void held.push(route)),
+  })
+  await page.locator('.kesto-loading-shelter').waitFor()
+  await inPage(page, "globalThis.heard = 0; _viewerMap.on('click', () => heard++)")
+  await page.mouse.click(500, 400)
+  await expect.poll(() => inPage(page, 'return heard')).toBe(1)
+  expect([held.length, await page.locator('.kesto-loading-shelter').count()]).toEqual([1, 1])
+})
