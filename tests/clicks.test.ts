@@ -263,3 +263,16 @@ test('a tool that was paged or slid out of sight has no clicks until it is seen 
   }
   expect(done).toEqual(['Measurement', 'pop-up', 'Measurement', 'pop-up', 'Measurement'])
 })
+
+test('the map answers clicks while its tools are still on their way', async () => {
+  const held: Route[] = []
+  const { page } = await openApplication('', {
+    config: { ...town, widgetOnScreen: { widgets: [{ id: 'late', uri: 'widgets/Scalebar/Widget' }] } },
+    serve: (page) => page.route(/Scalebar/, (route) => void held.push(route)),
+  })
+  await page.locator('.kesto-loading-shelter').waitFor()
+  await inPage(page, "globalThis.heard = 0; _viewerMap.on('click', () => heard++)")
+  await page.mouse.click(500, 400)
+  await expect.poll(() => inPage(page, 'return heard')).toBe(1)
+  expect([held.length, await page.locator('.kesto-loading-shelter').count()]).toEqual([1, 1])
+})

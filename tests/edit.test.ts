@@ -216,6 +216,22 @@ test('a tap on what is selected opens its window, and presses nothing that lies 
   await expect.poll(() => stored(requests)).toEqual([])
 })
 
+test('nothing is drawn on a layer that somebody hides meanwhile', async () => {
+  const { page, errors } = await open()
+  const show = (isShown: boolean) =>
+    page.evaluate(`_viewerMap.getLayer('requests').setVisibility(${isShown})`)
+  await page.getByRole('option', { name: 'Pothole' }).click()
+  await show(false)
+  await page.getByRole('option', { name: 'Pothole' }).waitFor({ state: 'detached' })
+  expect(await page.locator('.selectedItem').count()).toBe(0)
+  // What else is being drawn goes on.
+  await page.getByRole('option', { name: 'New project' }).click()
+  await show(true)
+  await page.getByRole('option', { name: 'Pothole' }).waitFor()
+  expect(await page.locator('.selectedItem').textContent()).toContain('New project')
+  expect(errors).toEqual([])
+})
+
 test('the pop-up offers to edit what the widget is there for', async () => {
   const chosen = structuredClone(config)
   const [widget] = chosen.widgetPool.widgets

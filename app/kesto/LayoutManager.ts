@@ -188,6 +188,8 @@ export default class LayoutManager extends Control {
     const era = this.#era
     console.time('Load widgetOnScreen')
     const loading = new LoadingShelter()
+    // The map that shows through answers already.
+    loading.domNode.style.pointerEvents = 'none'
     loading.placeAt(this)
     loading.startup()
     this.openAtStartWidget = undefined

@@ -11,6 +11,7 @@ import type { WindowState } from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PanelOptions } from './BaseWidgetPanel'
 import { loadModule, loadTexts } from './modules'
+import { enter, leave } from './opener'
 import { raise, restoreLayer } from './placing'
 import room from './room'
 import tellMissing from './tellMissing'
@@ -40,8 +41,6 @@ export default class PanelManager {
   map?: CorvaneMap
   #transitions = new Map<BaseWidgetPanel, Transition>()
   #coming = new Map<string, Promise<BaseWidgetPanel>>()
-  /** The buttons that the panels were opened with. */
-  #openers = new WeakMap<BaseWidgetPanel, HTMLElement>()
   /** Counts the times that all panels went; what was asked for before doesn't come any more. */
   #era = 0
   #mapResize?: Handle
@@ -179,16 +178,8 @@ export default class PanelManager {
       panel.emit('open', {})
       this._activePanel(panel)
     })
-    this.takeFocus(panel)
+    enter(panel.domNode, panel.containerNode)
     return done.then(() => panel)
-  }
-
-  /** Who opens a panel by keyboard goes on in it, and comes back to the button when it closes. */
-  private takeFocus(panel: BaseWidgetPanel): void {
-    const opener = document.activeElement
-    if (!(opener instanceof HTMLButtonElement)) return
-    this.#openers.set(panel, opener)
-    if (opener.matches(':focus-visible')) panel.containerNode.focus({ preventScroll: true })
   }
 
   closePanel(which: BaseWidgetPanel | string): Promise<void> {
@@ -208,9 +199,7 @@ export default class PanelManager {
     }
     panel.setState('closed')
     panel.onClose()
-    const hadFocus = panel.domNode.contains(document.activeElement)
-    panel.domNode.style.display = 'none'
-    if (hadFocus) this.#openers.get(panel)?.focus()
+    leave(panel.domNode)
     this.letCoveredRest()
     panel.emit('close', {})
   }

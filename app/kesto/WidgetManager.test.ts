@@ -2,6 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import takeClicks from 'corvane/map/takeClicks'
 import topic from 'toolkit/topic'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { AppConfig, LiveAppConfig } from './AppConfig'
 import BaseWidget from './BaseWidget'
 import DataManager from './DataManager'
@@ -88,6 +89,23 @@ test('states change in their order, each hook once; closing tells an active widg
     'b onClose',
   ])
   expect([manager.activeWidget, widget.state]).toEqual([null, 'opened'])
+})
+
+test('who opens a widget beside its button by keyboard goes on in it, and comes back', async () => {
+  const button = document.body.appendChild(document.createElement('button'))
+  const widget = await manager.loadWidget(trialWidget('a', { inPanel: false }))
+  const fixed = await manager.loadWidget(trialWidget('b', { inPanel: false, isOnScreen: true }))
+  document.body.append(widget.domNode, fixed.domNode)
+  await userEvent.keyboard('{Tab}')
+  button.focus()
+  // What stands on the screen may come while somebody does something else.
+  manager.openWidget(fixed)
+  expect(document.activeElement).toBe(button)
+  manager.openWidget(widget)
+  expect(document.activeElement).toBe(widget.domNode)
+  manager.closeWidget(widget)
+  expect(document.activeElement).toBe(button)
+  button.remove()
 })
 
 test('who works with clicks on the map stays active while others zoom', async () => {

@@ -11,6 +11,7 @@ import type BaseWidgetPanel from './BaseWidgetPanel'
 import type BaseWidgetSetting from './BaseWidgetSetting'
 import Message from './controls/Message'
 import { loadModule } from './modules'
+import { enter, leave } from './opener'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
@@ -191,6 +192,11 @@ export default class WidgetManager extends Evented<{
     widget.wantedAt ||= performance.now()
     widget.setState('opened')
     this.attempt('open', widget, () => widget.onOpen())
+    // What has no panel stands beside the button that opens it, or on the screen from the start.
+    if (widget.inPanel === false && (widget.closeable || !widget.isOnScreen)) {
+      widget.domNode.tabIndex = -1
+      enter(widget.domNode)
+    }
     widget.emit('open', {})
     this.emit('widget-opened', widget)
   }
@@ -199,7 +205,7 @@ export default class WidgetManager extends Evented<{
     const widget = this.find(which)
     if (!widget || widget.state === 'closed') return
     if (this.activeWidget === widget) this.deactivateWidget()
-    widget.domNode.style.display = 'none'
+    leave(widget.domNode)
     // It counts anew from the next opening.
     widget.wantedAt = 0
     widget.setState('closed')

@@ -89,7 +89,7 @@ export default class PlaceFinder extends Control<Events> {
   /** Leaves the map to others; the place stays. */
   release(): void {
     // A search that is still under way would end on a map that belongs to others.
-    if (!this.place && !this.destroyed) this.searchBox?.clear()
+    if (!this.place && !this.destroyed) this.searchBox?.stop()
     this.#askAnew()
     this.hideAddress()
     this.#taken?.remove()

@@ -91,6 +91,13 @@ export default class PlaceSearch extends Evented<Events> {
     this.search.clear()
   }
 
+  /** Nobody waits for a place any more; the text stays for the next time. */
+  stop(): void {
+    const { value } = this.search
+    this.clear()
+    this.search.value = value
+  }
+
   destroy(): void {
     this.search?.destroy()
   }

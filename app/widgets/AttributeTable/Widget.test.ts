@@ -1,3 +1,4 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -128,6 +129,26 @@ test('a table that comes from the pool takes nothing while it is closed, and clo
   send('monuments-3')
   expect(warn).toHaveBeenCalledWith('Please open Attribute Table!')
   expect(tabs()).toEqual(['Monuments'])
+})
+
+test('what is edited elsewhere shows at once, and in a folded table when it unfolds', async () => {
+  await open('demonstration', { initiallyExpand: true })
+  await expect.poll(tabs).toContain('Citizen Requests')
+  await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  const layer = map.getLayer('requests') as FeatureLayer
+  const [feature] = (await layer.queryFeatures({ objectIds: [1], outFields: ['*'] })).features
+  const before = feature!.attributes['DESCRIPTION']
+  const save = (text: unknown) => {
+    feature!.attributes['DESCRIPTION'] = text
+    return layer.applyEdits(null, [feature!])
+  }
+  await save('Seen by a neighbour')
+  await expect.poll(() => rows()[0]!.textContent).toContain('Seen by a neighbour')
+  await userEvent.click(bar())
+  await save(before)
+  await userEvent.click(bar())
+  await expect.poll(() => rows()[0]!.textContent).not.toContain('Seen by a neighbour')
 })
 
 test('the tools follow the table, its rows and its layer', async () => {

@@ -69,6 +69,8 @@ export default class FeatureTable extends RecordsTable {
   #asking?: AbortController
   /** What the map showed of the layer at the last read. */
   #condition = ''
+  /** Whether records were changed since, or may have been. */
+  #isStale = false
   #following: Handle | null = null
   #timer = 0
   #total: number | null = null
@@ -111,19 +113,34 @@ export default class FeatureTable extends RecordsTable {
   /** The records are those that the map shows, whoever narrows the layer down. */
   #follow(layer: PagedLayer): void {
     this.#condition = conditionOf(layer)
+    this.#isStale = false
     const renew = () => {
       clearTimeout(this.#timer)
-      if (this.isOutdated && this.actived) this.#timer = window.setTimeout(() => void this.startQuery(), rest)
+      if (this.isOutdated && this.actived) this.#timer = window.setTimeout(() => void this.#renew(), rest)
+    }
+    const age = () => {
+      this.#isStale = true
     }
     this.#following ??= handles(
       layer.on('definition-change', renew),
+      layer.on('edits-complete', age),
+      layer.on('edits-complete', renew),
+      // Some do so every few seconds: who reads a table isn't disturbed by that.
+      layer.on('refresh', age),
       this.map.on('time-extent-change', renew),
       { remove: () => clearTimeout(this.#timer) },
     )
   }
 
+  /** Who looks at the selected records alone goes on with them. */
+  async #renew(): Promise<void> {
+    const { showSelected } = this
+    await this.startQuery()
+    if (showSelected) this.showSelectedRecords()
+  }
+
   get isOutdated(): boolean {
-    return !!this.layer && conditionOf(this.layer) !== this.#condition
+    return !!this.layer && (this.#isStale || conditionOf(this.layer) !== this.#condition)
   }
 
   /** An image service answers queries like any layer of features. */

@@ -108,7 +108,10 @@ export default class TableFunctionController extends Control<Events> {
   }
 
   active(): void {
-    this.activeTable?.active()
+    const table = this.activeTable
+    if (!table) return
+    table.active()
+    if (this.hasToRead(table)) this.read(table)
   }
 
   deactive(): void {

@@ -73,6 +73,10 @@ test('an address is typed, and what is typed next takes its district away', asyn
   expect(document.activeElement).not.toBe(inputNode)
   await userEvent.fill(inputNode, '22')
   await expect.poll(() => page.getByText('Omar Becker').first().query()?.checkVisibility()).toBe(false)
+  // Who looks something up elsewhere goes on typing.
+  widget.onClose()
+  widget.onOpen()
+  expect(inputNode.value).toBe('22')
 })
 
 test('the window with the address leaves the marked place free', async () => {

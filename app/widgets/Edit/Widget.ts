@@ -151,7 +151,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       const title = layerInfos.getLayerInfoByTopLayerId(featureLayer.id)?.title
       if (title) featureLayer.name = title
     }
-    this.#changes = this.#changeMap()
+    const changes = this.#changeMap()
+    const templatePicker = this.#createPicker(layers)
     const editor = new Editor({
       settings: {
         map,
@@ -171,10 +172,11 @@ export default class Widget extends BaseWidget<typeof texts> {
         },
         ...settings,
         layerInfos: layers,
-        templatePicker: this.#createPicker(layers),
+        templatePicker,
       },
     })
     this.editor = editor
+    this.#changes = handles(changes, this.#followLayers(layerInfos, layers, templatePicker))
     after(editor, '_createAttributeInspector', () => this.#dress(editor))
     const { drawToolbar } = editor.settings
     drawToolbar.on('work', ({ isAtWork }) => this.domNode.classList.toggle('at-rest', !isAtWork))
@@ -185,6 +187,39 @@ export default class Widget extends BaseWidget<typeof texts> {
         _settings: editor.settings as EditorSettings,
         _editWidget: this,
       }).placeAt(editor, 'after')
+  }
+
+  /**
+   * Layers may be hidden or shown while somebody edits. Nothing is drawn on one that isn't seen; one that the editor
+   * doesn't know yet joins it once nothing is under way.
+   */
+  #followLayers(layerInfos: LayerInfos, known: LayerInfo[], picker: TemplatePicker): Handle {
+    const { map, config, editPopup } = this
+    let timer = 0
+    const follow = () => {
+      const offered = layersToEdit(config.editor.layerInfos, map, layerInfos)
+      const has = (layers: LayerInfo[], layer?: FeatureLayer | null) =>
+        layers.some(({ featureLayer }) => featureLayer === layer)
+      const chosen = picker.getSelected()?.featureLayer
+      if (chosen && !has(offered, chosen)) picker.clearSelection()
+      const isNew = offered.some(({ featureLayer }) => !has(known, featureLayer))
+      if (isNew && !picker.getSelected() && !editPopup.isShowing) {
+        this.onClose()
+        this.#createEditor(layerInfos)
+      } else picker.update()
+    }
+    // Whoever tells of it may not be done.
+    const followSoon = () => {
+      clearTimeout(timer)
+      timer = window.setTimeout(follow)
+    }
+    return handles(
+      layerInfos.on('layerInfosChanged', followSoon),
+      layerInfos.on('layerInfosIsVisibleChanged', followSoon),
+      editPopup.on('hide', followSoon),
+      picker.on('selection-change', followSoon),
+      { remove: () => clearTimeout(timer) },
+    )
   }
 
   #createPicker(layers: LayerInfo[]): TemplatePicker {
@@ -199,6 +234,9 @@ export default class Widget extends BaseWidget<typeof texts> {
       columns: 'auto',
       style: `${toolbarVisible ? '' : 'bottom: 0px'};top: ${useFilterEdit ? 115 : 18}px`,
     })
+    const all = picker._getItemsFromLayer
+    picker._getItemsFromLayer = (layer, position) =>
+      layer.visible && this.map.getLayer(layer.id) ? all.call(picker, layer, position) : []
     picker.placeAt(this.domNode).startup()
     return picker
   }

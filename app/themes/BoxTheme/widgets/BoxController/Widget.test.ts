@@ -86,7 +86,8 @@ it('makes room for a widget that stands on the map by itself', async () => {
   // In another layout, the box stands at the top.
   box.setPosition({ right: 0, top: 0, relativeTo: 'map' })
   expect(widget()!.position).toMatchObject({ right: 10, bottom: 10 })
-  expect(document.activeElement).toBe(find('.boxMenu'))
+  expect(document.activeElement).toBe(widget()!.domNode)
+  find('.boxMenu').focus()
   find('.boxMenu').click()
   expect([widget()!.state, box.getOpenedIds(), document.activeElement]).toEqual(['closed', [], icon(0)])
 })
