@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
 import findTranslation from '../app/toolkit/findTranslation.ts'
-import layOver, { type Texts } from '../app/toolkit/layOver.ts'
+import mergeTexts, { type Texts } from '../app/toolkit/mergeTexts.ts'
 import { foldersAtStart } from './fewFiles.ts'
 
 /**
@@ -78,7 +78,7 @@ function firstTexts(app: string, name: string): string {
   const start = foldersAtStart(app).map((folder) => `${folder}nls/strings.json`)
   const texts: Record<string, Texts> = {}
   for (const path of [...first, ...start.filter((path) => existsSync(app + path))])
-    texts[path] = layOver(readJSON(app + path), readTranslation(app + path, name))
+    texts[path] = mergeTexts(readJSON(app + path), readTranslation(app + path, name))
   const names = ['widgets', 'themes'].flatMap((place) =>
     readdirSync(app + place, { recursive: true, encoding: 'utf8' })
       .map((file) => `${place}/${file.replaceAll('\\', '/')}`)

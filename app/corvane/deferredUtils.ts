@@ -6,7 +6,7 @@ export function derive<T, R>(source: CancellablePromise<T>, result: Promise<R>):
 }
 
 /** The answer to a request that is cancelled when a signal says so. */
-export function heed<T>(request: CancellablePromise<T>, signal?: AbortSignal): Promise<T> {
+export function abortable<T>(request: CancellablePromise<T>, signal?: AbortSignal): Promise<T> {
   const cancel = () => request.cancel(signal!.reason)
   if (signal?.aborted) cancel()
   signal?.addEventListener('abort', cancel)

@@ -4,7 +4,7 @@ import type { CancellablePromise } from 'corvane/request'
 import type TimeExtent from 'corvane/TimeExtent'
 import type Query from 'corvane/tasks/query'
 import { type Column, csvHead, csvLines } from './export/csv'
-import follow, { type Course, inParts } from './export/follow'
+import runExport, { type Course, inParts } from './export/runExport'
 import saveFile from './export/saveFile'
 import fieldFormatter from './utils/fieldFormatter'
 import type { FieldInfo } from './utils/fields'
@@ -46,7 +46,7 @@ export interface ExportOptions {
 const CSVUtils = {
   /** Writes records under the names of the columns. Who doesn't wait for the file needn't: the user is told. */
   exportCSV(filename: string, datas: Attributes[], columns: Column[]): CancellablePromise<void> {
-    return follow(`${filename}.csv`, (course) =>
+    return runExport(`${filename}.csv`, (course) =>
       CSVUtils._write(filename, columns, inParts(datas, course), course),
     )
   },
@@ -57,7 +57,7 @@ const CSVUtils = {
     layer: ExportedLayer,
     options: ExportOptions = {},
   ): CancellablePromise<void> {
-    return follow(`${filename}.csv`, (course) => {
+    return runExport(`${filename}.csv`, (course) => {
       const { data, outFields } = CSVUtils._getExportData(layer, options, course)
       return CSVUtils._write(filename, outFields, data, course, (records) =>
         CSVUtils._formattedData(layer, records, outFields, options),

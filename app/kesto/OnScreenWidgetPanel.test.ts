@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { keepInside } from './MovablePanel'
 import OnScreenWidgetIcon from './OnScreenWidgetIcon'
-import { placeBeside } from './OnScreenWidgetPanel'
+import { boxBesideIcon } from './OnScreenWidgetPanel'
 import PanelManager from './PanelManager'
 import freshPage, { makeMapElement } from './testPage'
 import { trialWidget } from './trialWidgets.fixture'
@@ -63,11 +63,11 @@ test.each([
   ['at the edge of a narrow map', { l: 300, t: 7 }, { w: 620, h: 800 }, { left: 0, top: 50 }],
   ['not beyond the upper edge', { l: 7, t: 420 }, { w: 1000, h: 800 }, { left: 7, top: 0 }],
 ])('a panel stands %s', (_, corner, room, place) => {
-  expect(placeBeside({ ...size, ...corner }, room)).toEqual({ ...place, width: 400, height: 410 })
+  expect(boxBesideIcon({ ...size, ...corner }, room)).toEqual({ ...place, width: 400, height: 410 })
 })
 
 test('on a right-to-left page its right edge stands at the icon', () => {
-  expect(placeBeside({ ...size, l: 7, t: 7 }, { w: 1000, h: 800 }, true)).toMatchObject({
+  expect(boxBesideIcon({ ...size, l: 7, t: 7 }, { w: 1000, h: 800 }, true)).toMatchObject({
     left: 593,
     top: 50,
   })

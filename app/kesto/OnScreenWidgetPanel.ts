@@ -111,7 +111,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     const container = containerOf(this.position)
     const room = { w: container.offsetWidth, h: container.offsetHeight }
     if (this.movedByUser) return keepInside(this._positionInfoBox, room, this.beyond)
-    const place = placeBeside(this._positionInfoBox, room, isRTL)
+    const place = boxBesideIcon(this._positionInfoBox, room, isRTL)
     const corner = container.getBoundingClientRect()
     const { x, y } = pageRoom.wayBesideTools(
       new DOMRect(corner.left + place.left, corner.top + place.top, place.width, place.height),
@@ -211,7 +211,7 @@ function finite(value: number | string | undefined): number {
 }
 
 /** Above or below the anchor's corner, whichever side has more room, and never cut off at an edge. */
-export function placeBeside(anchor: Box, room: { w: number; h: number }, rightToLeft = false) {
+export function boxBesideIcon(anchor: Box, room: { w: number; h: number }, rightToLeft = false) {
   let left = rightToLeft ? room.w - anchor.l : anchor.l
   let top = 5
   const [above, below] = [anchor.t, room.h - anchor.t]

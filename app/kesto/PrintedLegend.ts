@@ -1,13 +1,13 @@
 import Legend from 'corvane/controls/Legend'
 import type CorvaneMap from 'corvane/map'
 import make from 'toolkit/make'
-import unlisted from './unlisted'
+import outsideLegend from './outsideLegend'
 
 /** Nobody waits for services while the browser prints, so this legend asks them as soon as it is made. */
 export default class PrintedLegend extends Legend {
   constructor(map: CorvaneMap) {
     super({ map, autoUpdate: false }, make('div'))
-    this.hideLayersInLegend = unlisted.sublayers(map)
+    this.hideLayersInLegend = outsideLegend.sublayers(map)
     this.own(map.on('layer-add', () => this.refresh()))
     this.startup()
   }
@@ -16,7 +16,7 @@ export default class PrintedLegend extends Legend {
   draw(): HTMLElement {
     this.startup()
     const sheet = this.domNode.cloneNode(true) as HTMLElement
-    const ids = unlisted.layers(this.map!).map((id) => `${this.id}_${id}`)
+    const ids = outsideLegend.layers(this.map!).map((id) => `${this.id}_${id}`)
     for (const part of [...sheet.children]) if (ids.includes(part.id)) part.remove()
     return sheet
   }

@@ -2,8 +2,8 @@ import { load, project } from 'corvane/geometry/projection'
 import SpatialReference from 'corvane/SpatialReference'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import { type Column, csvHead, csvLines } from './export/csv'
-import follow, { type Course, inParts, inSilence } from './export/follow'
 import readAll from './export/readAll'
+import runExport, { type Course, inParts, inSilence } from './export/runExport'
 import saveFile from './export/saveFile'
 import { corvaneConverter } from './jsonConverters'
 
@@ -66,7 +66,7 @@ export abstract class ExportDataSource {
   download(): void {
     this.chooseWriter()
     const fileName = this.filename + this.suffix
-    follow(fileName, async (course) => {
+    runExport(fileName, async (course) => {
       const text = await this.getExportString(course)
       course.signal.throwIfAborted()
       if (text !== null) saveFile(fileName, [text], 'text/plain;charset=utf-8')

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import formFor from './formFor'
-import layOver from './layOver'
 import { locale } from './locale'
+import mergeTexts from './mergeTexts'
 
 afterEach(() => {
   locale.current = 'en'
@@ -21,7 +21,7 @@ test.each([
   ['de', { found: { other: 'Bäume' } }, ['Bäume', 'Bäume', 'Bäume', 'Bäume', 'Bäume']],
 ])('a text has the form that its number needs: %s', (language, translated, expected) => {
   locale.current = language
-  const texts = layOver(english, translated as never) as typeof english
+  const texts = mergeTexts(english, translated as never) as typeof english
   expect([0, 1, 2, 5, 21].map((count) => formFor(count, texts.found))).toEqual(expected)
   expect(texts.more).toBe('more')
 })

@@ -1,7 +1,7 @@
 import { readJSON } from './files'
 import findTranslation from './findTranslation'
-import layOver, { type Texts } from './layOver'
 import { locale } from './locale'
+import mergeTexts, { type Texts } from './mergeTexts'
 
 export type { Texts }
 export { locale }
@@ -50,7 +50,7 @@ export function translatedName(folder: string): string | undefined {
 
 /** Texts that are part of the script, in the page's language; `path` is where their file lies. */
 export function translate<T extends Texts>(path: string, english: T): T {
-  return layOver(english, first.texts[path] ?? {}) as T
+  return mergeTexts(english, first.texts[path] ?? {}) as T
 }
 
 /**
@@ -79,7 +79,7 @@ async function readBundle(url: string): Promise<Texts> {
   const ahead = isKnown ? readTranslation(url, translation) : undefined
   const { _locales = [], ...texts } = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
   const found = findLocale(_locales)
-  return found ? layOver(texts, await (ahead ?? readTranslation(url, found))) : texts
+  return found ? mergeTexts(texts, await (ahead ?? readTranslation(url, found))) : texts
 }
 
 function readTranslation(url: string, name: string): Promise<Texts> {

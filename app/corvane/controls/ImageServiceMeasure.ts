@@ -4,7 +4,7 @@ import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import { ownNotation } from 'toolkit/numbers'
 import { escapeHTML } from 'toolkit/template'
-import { heed } from '../deferredUtils'
+import { abortable } from '../deferredUtils'
 import type Geometry from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import Polygon from '../geometry/Polygon'
@@ -348,7 +348,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     void this.load(
       async (signal) => {
         try {
-          return await heed(tool.measure(graphic.geometry!, operation), signal)
+          return await abortable(tool.measure(graphic.geometry!, operation), signal)
         } catch (error) {
           // What the service says of it comes after the general.
           const reason = (error as Error).message

@@ -13,7 +13,7 @@ import lArrow from './images/whitel.png'
 import rArrow from './images/whiter.png'
 import cross from './images/whitex.png'
 import NavigationBar from './NavigationBar'
-import placeBeside from './popup/placeBeside'
+import popupPlacement from './popup/popupPlacement'
 import type { TouchItem } from './touchItems'
 
 const button = (name: string, icon: string, text: string, style = name) =>
@@ -197,7 +197,12 @@ export default class PopupMobile extends PopupBase {
     const { map } = this
     if (!map) return
     const seen = map.seenBox
-    const { pointer, isBelow, ...place } = placeBeside(x - seen.left, y - seen.top, seen.width, seen.height)
+    const { pointer, isBelow, ...place } = popupPlacement(
+      x - seen.left,
+      y - seen.top,
+      seen.width,
+      seen.height,
+    )
     this.#place = { left: place.left + seen.left, top: place.top + seen.top }
     this.#standAt(this.#place.left, this.#place.top)
     const shown = isBelow ? this.#topPointer : this.#bottomPointer

@@ -10,7 +10,7 @@ import CorvaneMap from '../map'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import InfoWindow from './InfoWindow'
 import PopupMobile from './PopupMobile'
-import placeBeside from './popup/placeBeside'
+import popupPlacement from './popup/popupPlacement'
 
 let map: CorvaneMap
 beforeEach(() => {
@@ -34,7 +34,7 @@ it.each([
   [100, 100, 0, 110, 88],
   [125, 100, 0, 110, 113],
 ])('places the small pop-up for a point at %i, %i', (x, y, left, top, pointer) => {
-  expect(placeBeside(x, y, 400, 600)).toMatchObject({ left, top, pointer })
+  expect(popupPlacement(x, y, 400, 600)).toMatchObject({ left, top, pointer })
 })
 
 it('shows on a phone the title first, and a tap further the content', async () => {

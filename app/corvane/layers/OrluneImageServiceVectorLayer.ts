@@ -1,4 +1,4 @@
-import { heed } from '../deferredUtils'
+import { abortable } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { RendererJSON } from '../renderers/Renderer'
 import VectorFieldRenderer from '../renderers/VectorFieldRenderer'
@@ -53,7 +53,7 @@ export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixi
     const extent = new Extent(left! * side, bottom! * side, right! * side, top! * side, view.spatialReference)
     const imageServiceParameters = { ...this.viewContent(extent, columns, rows), extent }
     const { pixelType } = this
-    const read = await heed(this.raster.read({ imageServiceParameters, pixelType }), signal)
+    const read = await abortable(this.raster.read({ imageServiceParameters, pixelType }), signal)
     signal.throwIfAborted()
     const data = this.takePixels(read)
     if (!data.pixelBlock) return null

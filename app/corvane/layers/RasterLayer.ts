@@ -1,4 +1,4 @@
-import { heed } from '../deferredUtils'
+import { abortable } from '../deferredUtils'
 import type Extent from '../geometry/Extent'
 import { whyNoData } from '../io/answer'
 import ServiceError from '../io/ServiceError'
@@ -78,7 +78,7 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     }
     let data: PixelData
     try {
-      data = await heed(this.raster.read(options), signal)
+      data = await abortable(this.raster.read(options), signal)
     } catch (error) {
       throw readable(error as Error)
     }

@@ -1,4 +1,4 @@
-import { heed } from '../deferredUtils'
+import { abortable } from '../deferredUtils'
 import { unreadable } from '../io/answer'
 import { withParameters } from '../io/parameters'
 import type ImageParameters from '../layers/ImageParameters'
@@ -145,7 +145,7 @@ export default class Geoprocessor extends Task {
     stop: AbortController,
   ): Promise<JobInfo> {
     const { signal } = stop
-    let job = jobIn(await heed(submitted, signal))
+    let job = jobIn(await abortable(submitted, signal))
     const { jobId } = job
     this.#asking.set(jobId, stop)
     try {
@@ -172,7 +172,7 @@ export default class Geoprocessor extends Task {
     const begin = Date.now()
     for (;;) {
       try {
-        return read(await heed(this.send<Answer>(operation, content), signal))
+        return read(await abortable(this.send<Answer>(operation, content), signal))
       } catch (error) {
         const { code, httpCode = 0 } = error as Partial<ServiceError>
         const isRefused = code !== undefined && httpCode < 500 && !(Number(code) >= 500)

@@ -1,4 +1,4 @@
-import { heed } from '../deferredUtils'
+import { abortable } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
@@ -46,7 +46,7 @@ export default class QueryTask extends Task {
 
   /** The answer as it is, for who makes features of it little by little. */
   async _read(query: Query, signal: AbortSignal): Promise<FoundFeatures> {
-    const json = known(await heed(this.send<FeatureSetJSON>('/query', this.#content(query)), signal))
+    const json = known(await abortable(this.send<FeatureSetJSON>('/query', this.#content(query)), signal))
     return { ...json, features: valuesByType(featuresIn(json), json.fields) }
   }
 

@@ -1,4 +1,4 @@
-import { derive, heed } from 'corvane/deferredUtils'
+import { abortable, derive } from 'corvane/deferredUtils'
 import type { LayerSource } from 'corvane/layers/DynamicLayerInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
@@ -63,7 +63,7 @@ export default class SingleFilter extends _SingleFilter {
           const key = `${mapLayer.id}_${field}`
           const isNumber = fields.some(({ name, type }) => name === field && kindOf(type) === 'number')
           const limit = AbortSignal.any([signal, AbortSignal.timeout(patience)])
-          known[key] ??= (await heed(valuesOf(options, field), limit)).sort(isNumber ? bySize : byText)
+          known[key] ??= (await abortable(valuesOf(options, field), limit)).sort(isNumber ? bySize : byText)
           return known[key]
         },
       },

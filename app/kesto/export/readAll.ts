@@ -1,7 +1,7 @@
 import readPages from 'corvane/layers/features/readPages'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import type Query from 'corvane/tasks/query'
-import type { Course } from './follow'
+import type { Course } from './runExport'
 
 /** All that a query finds as one set, with all fields unless the query names some. */
 export default async function readAll(

@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
@@ -38,7 +38,7 @@ export async function findFeature(
     returnGeometry: true,
     outSpatialReference: spatialReference,
   }
-  const { features } = await heed(layer.queryFeatures(query), signal)
+  const { features } = await abortable(layer.queryFeatures(query), signal)
   return features[0]
 }
 

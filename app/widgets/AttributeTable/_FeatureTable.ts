@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import type Geometry from 'corvane/geometry/Geometry'
 import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Graphic from 'corvane/graphic'
@@ -186,8 +186,8 @@ export default class FeatureTable extends RecordsTable {
     const query = new Query({ ...there, where })
     const unfiltered = new Query({ ...there, where: this.#ownExpression })
     const [count, total] = await Promise.all([
-      heed(task.executeForCount(query), signal),
-      this.isFiltered ? heed(task.executeForCount(unfiltered), signal) : null,
+      abortable(task.executeForCount(query), signal),
+      this.isFiltered ? abortable(task.executeForCount(unfiltered), signal) : null,
     ])
     const limit = layer.maxRecordCount || 1000
     this._batchCount = Math.min(limit, this._defaultBatchCount)
@@ -196,7 +196,7 @@ export default class FeatureTable extends RecordsTable {
       // The names of other values may depend on it.
       if (names.size && layer.typeIdField) names.add(layer.typeIdField)
       const all = new Query({ ...query, outFields: names.size ? [...names] : ['*'] })
-      const { features, exceededTransferLimit } = await heed(task.execute(all), signal)
+      const { features, exceededTransferLimit } = await abortable(task.execute(all), signal)
       // Some services have a lower limit than they say.
       if (features.length >= count && !exceededTransferLimit) return { ...this.inMemory(features), total }
     }
@@ -204,7 +204,7 @@ export default class FeatureTable extends RecordsTable {
     const order = `${layer.objectIdField} ASC`
     layer._objectIds = supportsPagination
       ? null
-      : await heed(task.executeForIds(new Query({ ...query, orderByFields: [order] })), signal)
+      : await abortable(task.executeForIds(new Query({ ...query, orderByFields: [order] })), signal)
     const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
     const selected = await this.stillThere(task, query, signal)
     return { store, count, isSortable: !!supportsOrderBy && !!supportsPagination, selected, total }
@@ -212,7 +212,7 @@ export default class FeatureTable extends RecordsTable {
 
   private async stillThere(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
     const { selectionRows: objectIds } = this
-    return objectIds.length ? heed(task.executeForIds(new Query({ ...query, objectIds })), signal) : []
+    return objectIds.length ? abortable(task.executeForIds(new Query({ ...query, objectIds })), signal) : []
   }
 
   protected override countText(count: number): string {

@@ -2,7 +2,7 @@ import type Graphic from 'corvane/graphic'
 import ServiceError from 'corvane/io/ServiceError'
 import readPages from 'corvane/layers/features/readPages'
 import type Query from 'corvane/tasks/query'
-import type { Course } from 'kesto/export/follow'
+import type { Course } from 'kesto/export/runExport'
 
 /** The features that a query finds, also beyond what the service hands out at once; all, or the first of them. */
 export default async function readFeatures(

@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import areaTest from 'corvane/geometry/areaTest'
 import Multipoint from 'corvane/geometry/Multipoint'
 import type Point from 'corvane/geometry/Point'
@@ -42,7 +42,7 @@ export default class LayerQueryDetails {
     const task = new QueryTask(this.layer.url)
     while (!this.isComplete()) {
       const batch = this.points.slice(this.requestComplete, this.requestComplete + this.batchSize)
-      const answer = await heed(task.execute(queryOf(batch)), signal)
+      const answer = await abortable(task.execute(queryOf(batch)), signal)
       signal.throwIfAborted()
       // The areas that the service left out may hold some of the places.
       if (answer.exceededTransferLimit && batch.length > 1) {

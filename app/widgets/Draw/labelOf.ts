@@ -3,7 +3,7 @@ import Graphic from 'corvane/graphic'
 import Font from 'corvane/symbols/Font'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import { localizeNumber } from 'kesto/utils/texts'
-import apart from 'toolkit/apart'
+import isolateText from 'toolkit/isolateText'
 import type { Measured } from './measure'
 
 /** The sizes of a drawing, in the middle of it. */
@@ -17,7 +17,7 @@ export default function labelOf(
   if (area !== undefined) sizes.unshift(`${write(area)} ${areaUnit}`)
   const font = new Font('16px', Font.STYLE_ITALIC, Font.VARIANT_NORMAL, Font.WEIGHT_BOLD, 'Courier')
   // The light rim keeps it readable on dark maps.
-  const symbol = new TextSymbol(sizes.map(apart).join('    '), font, 'black')
+  const symbol = new TextSymbol(sizes.map(isolateText).join('    '), font, 'black')
     .setHaloColor('#fff')
     .setHaloSize(1.5)
   return new Graphic(geometry.getExtent()!.getCenter(), symbol)

@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import type Geoprocessor from 'corvane/tasks/Geoprocessor'
 import type GPMessage from 'corvane/tasks/GPMessage'
 import type JobInfo from 'corvane/tasks/JobInfo'
@@ -37,7 +37,7 @@ export default class TaskRun {
   async execute(values: Values): Promise<Answer> {
     let messages: GPMessage[] = []
     const keep = (_: unknown, said: GPMessage[]) => (messages = said)
-    const results = await heed(this.gp.execute(values, keep), this.signal)
+    const results = await abortable(this.gp.execute(values, keep), this.signal)
     return { results, messages }
   }
 

@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import ImageParameters from 'corvane/layers/ImageParameters'
 import goTo from 'corvane/map/goTo'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
@@ -300,7 +300,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.#showPicture(node, gp.getResultImageLayer(jobId, name, parameters))
       } else {
         node.await(
-          (signal) => heed(gp.getResultData(jobId, name), signal),
+          (signal) => abortable(gp.getResultData(jobId, name), signal),
           // What can't be read is no result.
           (result) => (result ? this.#show(node, result) : node.destroy()),
         )

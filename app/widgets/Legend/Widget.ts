@@ -1,7 +1,7 @@
 import Legend, { type LegendOptions } from 'corvane/controls/Legend'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import unlisted from 'kesto/unlisted'
+import outsideLegend from 'kesto/outsideLegend'
 import { after } from 'toolkit/aspect'
 import type texts from './nls/strings.json'
 
@@ -24,7 +24,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const options = { ...(this.config['legend'] as LegendOptions | undefined), map: this.map }
     const legend = this.own(new Legend(options, this.attached('legendDiv')))
     this.legend = legend
-    legend.hideLayersInLegend = unlisted.sublayers(this.map)
+    legend.hideLayersInLegend = outsideLegend.sublayers(this.map)
     this.own(after(legend, '_createLegend', () => this.removeLegendOfBasemap()))
     legend.startup()
     this.own(layerInfos.on('layerInfosIsShowInMapChanged', () => this.onLayersVisibilityChange()))
@@ -36,7 +36,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Ids of the layers that the legend of the map leaves out. */
   _getInvalidLegendLayer(): string[] {
-    return unlisted.layers(this.map)
+    return outsideLegend.layers(this.map)
   }
 
   /** Their parts stay in the page, where the legend may still fill them. */

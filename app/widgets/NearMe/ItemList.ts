@@ -1,6 +1,6 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import asRecordOf from 'corvane/controls/search/asRecordOf'
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import { intersects, nearestCoordinate } from 'corvane/geometry/geometryEngine'
 import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
@@ -131,7 +131,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     const ask = async (signal: AbortSignal) => {
       const counting = [...missing].map(async (entry) => {
         try {
-          const counted = heed(entry.source.layer.queryCount({ geometry: area }), signal)
+          const counted = abortable(entry.source.layer.queryCount({ geometry: area }), signal)
           const count = await within(patience, counted)
           if (signal.aborted) return
           entry.count.textContent = numberFormat({}).format(count)

@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import type Extent from 'corvane/geometry/Extent'
 import type Graphic from 'corvane/graphic'
 import { graphicsExtent } from 'corvane/graphicsUtils'
@@ -55,7 +55,7 @@ export default class FieldFilter {
     const { url, advancedQueryCapabilities, objectIdField } = layer
     const query = { timeExtent: layer._time, outSpatialReference: spatialReference }
     if (url && advancedQueryCapabilities['supportsReturningQueryExtent'])
-      return (await heed(new QueryTask(url).executeForExtent(layer._complete(query)), signal)).extent
+      return (await abortable(new QueryTask(url).executeForExtent(layer._complete(query)), signal)).extent
     const all: Graphic[] = []
     const wanted = { ...query, returnGeometry: true, outFields: [objectIdField] }
     for await (const features of readShown(layer, wanted, { signal })) all.push(...features)
@@ -71,7 +71,7 @@ export default class FieldFilter {
       ...{ where: '1=1', returnGeometry: false, outStatistics: [count] },
       ...{ orderByFields: [name], groupByFieldsForStatistics: [name] },
     })
-    return (await heed(asked, signal)).features.map(({ attributes }) => attributes[name])
+    return (await abortable(asked, signal)).features.map(({ attributes }) => attributes[name])
   }
 
   private clauseOf(value: string): string {

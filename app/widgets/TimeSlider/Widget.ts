@@ -6,9 +6,9 @@ import TimeExtent from 'corvane/TimeExtent'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import nameButton from 'kesto/utils/nameButton'
-import apart from 'toolkit/apart'
 import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
+import isolateText from 'toolkit/isolateText'
 import describeTime from './describeTime'
 import type texts from './nls/strings.json'
 import { readProperties, type TimeSliderProperties } from './playedRange'
@@ -196,7 +196,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { from, to } = describeTime(startTime!, endTime! > startTime! ? endTime : null)
     const label = this.attached('timeExtentLabelNode')
     label.textContent = to
-      ? substitute({ FROMTIME: apart(from), ENDTIME: apart(to) }, this.nls.timeExtent)
+      ? substitute({ FROMTIME: isolateText(from), ENDTIME: isolateText(to) }, this.nls.timeExtent)
       : from
     label.title = label.textContent
   }

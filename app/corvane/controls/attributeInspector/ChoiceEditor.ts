@@ -1,4 +1,4 @@
-import apart from 'toolkit/apart'
+import isolateText from 'toolkit/isolateText'
 import type { CodedValue } from '../../layers/Domain'
 import type Field from '../../layers/Field'
 import kindOf from '../../layers/fieldKinds'
@@ -18,7 +18,7 @@ export default class ChoiceEditor extends FieldEditor {
     this.#codes = values.map(({ code }) => (isNumber ? Number(code) : String(code)))
     const none = new Option(nullable ? texts.NLS_empty : texts.NLS_choose)
     none.disabled = !nullable
-    this.inputNode.append(none, ...values.map(({ name }) => new Option(apart(name))))
+    this.inputNode.append(none, ...values.map(({ name }) => new Option(isolateText(name))))
   }
 
   getValue(): string | number | null {

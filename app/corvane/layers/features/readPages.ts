@@ -1,4 +1,4 @@
-import { heed } from '../../deferredUtils'
+import { abortable } from '../../deferredUtils'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
 import ServiceError from '../../io/ServiceError'
@@ -43,7 +43,7 @@ export async function* readAnswers(
   }
   const size = first.features.length
   // By their ids the records come each once, even if others are added or deleted meanwhile.
-  const ids = size ? await heed(task.executeForIds(new Query(query)), ended) : []
+  const ids = size ? await abortable(task.executeForIds(new Query(query)), ended) : []
   if (!ids.length) throw new ServiceError(unreadable)
   expect?.(ids.length)
   const key = first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''

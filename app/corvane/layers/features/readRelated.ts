@@ -1,4 +1,4 @@
-import { heed } from '../../deferredUtils'
+import { abortable } from '../../deferredUtils'
 import type Graphic from '../../graphic'
 import RelationshipQuery from '../../tasks/RelationshipQuery'
 import type FeatureLayer from '../FeatureLayer'
@@ -12,7 +12,7 @@ export default async function readRelated(
   const found = new Map<string, Graphic[]>()
   for (let start = 0, isMore = true; isMore; ) {
     const page = Object.assign(new RelationshipQuery(), query, start && { start })
-    const sets = Object.entries(await heed(layer.queryRelatedFeatures(page), signal))
+    const sets = Object.entries(await abortable(layer.queryRelatedFeatures(page), signal))
     const first = sets.find(([, { features }]) => features.length)
     // A service that doesn't know pages would answer the first one for ever.
     if (!first || isSameRecord(first[1].features[0]!, found.get(first[0])?.[0])) break

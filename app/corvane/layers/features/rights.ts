@@ -1,5 +1,5 @@
-import apart from 'toolkit/apart'
 import { dateFormat } from 'toolkit/formats'
+import isolateText from 'toolkit/isolateText'
 import type Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
 import type { EditFieldsInfo, OwnershipRules } from './description'
@@ -75,5 +75,5 @@ function sentence(
   const time = dateField && attributes[dateField]
   const date = time && dateFormat({ dateStyle: 'medium', timeStyle: 'short' }).format(Number(time))
   const text = user && date ? texts.both : user ? texts.user : date ? texts.date : ''
-  return text.replace('${user}', () => apart(user)).replace('${date}', () => apart(date))
+  return text.replace('${user}', () => isolateText(user)).replace('${date}', () => isolateText(date))
 }

@@ -1,4 +1,4 @@
-import { heed } from '../../deferredUtils'
+import { abortable } from '../../deferredUtils'
 import { load, project } from '../../geometry/projection'
 import Graphic from '../../graphic'
 import SpatialReference from '../../SpatialReference'
@@ -33,7 +33,7 @@ export async function countShown(
   query: Partial<Query> = {},
   signal?: AbortSignal,
 ): Promise<number> {
-  if (isServed(layer)) return heed(layer.queryCount({ timeExtent: layer._time, ...query }), signal)
+  if (isServed(layer)) return abortable(layer.queryCount({ timeExtent: layer._time, ...query }), signal)
   return (await find(layer, query)).length
 }
 

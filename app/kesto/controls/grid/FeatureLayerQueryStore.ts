@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import type Geometry from 'corvane/geometry/Geometry'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { CancellablePromise } from 'corvane/request'
@@ -84,7 +84,7 @@ export default class FeatureLayerQueryStore implements GridStore {
     const isInOrder = known && (this.objectIds || !sort.length)
     const ids = isInOrder
       ? known
-      : await heed(
+      : await abortable(
           this.layer.queryIds({ ...this.conditions(known), orderByFields: this.orderOf(sort) }),
           signal,
         )
@@ -156,7 +156,7 @@ export default class FeatureLayerQueryStore implements GridStore {
     const request: CancellablePromise<FeatureSet> = this.queryTask
       ? this.queryTask.execute(all)
       : this.layer.queryFeatures(all)
-    const { features, fields } = await heed(request, signal)
+    const { features, fields } = await abortable(request, signal)
     this.idProperty ||= fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name ?? ''
     return features.map(({ attributes }) => attributes)
   }

@@ -4,7 +4,7 @@ import PoolControllerMixin, { isOrHas } from 'kesto/PoolControllerMixin'
 import showIcon from 'kesto/utils/showIcon'
 import onPress from 'themes/shared/onPress'
 import PoolOpener, { hasContent, isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
-import placeBeside from 'themes/shared/placeBeside'
+import standBesideIcon from 'themes/shared/standBesideIcon'
 import { after } from 'toolkit/aspect'
 import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { sanitizeHTML } from 'toolkit/html'
@@ -145,7 +145,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   }
 
   placeBesideIcon(widget: BaseWidget): void {
-    placeBeside(this.getIconOf(widget.id), this.domNode, widget)
+    standBesideIcon(this.getIconOf(widget.id), this.domNode, widget)
   }
 
   /** A widget beside its icon goes with it, and closes when the icon is gone. */

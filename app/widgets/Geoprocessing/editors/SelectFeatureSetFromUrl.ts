@@ -1,4 +1,4 @@
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
@@ -10,8 +10,8 @@ import CheckBox from 'kesto/controls/CheckBox'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import Message from 'kesto/controls/Message'
 import URLInput from 'kesto/controls/URLInput'
-import { inSilence } from 'kesto/export/follow'
 import readAll from 'kesto/export/readAll'
+import { inSilence } from 'kesto/export/runExport'
 import { escapeHTML } from 'toolkit/template'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import type { DescribedRecords } from '../GPWidgetConfig'
@@ -75,7 +75,7 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
         ...{ returnGeometry: true, outFields: ['*'] },
       })
       const task = new QueryTask(featureSetUrl.value)
-      const { features, geometryType } = await heed(task.execute(query), this.#life.signal)
+      const { features, geometryType } = await abortable(task.execute(query), this.#life.signal)
       const symbol = inputLayer.renderer ? null : symbolFor[geometryType ?? '']?.()
       if (symbol) inputLayer.setRenderer(new SimpleRenderer(symbol))
       for (const feature of features) inputLayer.add(feature)

@@ -1,5 +1,5 @@
 import Color from 'corvane/Color'
-import { heed } from 'corvane/deferredUtils'
+import { abortable } from 'corvane/deferredUtils'
 import { type CodedDomain, dateText, nameOf } from 'corvane/layers/fieldText'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -124,7 +124,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
       ...{ where: '1=1', returnDistinctValues: true, returnGeometry: false, outFields: [name] },
     })
     const { errMsgFieldValuesNotFound } = this.nls
-    const found = await heed(new QueryTask(url).execute(query), signal).catch((cause) => {
+    const found = await abortable(new QueryTask(url).execute(query), signal).catch((cause) => {
       throw new Error(errMsgFieldValuesNotFound, { cause })
     })
     const values = found.features.map(({ attributes }) => attributes[name]).sort(compare)

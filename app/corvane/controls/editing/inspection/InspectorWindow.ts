@@ -12,7 +12,7 @@ import type CorvaneMap from '../../../map'
 import jsapi from '../../../nls/jsapi'
 import AttributeInspector, { type LayerInfo } from '../../AttributeInspector'
 import type Popup from '../../Popup'
-import placeBeside from './placeBeside'
+import spotBesideFeature from './spotBesideFeature'
 
 export interface InspectorWindowOptions {
   map: CorvaneMap
@@ -132,7 +132,7 @@ export default class InspectorWindow {
   /** Beside the feature if there is room, so that it can be seen and reshaped; else where it was clicked. */
   standAt(feature: Graphic, place: Point | ScreenPoint): void {
     const { map } = this.options
-    const beside = placeBeside(feature, map)
+    const beside = spotBesideFeature(feature, map)
     const pixel = 'spatialReference' in place ? map.toScreen(place) : place
     if (beside) this.#window.show(map.toMap(beside.place), beside.anchor)
     else this.#window.show(place, map.getInfoWindowAnchor(pixel))

@@ -1,7 +1,7 @@
 import BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin from 'kesto/PoolControllerMixin'
 import PoolOpener, { hasContent } from 'themes/shared/PoolOpener'
-import placeBeside from 'themes/shared/placeBeside'
+import standBesideIcon from 'themes/shared/standBesideIcon'
 import { after } from 'toolkit/aspect'
 import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
@@ -249,7 +249,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     const icon = group?.icon ?? this.iconList.find(({ config }) => config.id === widget.id)
     const isShown = (node?: HTMLElement) => node?.offsetParent && !node.matches('.out')
     const shown = [icon?.domNode, this.#moreIcon?.domNode].find(isShown)
-    placeBeside(shown ?? this.domNode, this.domNode, widget)
+    standBesideIcon(shown ?? this.domNode, this.domNode, widget)
   }
 
   override iconsOf(id: string): (Element | undefined)[] {

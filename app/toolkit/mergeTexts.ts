@@ -4,12 +4,12 @@ export interface Texts {
 }
 
 /** English where the translation has no text of its own. */
-export default function layOver(root: Texts, translated: Texts): Texts {
+export default function mergeTexts(root: Texts, translated: Texts): Texts {
   const result: Texts = { ...root }
   for (const [key, text] of Object.entries(translated)) {
     const base = root[key]
     if (typeof text === 'object' && typeof base === 'object' && !isForms(base))
-      result[key] = layOver(base, text)
+      result[key] = mergeTexts(base, text)
     else if (text !== '') result[key] = text
   }
   return result

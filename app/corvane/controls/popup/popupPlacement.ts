@@ -12,7 +12,7 @@ export interface Placement {
 }
 
 /** Places the small pop-up so that its pointer meets a pixel of a map of that size. */
-export default function placeBeside(x: number, y: number, mapWidth: number, mapHeight: number): Placement {
+export default function popupPlacement(x: number, y: number, mapWidth: number, mapHeight: number): Placement {
   let left = Math.min(Math.max(x - width / 2, 0), mapWidth - width)
   if (x <= edge) left = x - edge
   else if (x >= mapWidth - edge) left = mapWidth - width + x - (mapWidth - edge)

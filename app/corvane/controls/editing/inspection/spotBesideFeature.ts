@@ -7,7 +7,7 @@ import type CorvaneMap from '../../../map'
 const [handles, height] = [30, 240]
 
 /** Where a window leaves a line or an area free; null where there is no room for both. */
-export default function placeBeside(
+export default function spotBesideFeature(
   { geometry }: Graphic,
   map: CorvaneMap,
 ): { place: ScreenPoint; anchor: string } | null {

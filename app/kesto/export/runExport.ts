@@ -26,7 +26,7 @@ const patience = 400
  * Runs an export before the user's eyes: with its progress if it takes a while, and a message if it fails. The user
  * or the caller may cancel it.
  */
-export default function follow(
+export default function runExport(
   fileName: string,
   run: (course: Course) => Promise<void>,
 ): CancellablePromise<void> {

@@ -7,7 +7,7 @@ import room from 'kesto/room'
 const gap = 5
 
 /** Stands a widget beside its icon in a bar. */
-export default function placeBeside(
+export default function standBesideIcon(
   icon: HTMLElement | undefined,
   bar: HTMLElement,
   widget: BaseWidget,
