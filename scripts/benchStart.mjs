@@ -45,7 +45,10 @@ export async function measureStart(browser, address, device) {
   }
   const entries = await page.evaluate(() =>
     performance.getEntriesByType('resource').map(({ name, startTime, responseEnd, encodedBodySize }) => ({
-      ...{ name, startTime, responseEnd, encodedBodySize },
+      name,
+      startTime,
+      responseEnd,
+      encodedBodySize,
     })),
   )
   await context.close()

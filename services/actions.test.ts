@@ -188,12 +188,10 @@ test('programs and trusted pages go on doing all of it', async () => {
 
 test('nobody is signed in or out by another site, and no password travels in an address', async () => {
   const asked = {
-    ...{
-      client_id: 'mapping-application',
-      response_type: 'token',
-      redirect_uri: `${root}/kesto/oauth-callback.html`,
-      action: 'signin',
-    },
+    client_id: 'mapping-application',
+    response_type: 'token',
+    redirect_uri: `${root}/kesto/oauth-callback.html`,
+    action: 'signin',
     ...publisher,
   }
   for (const [operation, form] of Object.entries({ authorize: asked, signout: {} })) {

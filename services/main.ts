@@ -111,7 +111,10 @@ async function start(options: Options): Promise<Services> {
     const items = new Items(stores.archive('portal'), stores.counts, given)
     await items.refresh()
     const context: Context = {
-      ...{ database, stores, catalog, items },
+      database,
+      stores,
+      catalog,
+      items,
       settings,
       folder,
       userOf: (request) => tokens.userOf(request),

@@ -122,7 +122,9 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
       exportOptions: { outputSize: [200, 160], dpi: 96 },
     }
     const { results } = await post(one + print, {
-      ...{ Web_Map_as_JSON: map, Format: 'PNG32', Layout_Template: 'MAP_ONLY' },
+      Web_Map_as_JSON: map,
+      Format: 'PNG32',
+      Layout_Template: 'MAP_ONLY',
     })
     const file = await fetch(other + new URL(results[0].value.url).pathname)
     expect(file.headers.get('content-type')).toBe('image/png')

@@ -90,7 +90,10 @@ const names = Object.keys(tools)
 /** All of them at once: one on the map itself, each of the others in a panel of its own. */
 function sideBySide(theme: string, panel: string) {
   const element = (name: string) => ({
-    ...{ id: name, label: name, uri: `widgets/${name}/Widget`, config: tools[name]!.config },
+    id: name,
+    label: name,
+    uri: `widgets/${name}/Widget`,
+    config: tools[name]!.config,
   })
   const [onMap, ...inPanels] = names as [string, ...string[]]
   return {

@@ -35,7 +35,10 @@ async function open(options: BrowserContextOptions = {}) {
   const stored = async (layer: string): Promise<Feature[]> => {
     const extent = await page.evaluate('JSON.stringify(_viewerMap.extent.toJson())')
     const query = new URLSearchParams({
-      ...{ f: 'json', outFields: '*', orderByFields: 'OBJECTID', geometry: extent as string },
+      f: 'json',
+      outFields: '*',
+      orderByFields: 'OBJECTID',
+      geometry: extent as string,
       geometryType: 'corvaneGeometryEnvelope',
     })
     const answer = await fetch(`${inject('services')}${layer}/query?${query}`)

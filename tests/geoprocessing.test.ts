@@ -37,7 +37,8 @@ test('a file becomes places on the map, and with another value others', async ()
   await confirm(page, 'Your table, as a file is required.')
 
   await form.locator('[type=file]').setInputFiles({
-    ...{ name: 'fees.csv', mimeType: 'text/csv' },
+    name: 'fees.csv',
+    mimeType: 'text/csv',
     buffer: Buffer.from(fees),
   })
   await confirm(page, 'File upload success!')
@@ -72,7 +73,10 @@ test('long work tells how far it is, ends at the service when it is cancelled, a
   const polygons = { geometryType: 'corvaneGeometryPolygon' }
   const area = { name: 'Area', label: 'Area', dataType: 'GPFeatureRecordSetLayer', defaultValue: polygons }
   const widget = (id: string, left: number, inputParams: object[]) => ({
-    ...{ id, label: id, uri: 'widgets/Geoprocessing/Widget', position: { left, top: 7, relativeTo: 'map' } },
+    id,
+    label: id,
+    uri: 'widgets/Geoprocessing/Widget',
+    position: { left, top: 7, relativeTo: 'map' },
     config: { taskUrl: `${service}/${id}`, inputParams },
   })
   const config = {
@@ -132,7 +136,8 @@ test('a shapefile lies on the map until it is cleared, and one with a missing pa
   await page.getByRole('button', { name: 'Nearest' }).click()
   const pick = (without: string[]) =>
     page.locator('[type=file]').setInputFiles({
-      ...{ name: 'stops.zip', mimeType: 'application/zip' },
+      name: 'stops.zip',
+      mimeType: 'application/zip',
       buffer: Buffer.from(
         shapefile({
           points: [[693_600, 4_520_800]],

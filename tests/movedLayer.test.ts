@@ -7,7 +7,9 @@ import town, { headerOf, mapBelowHeader } from './town'
 
 const point = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 10, color: [0, 0, 0, 255] }
 const widget = (name: string, config?: object) => ({
-  ...{ id: name, uri: `widgets/${name}/Widget`, label: name },
+  id: name,
+  uri: `widgets/${name}/Widget`,
+  label: name,
   ...(config && { config }),
 })
 const config = {
@@ -27,7 +29,10 @@ const config = {
       widget('Query', {
         queries: [
           {
-            ...{ name: 'Mills', url: address, resultsSymbol: point, objectIdField: 'OBJECTID' },
+            name: 'Mills',
+            url: address,
+            resultsSymbol: point,
+            objectIdField: 'OBJECTID',
             filter: { logicalOperator: 'AND', parts: [], expr: "KIND = 'm'" },
             popup: {
               title: '${NAME}',
@@ -48,13 +53,14 @@ const config = {
       widget('Chart', {
         charts: [
           {
-            ...{ name: 'Visitors', url: address, mode: 'category', categoryField: 'KIND' },
-            ...{
-              valueFields: ['VISITORS'],
-              operation: 'sum',
-              symbol: point,
-              column: { colors: ['#000000'] },
-            },
+            name: 'Visitors',
+            url: address,
+            mode: 'category',
+            categoryField: 'KIND',
+            valueFields: ['VISITORS'],
+            operation: 'sum',
+            symbol: point,
+            column: { colors: ['#000000'] },
           },
         ],
       }),

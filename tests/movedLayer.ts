@@ -11,7 +11,11 @@ const places = [
 ] as const
 
 const field = (name: string, type: string, more = {}) => ({
-  ...{ name, type: `corvaneFieldType${type}`, alias: name, editable: type !== 'OID', nullable: true },
+  name,
+  type: `corvaneFieldType${type}`,
+  alias: name,
+  editable: type !== 'OID',
+  nullable: true,
   ...more,
 })
 const kinds = [
@@ -28,14 +32,24 @@ const fields = [
 ]
 const spatialReference = { wkid: 102100 }
 const color = (...rgb: number[]) => ({
-  ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 16 },
+  type: 'corvaneSMS',
+  style: 'corvaneSMSCircle',
+  size: 16,
   color: [...rgb, 255],
 })
 
 const description = {
-  ...{ currentVersion: 10.2, id: 0, name: 'Sights', type: 'Feature Layer', maxRecordCount: 1000 },
-  ...{ geometryType: 'corvaneGeometryPoint', objectIdField: 'objectid', displayField: 'name', fields },
-  ...{ capabilities: 'Create,Delete,Query,Update,Editing,Data', typeIdField: '' },
+  currentVersion: 10.2,
+  id: 0,
+  name: 'Sights',
+  type: 'Feature Layer',
+  maxRecordCount: 1000,
+  geometryType: 'corvaneGeometryPoint',
+  objectIdField: 'objectid',
+  displayField: 'name',
+  fields,
+  capabilities: 'Create,Delete,Query,Update,Editing,Data',
+  typeIdField: '',
   extent: { xmin: -1000, ymin: -1000, xmax: 9000, ymax: 1000, spatialReference },
   drawingInfo: { renderer: { type: 'simple', symbol: color(0, 0, 0) } },
   templates: [{ name: 'Sight', prototype: { attributes: { name: 'New' } } }],
@@ -47,7 +61,9 @@ export const address = '/server/rest/services/Moved/FeatureServer/0'
 export const webMap = {
   operationalLayers: [
     {
-      ...{ id: 'sights', layerType: 'OrluneFeatureLayer', url: address },
+      id: 'sights',
+      layerType: 'OrluneFeatureLayer',
+      url: address,
       popupInfo: {
         title: '{NAME}',
         fieldInfos: [
@@ -68,7 +84,10 @@ export const webMap = {
         definitionExpression: 'VISITORS > 0',
         drawingInfo: {
           renderer: {
-            ...{ type: 'uniqueValue', field1: 'KIND', defaultSymbol: color(0, 0, 0), defaultLabel: 'Other' },
+            type: 'uniqueValue',
+            field1: 'KIND',
+            defaultSymbol: color(0, 0, 0),
+            defaultLabel: 'Other',
             uniqueValueInfos: [
               { value: 'm', label: 'Mills', symbol: color(255, 0, 0) },
               { value: 'h', label: 'Halls', symbol: color(0, 0, 255) },
@@ -88,7 +107,12 @@ export const webMap = {
  */
 export default async function serveMovedLayer(page: Page): Promise<Attributes[]> {
   const records: Attributes[] = places.map(([name, kind, visitors, built, notes], index) => ({
-    ...{ objectid: String(index + 1), name, kind, visitors, built, notes },
+    objectid: String(index + 1),
+    name,
+    kind,
+    visitors,
+    built,
+    notes,
   }))
   const featuresOf = (found: Attributes[]) =>
     found.map((attributes) => ({
@@ -121,7 +145,10 @@ export default async function serveMovedLayer(page: Page): Promise<Attributes[]>
     if (asked['returnIdsOnly'] === 'true')
       return { objectIdFieldName: 'objectid', objectIds: features.length ? objectIds : null }
     return {
-      ...{ objectIdFieldName: 'objectid', geometryType: 'corvaneGeometryPoint', spatialReference, fields },
+      objectIdFieldName: 'objectid',
+      geometryType: 'corvaneGeometryPoint',
+      spatialReference,
+      fields,
       features: features.length ? features : null,
     }
   }

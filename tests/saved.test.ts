@@ -35,7 +35,9 @@ const widgets = Object.keys(import.meta.glob('../app/widgets/**/manifest.json'))
 applications.push([
   'all others',
   {
-    ...{ ...town, theme: { name: 'FoldableTheme' }, map: mapBelowHeader },
+    ...town,
+    theme: { name: 'FoldableTheme' },
+    map: mapBelowHeader,
     widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
     widgetPool: { widgets },
   } as Application,

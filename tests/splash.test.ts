@@ -3,7 +3,8 @@ import { openApplication } from './openPage'
 import town from './town'
 
 const onMap = (id: string, name: string, position = {}) => ({
-  ...{ id, uri: `widgets/${name}/Widget` },
+  id,
+  uri: `widgets/${name}/Widget`,
   position: { ...position, relativeTo: 'map' },
 })
 const config = {

@@ -54,7 +54,8 @@ const harmful = () => [
   `${content}/addItem?${new URLSearchParams({ title, type: 'Web Map' })}`,
   `${requests}/applyEdits?deletes=${record}`,
   `${root}/server/rest/services/Utilities/Analysis/GPServer/CreateBuffers/submitJob?${new URLSearchParams({
-    ...{ distances: '[1]', outputName: title },
+    distances: '[1]',
+    outputName: title,
     inputLayer: JSON.stringify({ features: [{ geometry: place }] }),
   })}`,
   `${portal}/oauth2/signout?`,
@@ -81,7 +82,10 @@ function mapOf(addresses: string[]) {
   ]
   const layers = addresses.flatMap((url, index) =>
     [0, 1].map((more) => ({
-      ...{ id: `layer${index}_${more}`, title: 'Layer', url, layerDefinition: long },
+      id: `layer${index}_${more}`,
+      title: 'Layer',
+      url,
+      layerDefinition: long,
       layerType: kinds[(2 * index + more) % kinds.length],
     })),
   )
@@ -147,8 +151,10 @@ test.each([0, 1, 2, 3])(
       singleLineFieldName: 'deletes',
     })
     const config = {
-      ...{ portalUrl: '/portal', theme: { name: 'FoldableTheme', styles: ['default'], version: '2.0' } },
-      ...{ map: { itemId: 'demonstration' }, geometryService: edit },
+      portalUrl: '/portal',
+      theme: { name: 'FoldableTheme', styles: ['default'], version: '2.0' },
+      map: { itemId: 'demonstration' },
+      geometryService: edit,
       httpProxy: {
         useProxy: true,
         rules: [
@@ -161,8 +167,11 @@ test.each([0, 1, 2, 3])(
           widget('Search', { sources: [world, town, remove, share, job].map(locator) }),
           widget('Print', { serviceURL: job }),
           widget('Geoprocessing', {
-            ...{ taskUrl: job, serverInfo: { url: remove }, isSynchronous: true },
-            ...{ inputParams: [], outputParams: [] },
+            taskUrl: job,
+            serverInfo: { url: remove },
+            isSynchronous: true,
+            inputParams: [],
+            outputParams: [],
           }),
         ],
       },

@@ -90,7 +90,9 @@ const settings: Record<string, object> = {
     config: {
       enrichLayers: [
         {
-          ...{ id: 'districts.0', label: 'Districts', url: `${districts}0` },
+          id: 'districts.0',
+          label: 'Districts',
+          url: `${districts}0`,
           fields: [{ fieldName: 'NAME', label: 'District' }],
         },
       ],
@@ -100,7 +102,8 @@ const settings: Record<string, object> = {
     closeable: true,
     config: {
       summaryLayer: { id: 'requests', filterField: 'REPORTED', fields: [] },
-      ...{ showFeatureCount: true, displayCluster: true },
+      showFeatureCount: true,
+      displayCluster: true,
     },
   },
 }
@@ -110,7 +113,8 @@ const withWidgets = (...names: string[]) => ({
   widgetOnScreen: {
     panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
     widgets: names.map((name) => ({
-      ...{ id: name, uri: `widgets/${name}/Widget` },
+      id: name,
+      uri: `widgets/${name}/Widget`,
       position: { left: 60, top: 7, relativeTo: 'map' },
       ...settings[name],
     })),

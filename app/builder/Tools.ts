@@ -101,7 +101,11 @@ export default class Tools extends Control {
     return widgets
       .filter(({ manifest }) => manifest)
       .map(({ uri, label, icon, inPanel, supportMultiInstance }) => ({
-        ...{ uri, label, icon, inPanel, supportMultiInstance },
+        uri,
+        label,
+        icon,
+        inPanel,
+        supportMultiInstance,
       }))
       .sort((a, b) => isSample(a) - isSample(b) || a.label!.localeCompare(b.label!))
   }

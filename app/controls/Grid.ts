@@ -13,7 +13,9 @@ export default (async (show) => {
   await new Promise((resolve) => layer.once('load', resolve))
   const columns = layer.fields.map(
     ({ name, alias, type }): GridColumn => ({
-      ...{ field: name, label: alias || name, sortable: true },
+      field: name,
+      label: alias || name,
+      sortable: true,
       align: /Integer|Double/.test(type) ? 'end' : undefined,
       get: (row) => fieldText(row, name, layer),
     }),
@@ -50,7 +52,9 @@ export default (async (show) => {
       ],
       store: new MemoryStore(
         ['Lakeside', 'North wood', 'Old harbour'].map((name, id) => ({
-          ...{ id, name, size: (id * 37) % 50 },
+          id,
+          name,
+          size: (id * 37) % 50,
           page: `https://example.com/parks/${id}`,
         })),
         'id',
@@ -60,6 +64,7 @@ export default (async (show) => {
   )
   const empty = new MemoryStore([], 'id')
   show('empty', new Grid({ label: 'None', columns, store: empty, empty: 'Nothing was found.' }), {
-    ...{ width: 480, height: 180 },
+    width: 480,
+    height: 180,
   })
 }) satisfies Section

@@ -30,12 +30,17 @@ const colours = {
 const sizes = {
   type: 'sizeInfo',
   field: 'POPULATION',
-  ...{ minDataValue: 1000, maxDataValue: 8_400_000, minSize: 4, maxSize: 40 },
+  minDataValue: 1000,
+  maxDataValue: 8_400_000,
+  minSize: 4,
+  maxSize: 40,
 }
 const opacities = {
   type: 'transparencyInfo',
   field: 'AGE',
-  ...{ minDataValue: 18, maxDataValue: 90, transparencyValues: [80, 0] },
+  minDataValue: 18,
+  maxDataValue: 90,
+  transparencyValues: [80, 0],
 }
 const breaks = {
   type: 'classBreaks',
@@ -56,7 +61,9 @@ const heat = {
 }
 const dots = {
   type: 'dotDensity',
-  ...{ dotSize: 2, dotValue: 100, legendOptions: { valueUnit: 'people', dotCoverage: 20 } },
+  dotSize: 2,
+  dotValue: 100,
+  legendOptions: { valueUnit: 'people', dotCoverage: 20 },
   fields: [
     { name: 'YOUNG', alias: 'Under 18', color: blue },
     { name: 'OLD', alias: '18 and over', color: red },

@@ -11,8 +11,11 @@ export default ((show) => {
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))
   const said = make('p')
   const finder = new PlaceFinder({
-    ...{ map, portalUrl: `${location.origin}/portal`, tooltip: 'Click to find out' },
-    ...{ header: 'Search an address or locate on map', addressTitle: 'Here' },
+    map,
+    portalUrl: `${location.origin}/portal`,
+    tooltip: 'Click to find out',
+    header: 'Search an address or locate on map',
+    addressTitle: 'Here',
   })
   finder.on('place', ({ geometry }) => {
     said.textContent = JSON.stringify(geometry)

@@ -7,12 +7,17 @@ type Colour = [number, number, number, number]
 const outline = (color: Colour) => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width: 1 })
 const symbols = {
   Point: (color: Colour) => ({
-    ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 10, color },
+    type: 'corvaneSMS',
+    style: 'corvaneSMSCircle',
+    size: 10,
+    color,
     outline: outline([255, 255, 255, 255]),
   }),
   Polyline: (color: Colour) => ({ ...outline(color), width: 3 }),
   Polygon: ([r, g, b]: Colour) => ({
-    ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [r, g, b, 110] },
+    type: 'corvaneSFS',
+    style: 'corvaneSFSSolid',
+    color: [r, g, b, 110],
     outline: outline([r, g, b, 255]),
   }),
 }

@@ -22,7 +22,10 @@ export default class EntryEditor<Nls extends Words = Words> extends BaseWidgetSe
   openDialog({ title, width, onOk, onClose }: EntryDialogOptions): Popup {
     const { nls } = this
     const popup = new Popup({
-      ...{ titleLabel: title, width, onClose, autoHeight: true },
+      titleLabel: title,
+      width,
+      onClose,
+      autoHeight: true,
       content: this,
       container: kestoConfig.mainPageId,
       buttons: [

@@ -9,11 +9,15 @@ import freshPage from './testPage'
 import WidgetManager from './WidgetManager'
 
 const services = inject('services')
-const elements: Record<string, { id: string; visible: boolean }> = {
+const elements: Record<string, { id: string; visible: boolean; [key: string]: unknown }> = {
   AttributeTable: { id: 'table', visible: true },
   Edit: {
-    ...{ id: 'edit', visible: true, uri: 'widgets/Edit/Widget' },
-    ...{ folderUrl: 'widgets/Edit/', amdFolder: 'widgets/Edit/', config: { editor: { layerInfos: [] } } },
+    id: 'edit',
+    visible: true,
+    uri: 'widgets/Edit/Widget',
+    folderUrl: 'widgets/Edit/',
+    amdFolder: 'widgets/Edit/',
+    config: { editor: { layerInfos: [] } },
   },
 }
 
@@ -73,13 +77,13 @@ it('adds layers of a configured list, and names a kind that it does not know', a
   const error = vi.spyOn(console, 'error').mockReturnValue()
   const url = `${services}/server/rest/services`
   const kinds = {
-    ...{
-      tiled: `${url}/Light/MapServer`,
-      dynamic: `${url}/World/MapServer`,
-      image: `${url}/Population/ImageServer`,
-    },
-    ...{ feature: `${url}/World/FeatureServer/0`, kml: `${services}/files/sights.kml` },
-    ...{ rss: `${services}/files/events.xml`, webTiled: `${url}/Light/MapServer/tile/{level}/{row}/{col}` },
+    tiled: `${url}/Light/MapServer`,
+    dynamic: `${url}/World/MapServer`,
+    image: `${url}/Population/ImageServer`,
+    feature: `${url}/World/FeatureServer/0`,
+    kml: `${services}/files/sights.kml`,
+    rss: `${services}/files/events.xml`,
+    webTiled: `${url}/Light/MapServer/tile/{level}/{row}/{col}`,
     wms: `${services}/server/services/World/MapServer/WMSServer`,
   }
   for (const [type, address] of Object.entries(kinds))

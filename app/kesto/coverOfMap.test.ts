@@ -2,7 +2,8 @@ import { expect, it } from 'vitest'
 import coverOfMap from './coverOfMap'
 
 const box = (left: number, top: number, width: number, height: number) => ({
-  ...{ left, top },
+  left,
+  top,
   right: left + width,
   bottom: top + height,
 })
@@ -28,7 +29,10 @@ it.each([
 ])('a small panel in a corner is kept away from %s', (_, shown, expected) => {
   const map = box(0, 0, 1024, 768)
   expect(coverOfMap(map, [box(10, 50, 400, 360)], shown)).toEqual({
-    ...{ left: 0, top: 0, right: 0, bottom: 0 },
+    left: 0,
+    top: 0,
+    right: 0,
+    bottom: 0,
     ...expected,
   })
 })

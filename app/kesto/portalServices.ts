@@ -19,8 +19,10 @@ export default async function portalServices(portalUrl = ''): Promise<PortalServ
   const { route, geocode, routingUtilities, traffic, printTask } = helperServices ?? {}
   const [geocoder] = (geocode ?? []) as unknown as { url?: string }[]
   return {
-    ...{ route: route?.url, geocoder: geocoder?.url },
-    ...{ travelModes: routingUtilities?.url, traffic: traffic?.url },
+    route: route?.url,
+    geocoder: geocoder?.url,
+    travelModes: routingUtilities?.url,
+    traffic: traffic?.url,
     print: printTask?.url,
   }
 }

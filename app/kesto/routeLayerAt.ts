@@ -8,7 +8,11 @@ export default async function routeLayerAt(url: string): Promise<string> {
   if (url.endsWith(usualLayer)) return url
   try {
     const { routeLayers = [] } = await request<{ routeLayers?: string[] }>({
-      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback', timeout: 5000 },
+      url,
+      content: { f: 'json' },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+      timeout: 5000,
     })
     const layer = routeLayers.includes(usualLayer) ? usualLayer : routeLayers[0]
     if (layer) return `${url.replace(/\/$/, '')}/${layer}`

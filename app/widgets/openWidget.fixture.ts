@@ -68,18 +68,14 @@ async function build<C extends BaseWidget | BaseWidgetSetting>(
   ])
   const Class = module.default as new (options: object) => C
   const control = new Class({
-    ...{
-      id: 'tried',
-      name: folder.split('/')[0],
-      folderUrl: `/widgets/${folder}/`,
-      nls: (nls ?? {}) as Texts,
-    },
-    ...{
-      map,
-      appConfig: { map: {}, portalUrl: `${inject('services')}/portal`, ...appConfig },
-      config,
-      ...(templateString && { templateString }),
-    },
+    id: 'tried',
+    name: folder.split('/')[0],
+    folderUrl: `/widgets/${folder}/`,
+    nls: (nls ?? {}) as Texts,
+    map,
+    appConfig: { map: {}, portalUrl: `${inject('services')}/portal`, ...appConfig },
+    config,
+    ...(templateString && { templateString }),
   })
   if (map) opened.push(map)
   opened.push(control)

@@ -135,7 +135,12 @@ function readGrids() {
     WHERE g.auth_name = 'EPSG' AND g.deprecated = 0 AND target_crs_code = ${worldwide}`)
     .filter(([, , , grid]) => names.includes(grid))
     .map(([from, to, accuracy, grid, name, ...box]) => ({
-      ...{ from, to, accuracy, name, box, isOffshore: false },
+      from,
+      to,
+      accuracy,
+      name,
+      box,
+      isOffshore: false,
       shift: [grid.replace(/\.\w+$/, '')],
     }))
 }
@@ -157,7 +162,11 @@ function readOperations() {
     const [from, to, accuracy] = row
     const [description, name] = row.slice(18)
     return {
-      ...{ from, to, accuracy: accuracy ?? 999, box: row.slice(14, 18), name },
+      from,
+      to,
+      accuracy: accuracy ?? 999,
+      box: row.slice(14, 18),
+      name,
       shift: shiftOf(row.slice(3, 14)).map((value, i) => Number(value.toFixed(i < 3 ? 2 : 4))),
       isOffshore: description.includes('- offshore'),
     }

@@ -96,12 +96,10 @@ test('a buffer ends where the ellipsoid has it, also beyond the date line', asyn
   const place = { geometry: { x: 10, y: 60, spatialReference: { wkid: 4326 } } }
   const context = { outSR: { wkid: 4326 } }
   const { bufferLayer } = await run('CreateBuffers', {
-    ...{
-      inputLayer: { featureSet: { features: [place] } },
-      distances: [100, 50],
-      units: 'Kilometers',
-      context,
-    },
+    inputLayer: { featureSet: { features: [place] } },
+    distances: [100, 50],
+    units: 'Kilometers',
+    context,
   })
   expect(rowsOf(bufferLayer).map(({ BUFF_DIST }: Answer) => BUFF_DIST)).toEqual([50, 100])
   for (const [x, y] of bufferLayer.featureSet.features[1].geometry.rings[0])
@@ -141,7 +139,9 @@ test('points are counted where they lie, and areas by their share', async () => 
     [9, 9, 100],
   ])
   const { aggregatedLayer } = await run('AggregatePoints', {
-    ...{ pointLayer: places, polygonLayer: blocks, keepBoundariesWithNoPoints: false },
+    pointLayer: places,
+    polygonLayer: blocks,
+    keepBoundariesWithNoPoints: false,
     summaryFields: ['VALUE Sum', 'value Mean', 'VALUE Max'],
   })
   expect(rowsOf(aggregatedLayer)).toMatchObject([
@@ -155,11 +155,9 @@ test('points are counted where they lie, and areas by their share', async () => 
   })
   // Half of the first block, and a quarter of the second one.
   const { resultLayer } = await run('SummarizeWithin', {
-    ...{
-      sumWithinLayer: squares('Area', [[1, 0, 1, 0]]),
-      summaryLayer: blocks,
-      summaryFields: ['VALUE Sum'],
-    },
+    sumWithinLayer: squares('Area', [[1, 0, 1, 0]]),
+    summaryLayer: blocks,
+    summaryFields: ['VALUE Sum'],
   })
   const [row] = rowsOf(resultLayer)
   expect(row.COUNT).toBe(1)
@@ -175,7 +173,10 @@ test('what is near counts up to the distance', async () => {
     [0, 3.1],
   ])
   const { resultLayer } = await run('SummarizeNearby', {
-    ...{ sumNearbyLayer: points('Home', [[0, 0]]), summaryLayer, distances: [3, 2], units: 'Kilometers' },
+    sumNearbyLayer: points('Home', [[0, 0]]),
+    summaryLayer,
+    distances: [3, 2],
+    units: 'Kilometers',
   })
   expect(rowsOf(resultLayer).map(({ COUNT }: Answer) => COUNT)).toEqual([1, 2])
 })
@@ -189,7 +190,10 @@ test('the nearest is the nearest on the ground, not on the map', async () => {
   })
   const nearLayer = at([0, 67.9], [0, 72], [40, 0])
   const { nearestLayer, connectingLinesLayer } = await run('FindNearest', {
-    ...{ analysisLayer: at([0, 70]), nearLayer, maxCount: 2, units: 'Kilometers' },
+    analysisLayer: at([0, 70]),
+    nearLayer,
+    maxCount: 2,
+    units: 'Kilometers',
   })
   expect(rowsOf(nearestLayer).map(({ y }: Answer) => y)).toEqual([72, 67.9])
   for (const { y, DISTANCE } of rowsOf(nearestLayer))
@@ -279,7 +283,8 @@ test('boundaries dissolve where areas touch, or where their values are the same'
 
 test('merged layers keep all their fields', async () => {
   const { mergedLayer } = await run('MergeLayers', {
-    ...{ inputLayer: blocks, mergeLayer: { ...counties, filter: "STATE_NAME = 'Delaware'" } },
+    inputLayer: blocks,
+    mergeLayer: { ...counties, filter: "STATE_NAME = 'Delaware'" },
   })
   const rows = rowsOf(mergedLayer)
   expect(rows).toHaveLength(6)
@@ -303,7 +308,8 @@ test('places are found by conditions, and new ones are cut out', async () => {
   expect(await found({ where: 'VALUE = 10' }, { operator: 'or', where: "KIND = 'b'" })).toEqual([10, 30])
   await expect(found({ where: 'VALUE = 1; DROP TABLE cities' })).rejects.toThrow('The clause is not valid')
   const { resultLayer } = await run('DeriveNewLocations', {
-    ...{ ...asked, expressions: [{ ...near, distance: 0.5 }, { where: 'VALUE < 100' }] },
+    ...asked,
+    expressions: [{ ...near, distance: 0.5 }, { where: 'VALUE < 100' }],
   })
   expect(resultLayer.featureSet.features).toHaveLength(1)
   expect(areaOf(resultLayer.featureSet.features[0].geometry) / 1e6).toBeCloseTo(Math.PI / 4, 1)
@@ -315,7 +321,9 @@ test('a hot spot is found among cold places', async () => {
     return [x, y, x > 14 && y > 14 ? 50 + (index % 3) : index % 5]
   })
   const { hotSpotsResultLayer } = await run('FindHotSpots', {
-    ...{ analysisLayer: points('Cases', grid), analysisField: 'VALUE', distanceBand: 1.1 },
+    analysisLayer: points('Cases', grid),
+    analysisField: 'VALUE',
+    distanceBand: 1.1,
   })
   const rows = rowsOf(hotSpotsResultLayer)
   expect(rows[17 * 20 + 17]).toMatchObject({ NEIGHBORS: 4, GI_BIN: 3 })
@@ -337,7 +345,8 @@ test('surfaces tell how dense points lie and what is between them', async () => 
   // At its top, a hill is 3 / πr² high.
   expect(bands.at(-1).VALUE_MAX).toBeCloseTo(3 / (Math.PI * 9), 2)
   const { predictedPointLayer } = await run('InterpolatePoints', {
-    ...{ inputLayer: places, field: 'VALUE' },
+    inputLayer: places,
+    field: 'VALUE',
     predictAtPointLayer: points('Wanted', [
       [5, 5],
       [10, 0],
@@ -350,7 +359,10 @@ test('surfaces tell how dense points lie and what is between them', async () => 
 
 test('places are ranked by how much they are alike', async () => {
   const { similarResultLayer } = await run('FindSimilarLocations', {
-    ...{ inputLayer: blocks, inputQuery: 'VALUE = 20', searchLayer: blocks, analysisFields: ['VALUE'] },
+    inputLayer: blocks,
+    inputQuery: 'VALUE = 20',
+    searchLayer: blocks,
+    analysisFields: ['VALUE'],
   })
   // Of 10, 20, 30 and the chosen 20, the deviation is the root of 50.
   const ranked = rowsOf(similarResultLayer).map(({ VALUE, SIMINDEX }: Answer) => [VALUE, SIMINDEX])
@@ -388,16 +400,16 @@ test('ways through the streets: areas, routes, destinations and facilities', asy
   })
   expect(ways.routesLayer.featureSet.features).toHaveLength(60)
   const chosen = await run('ChooseBestFacilities', {
-    ...{ demandLocationLayer: stopsLayer, candidateFacilitiesLayer: some(30, 3000, 3600), candidateCount: 1 },
+    demandLocationLayer: stopsLayer,
+    candidateFacilitiesLayer: some(30, 3000, 3600),
+    candidateCount: 1,
   })
   expect(rowsOf(chosen.assignedFacilitiesLayer)).toMatchObject([{ KIND: 'Chosen', PLACES: 60 }])
   const near = await run('FindNearest', {
-    ...{
-      analysisLayer: start,
-      nearLayer: some(30, 1501, 3600),
-      measurementType: 'driving-time',
-      units: 'Minutes',
-    },
+    analysisLayer: start,
+    nearLayer: some(30, 1501, 3600),
+    measurementType: 'driving-time',
+    units: 'Minutes',
   })
   expect(rowsOf(near.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
   const wrong = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
@@ -406,7 +418,10 @@ test('ways through the streets: areas, routes, destinations and facilities', asy
 
 test('data leave as a file, cut off at the edge', async () => {
   const { contentID } = await run('ExtractData', {
-    ...{ inputLayers: [blocks], extent: squares('Area', [[0, 0, 1, 0]]), clip: true, dataFormat: 'GeoJSON' },
+    inputLayers: [blocks],
+    extent: squares('Area', [[0, 0, 1, 0]]),
+    clip: true,
+    dataFormat: 'GeoJSON',
   })
   const { features } = (await (await fetch(contentID.url)).json()) as Answer
   expect(features).toMatchObject([{ properties: { VALUE: 10 } }])

@@ -93,7 +93,9 @@ export function onlyOf(dimension: 1 | 2 | 3, shape: string): string {
 /** Large areas in small pieces, for those who look at them again and again. */
 export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
   return work.make({
-    ...{ name: sheet.name, geometryType: sheet.geometryType, fields: [integer('PIECE_OF', 'Piece of')] },
+    name: sheet.name,
+    geometryType: sheet.geometryType,
+    fields: [integer('PIECE_OF', 'Piece of')],
     select: () =>
       `SELECT ${dimensionOf(sheet) === 1 ? 'shape' : 'ST_Subdivide(shape, 100)'}, "OBJECTID" FROM ${sheet.table}`,
   })

@@ -36,7 +36,9 @@ export default async function reachAreas(work: Workspace, input: Sheet, wanted: 
       `There must be 1 to ${mostBreaks} times or distances, all of them more than 0.`,
     )
   const reaches = await routerFor(work).measureReach({
-    ...{ from: stops.map(({ at }) => at), manner, isCommon },
+    from: stops.map(({ at }) => at),
+    manner,
+    isCommon,
     breaks: ends.map((end) => end * factor),
   })
   const areas = reaches.flatMap((own, index) =>
@@ -47,7 +49,8 @@ export default async function reachAreas(work: Workspace, input: Sheet, wanted: 
   const copied = isCommon ? [] : dataFields(input)
   const area = areRings ? `CASE WHEN inside IS NULL THEN area ELSE ${restOf('area', 'inside')} END` : 'area'
   return work.make({
-    ...{ name: `Reach of ${input.name}`, geometryType: 'corvaneGeometryPolygon' },
+    name: `Reach of ${input.name}`,
+    geometryType: 'corvaneGeometryPolygon',
     fields: renamed([...copied, ...breakFields]),
     select: (
       values,

@@ -70,7 +70,9 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   const shape = layer.geometryType === 'corvaneGeometryPolygon' ? soundArea('shape') : 'shape'
   const columns = [...(layer.geometryType ? [shape] : []), ...fields.map(({ name }) => quote(name))]
   return work.make({
-    ...{ name: layer.name, geometryType: layer.geometryType, renderer: layer.renderer },
+    name: layer.name,
+    geometryType: layer.geometryType,
+    renderer: layer.renderer,
     fields: renamed(fields),
     select: (values) =>
       `SELECT ${columns.join(', ') || 'NULL'} FROM ${quote(layer.table!)}
@@ -95,7 +97,11 @@ async function readOther(
     const answer = await reader.json<Partial<Collection> & { exceededTransferLimit?: boolean }>(
       `${url}/query`,
       {
-        ...{ where: filter || '1=1', outFields: '*', outSR: 102100, returnGeometry: true, token },
+        where: filter || '1=1',
+        outFields: '*',
+        outSR: 102100,
+        returnGeometry: true,
+        token,
         ...(page && { resultOffset: features.length }),
       },
     )

@@ -88,17 +88,16 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
     throw new ServiceFault(403, 'The result can’t take the place of another item.')
   return {
     ...undescribed(),
-    ...{
-      id: itemId,
-      owner: user!,
-      type: '',
-      access: 'private',
-      created: Date.now(),
-      thumbnail: null,
-      extent: [],
-    },
+    id: itemId,
+    owner: user!,
+    type: '',
+    access: 'private',
+    created: Date.now(),
+    thumbnail: null,
+    extent: [],
     ...before,
-    ...{ title, modified: Date.now() },
+    title,
+    modified: Date.now(),
     snippet: String(snippet ?? before?.snippet ?? ''),
     description: String(description ?? before?.description ?? ''),
     tags: Array.isArray(tags) ? tags.map(String) : (before?.tags ?? ['analysis']),
@@ -169,9 +168,17 @@ function freeName(catalog: Context['catalog'], title: string): string {
 function popupOf({ name, fields }: Sheet) {
   const shown = fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
   return {
-    ...{ title: name, description: null, showAttachments: false, mediaInfos: [] },
+    title: name,
+    description: null,
+    showAttachments: false,
+    mediaInfos: [],
     fieldInfos: shown.map(({ name: fieldName, alias: label, type }) => ({
-      ...{ fieldName, label, isEditable: false, visible: true, tooltip: '', stringFieldOption: 'textbox' },
+      fieldName,
+      label,
+      isEditable: false,
+      visible: true,
+      tooltip: '',
+      stringFieldOption: 'textbox',
       ...(/Double|Single/.test(type) && { format: { places: 2, digitSeparator: true } }),
     })),
   }

@@ -128,7 +128,9 @@ export async function areasOf(
       WHERE band IS NOT NULL AND NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''} ORDER BY place`
   }
   return work.make({
-    ...{ name, geometryType: 'corvaneGeometryPolygon', select },
+    name,
+    geometryType: 'corvaneGeometryPolygon',
+    select,
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
     renderer: shadesOf('VALUE_MAX', begins, ends),
   })

@@ -25,7 +25,12 @@ export default function madeUpReport(chance: Chance, finding: Finding): TableRec
   const corrected = status === 1 ? null : reported + chance.whole(1, 20) * day
   const verified = corrected && [4, 6, 9].includes(status) ? corrected + chance.whole(1, 9) * day : null
   return {
-    ...{ sessionid: session, origintable: layer, featureid: feature, reviewstatus: wrong, notes, severity },
+    sessionid: session,
+    origintable: layer,
+    featureid: feature,
+    reviewstatus: wrong,
+    notes,
+    severity,
     lifecyclestatus: status,
     batchjobcheckgroup: check?.[0] ?? null,
     checktitle: check?.[1] ?? null,

@@ -26,5 +26,5 @@ function make(): GeoRaster {
   const [left, top] = toMercator(place((-width / 2) * step, (height / 2) * step))
   const [right, bottom] = toMercator(place((width / 2) * step, (-height / 2) * step))
   const cell: [number, number] = [(right - left) / width, (top - bottom) / height]
-  return { ...{ values, width, height, cell }, corner: [left, top], wkid: 3857 }
+  return { values, width, height, cell, corner: [left, top], wkid: 3857 }
 }

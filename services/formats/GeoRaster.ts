@@ -16,8 +16,13 @@ export default interface GeoRaster {
 
 export function writeRaster({ values, width, height, corner, cell, wkid, none }: GeoRaster): Buffer {
   const data = writeArrayBuffer(Float32Array.from(values), {
-    ...{ width, height, BitsPerSample: [32], SampleFormat: [3] },
-    ...{ GTModelTypeGeoKey: 1, GTRasterTypeGeoKey: 1, ProjectedCSTypeGeoKey: wkid },
+    width,
+    height,
+    BitsPerSample: [32],
+    SampleFormat: [3],
+    GTModelTypeGeoKey: 1,
+    GTRasterTypeGeoKey: 1,
+    ProjectedCSTypeGeoKey: wkid,
     ModelPixelScale: [...cell, 0],
     ModelTiepoint: [0, 0, 0, ...corner, 0],
     ...(none !== undefined && { GDAL_NODATA: String(none) }),

@@ -45,10 +45,30 @@ export function encodingOf(table: Uint8Array, codePage = ''): string {
 
 /** What old programs write in other languages than those of western Europe. */
 const codePages: Record<string, string> = {
-  ...{ cs: '1250', hr: '1250', hu: '1250', pl: '1250', ro: '1250', sk: '1250', sl: '1250' },
-  ...{ bg: '1251', ru: '1251', uk: '1251', el: '1253', tr: '1254', he: '1255', ar: '1256' },
-  ...{ et: '1257', lt: '1257', lv: '1257', vi: '1258', th: '874', ja: '932', ko: '949', zh: '936' },
-  ...{ 'zh-hk': '950', 'zh-tw': '950' },
+  cs: '1250',
+  hr: '1250',
+  hu: '1250',
+  pl: '1250',
+  ro: '1250',
+  sk: '1250',
+  sl: '1250',
+  bg: '1251',
+  ru: '1251',
+  uk: '1251',
+  el: '1253',
+  tr: '1254',
+  he: '1255',
+  ar: '1256',
+  et: '1257',
+  lt: '1257',
+  lv: '1257',
+  vi: '1258',
+  th: '874',
+  ja: '932',
+  ko: '949',
+  zh: '936',
+  'zh-hk': '950',
+  'zh-tw': '950',
 }
 
 /** A text file's words, whatever program saved it; `languages` are the reader's, as browsers name them. */

@@ -38,7 +38,9 @@ export default function layersOf(name: string, features: FileFeature[]): FileLay
   const placeless = groups.size > 1 ? groups.get(undefined) : undefined
   if (placeless) groups.delete(undefined)
   return [...groups].map(([kind, features], index) => ({
-    ...{ name, kind, fields },
+    name,
+    kind,
+    fields,
     features: placeless && !index ? [...features, ...placeless] : features,
   }))
 }

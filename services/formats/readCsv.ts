@@ -21,7 +21,10 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
     meta,
     errors,
   } = Papa.parse<Record<string, string>>(text, {
-    ...{ header: true, skipEmptyLines: 'greedy', preview: mostRecords + 2, delimiter },
+    header: true,
+    skipEmptyLines: 'greedy',
+    preview: mostRecords + 2,
+    delimiter,
     // A record can't hold a value by that name.
     transformHeader: (header) => header.trim().replace(/^__proto__$/, 'proto'),
   })

@@ -28,7 +28,7 @@ export default async function readRaster(name: string, data: Uint8Array): Promis
     const [across, down] = image.getResolution()
     const values = await valuesOf(image, data.length)
     const none = image.getGDALNoData() ?? undefined
-    return { ...{ values, width, height, wkid, none }, corner: [x, y], cell: [across, Math.abs(down)] }
+    return { values, width, height, wkid, none, corner: [x, y], cell: [across, Math.abs(down)] }
   } catch (error) {
     throw error instanceof ServiceFault ? error : fail('is broken, or no GeoTIFF that tells its place')
   }

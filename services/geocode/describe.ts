@@ -17,8 +17,13 @@ const categories: Record<string, string[]> = {
 export default function describe(locator: LocatorName) {
   const { description, countries: some = Object.keys(countries) } = locators[locator]
   const inputField = (name: string, alias: string) => ({
-    ...{ name, type: 'corvaneFieldTypeString', alias, required: false, length: 200 },
-    ...{ localizedNames: {}, recognizedNames: {} },
+    name,
+    type: 'corvaneFieldTypeString',
+    alias,
+    required: false,
+    length: 200,
+    localizedNames: {},
+    recognizedNames: {},
   })
   return {
     currentVersion,
@@ -26,7 +31,9 @@ export default function describe(locator: LocatorName) {
     addressFields: Object.entries(addressFields).map(([name, alias]) => inputField(name, alias)),
     singleLineAddressField: inputField(singleLine, 'Single Line Input'),
     candidateFields: Object.entries(fields).map(([name, { alias }]) => ({
-      ...{ name, alias, required: false },
+      name,
+      alias,
+      required: false,
       ...(['Score', 'X', 'Y'].includes(name)
         ? { type: 'corvaneFieldTypeDouble' }
         : { type: 'corvaneFieldTypeString', length: 200 }),

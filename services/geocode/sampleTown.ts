@@ -5,8 +5,12 @@ import sights from './sights'
 
 /** The made-up town lies where a real one does. */
 const townArea: Area = {
-  ...{ country: 'US', countryName: 'United States', region: 'Nebraska', regionCode: 'NE' },
-  ...{ city: 'Lincoln', postal: '68508' },
+  country: 'US',
+  countryName: 'United States',
+  region: 'Nebraska',
+  regionCode: 'NE',
+  city: 'Lincoln',
+  postal: '68508',
 }
 
 const [halfWidth, halfHeight] = [townSize.width / 2, townSize.height / 2]

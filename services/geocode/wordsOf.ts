@@ -1,12 +1,32 @@
 const letters: Record<string, string> = {
-  ...{ ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', đ: 'd', ð: 'd', þ: 'th', ł: 'l', ı: 'i', ħ: 'h', ŋ: 'n', ə: 'a' },
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ø: 'o',
+  đ: 'd',
+  ð: 'd',
+  þ: 'th',
+  ł: 'l',
+  ı: 'i',
+  ħ: 'h',
+  ŋ: 'n',
+  ə: 'a',
 }
 
 /** What is written in several ways, in one of them. */
 const short = new Map(
   Object.entries({
-    ...{ street: 'st', str: 'st', saint: 'st', sankt: 'st', avenue: 'ave', av: 'ave', road: 'rd' },
-    ...{ boulevard: 'blvd', drive: 'dr', fort: 'ft', mount: 'mt' },
+    street: 'st',
+    str: 'st',
+    saint: 'st',
+    sankt: 'st',
+    avenue: 'ave',
+    av: 'ave',
+    road: 'rd',
+    boulevard: 'blvd',
+    drive: 'dr',
+    fort: 'ft',
+    mount: 'mt',
   }),
 )
 

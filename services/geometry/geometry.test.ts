@@ -135,7 +135,9 @@ describe('measures', () => {
     const corners = [-150, -90, -30, 30, 90, 150, -150].map((x) => [x, 80])
     const polar = await ask('areasAndLengths', {
       polygons: [square(0, 0), { rings: [corners] }],
-      ...{ sr: 4326, lengthUnit: 9036, areaUnit: { areaUnit: 'corvaneSquareKilometers' } },
+      sr: 4326,
+      lengthUnit: 9036,
+      areaUnit: { areaUnit: 'corvaneSquareKilometers' },
     })
     expect(polar.areas[0]).toBeCloseTo(12308.778, 2)
     expect(polar.areas[1]).toBeCloseTo(3244639.358, 2)

@@ -28,8 +28,13 @@ export default function describe(
     serviceDescription: service.description,
     description: service.description,
     copyrightText: service.copyright ?? '',
-    ...{ extent, initialExtent: extent, fullExtent: extent, spatialReference },
-    ...{ pixelSizeX: raster.pixelSize, pixelSizeY: raster.pixelSize, pixelType: raster.pixelType },
+    extent,
+    initialExtent: extent,
+    fullExtent: extent,
+    spatialReference,
+    pixelSizeX: raster.pixelSize,
+    pixelSizeY: raster.pixelSize,
+    pixelType: raster.pixelType,
     bandCount: raster.bands.length,
     minValues: statistics.map(({ min }) => min),
     maxValues: statistics.map(({ max }) => max),
@@ -37,8 +42,13 @@ export default function describe(
     stdvValues: statistics.map(({ deviation }) => deviation),
     serviceDataType: raster.dataType ?? plain,
     capabilities: capabilities.filter(Boolean).join(),
-    ...{ minScale: 0, maxScale: 0, maxImageHeight: 4096, maxImageWidth: 4096 },
-    ...{ hasRasterAttributeTable: !!raster.classes, hasMultidimensions: !!moments, hasColormap: false },
+    minScale: 0,
+    maxScale: 0,
+    maxImageHeight: 4096,
+    maxImageWidth: 4096,
+    hasRasterAttributeTable: !!raster.classes,
+    hasMultidimensions: !!moments,
+    hasColormap: false,
     allowRasterFunction: true,
     rasterFunctionInfos: functions.map(({ name, description }) => ({ name, description, help: '' })),
     mensurationCapabilities: raster.canMeasure
@@ -63,12 +73,18 @@ export default function describe(
           supportsStatistics: true,
           supportsAdvancedQueries: true,
           // The newest picture lies on top.
-          ...{ defaultMosaicMethod: 'ByAttribute', mosaicOperator: 'First' },
-          ...{ sortField: items.timeInfo?.startTimeField ?? '', sortValue: Date.UTC(2100, 0) },
+          defaultMosaicMethod: 'ByAttribute',
+          mosaicOperator: 'First',
+          sortField: items.timeInfo?.startTimeField ?? '',
+          sortValue: Date.UTC(2100, 0),
         }
       : {
-          ...{ objectIdField: null, fields: [] },
-          ...{ defaultMosaicMethod: 'None', mosaicOperator: 'First', sortField: '', sortValue: '' },
+          objectIdField: null,
+          fields: [],
+          defaultMosaicMethod: 'None',
+          mosaicOperator: 'First',
+          sortField: '',
+          sortValue: '',
         }),
   }
 }
@@ -107,8 +123,12 @@ export function multidimensionalInfo({ moments, unit }: Raster) {
   if (!moments) return { variables: [] }
   const { variable, description, times } = moments
   const dimension = {
-    ...{ name: 'StdTime', description: '', field: 'StdTime', unit: 'ISO8601' },
-    ...{ hasRegularIntervals: false, hasRanges: false },
+    name: 'StdTime',
+    description: '',
+    field: 'StdTime',
+    unit: 'ISO8601',
+    hasRegularIntervals: false,
+    hasRanges: false,
     extent: [times[0], times.at(-1)],
     values: times,
   }

@@ -144,7 +144,9 @@ test("measures a tower's height by its lean and by its shadow", async () => {
       '/measure',
       {
         measureOperation: `corvaneMensuration${operation}`,
-        ...{ fromGeometry: JSON.stringify(from), toGeometry: JSON.stringify(to), linearUnit },
+        fromGeometry: JSON.stringify(from),
+        toGeometry: JSON.stringify(to),
+        linearUnit,
       },
       'AerialPictures',
     )

@@ -37,9 +37,14 @@ export default async function placeFeatures(
   for (const [id, layer] of layers.entries()) {
     const { name, geometryType, drawingInfo, fields, features, spatialReference } = layer
     const chosen: ChosenLayer = {
-      ...{ id, where: [], timed: false },
+      id,
+      where: [],
+      timed: false,
       layer: {
-        ...{ id, name, type: 'Feature Layer', geometryType: geometryType as GeometryTypeName },
+        id,
+        name,
+        type: 'Feature Layer',
+        geometryType: geometryType as GeometryTypeName,
         fields,
       },
       drawingInfo: { ...drawingInfo, renderer: drawingInfo?.renderer ?? {} },

@@ -57,7 +57,8 @@ export default function createReader(database: Database): ReadRecords {
       order = [cell, ...weights, order].join(', ')
     }
     const read = fieldsOf(fields).map(({ name, type }, index) => ({
-      ...{ name, isDate: type === 'corvaneFieldTypeDate' },
+      name,
+      isDate: type === 'corvaneFieldTypeDate',
       key: `field${index}`,
     }))
     const columns = read.map(({ name, isDate, key }) => {

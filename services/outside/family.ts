@@ -24,7 +24,10 @@ const family: Family = (server) => {
     const resource = {
       imageUrl: `${originOf(request)}/REST/v1/Imagery/Tiles/${style}/{subdomain}/{quadkey}?mkt={culture}&key={token}`,
       imageUrlSubdomains: ['t0', 't1', 't2', 't3'],
-      ...{ imageWidth: 256, imageHeight: 256, zoomMin: 1, zoomMax: 18 },
+      imageWidth: 256,
+      imageHeight: 256,
+      zoomMin: 1,
+      zoomMax: 18,
       ...(include === 'imageryProviders' && { imageryProviders: [{ attribution: 'Natural Earth' }] }),
     }
     return answer(200, 'OK', 'ValidCredentials', {

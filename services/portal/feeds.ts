@@ -28,13 +28,12 @@ const feeds: Operation = (server, portal) => {
     const { url = '', outSR } = parametersOf(request)
     if (!URL.canParse(url)) throw new ServiceFault(400, 'The "url" of the feed is missing.')
     const reader = new Reader({
-      ...{
-        server,
-        context: portal.context,
-        origin: originOf(request),
-        signal: AbortSignal.timeout(patience),
-      },
-      ...{ referer: request.headers.referer ?? request.headers.origin, remoteAddress: request.ip },
+      server,
+      context: portal.context,
+      origin: originOf(request),
+      signal: AbortSignal.timeout(patience),
+      referer: request.headers.referer ?? request.headers.origin,
+      remoteAddress: request.ip,
     })
     const { data, type } = await reader.read(url)
     if (data.length > largest) throw new ServiceFault(413, 'The feed is too large.')
@@ -47,7 +46,9 @@ export default feeds
 
 export function toCollection(text: string, mercator: boolean) {
   const parser = new XMLParser({
-    ...{ ignoreAttributes: false, parseTagValue: false, removeNSPrefix: true },
+    ignoreAttributes: false,
+    parseTagValue: false,
+    removeNSPrefix: true,
     // Without it characters written as numbers stay as they are.
     htmlEntities: true,
   })

@@ -35,7 +35,9 @@ test('a shapefile becomes features where they belong, with their names in their 
   const { featureCollection } = await generate(shapefile(stops))
   const [{ layerDefinition, featureSet }] = featureCollection.layers
   expect(layerDefinition).toMatchObject({
-    ...{ name: 'stops', geometryType: 'corvaneGeometryPoint', objectIdField: 'OBJECTID' },
+    name: 'stops',
+    geometryType: 'corvaneGeometryPoint',
+    objectIdField: 'OBJECTID',
     extent: { spatialReference: { wkid: 102100 } },
   })
   expect(featureSet.features.map(({ attributes }: Answer) => attributes)).toEqual([

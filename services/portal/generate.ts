@@ -122,7 +122,10 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
   const common = { geometryType: kind, spatialReference: reference.json }
   return {
     layerDefinition: {
-      ...{ name: layer.name, type: 'Feature Layer', ...common, fields },
+      name: layer.name,
+      type: 'Feature Layer',
+      ...common,
+      fields,
       objectIdField: key,
       displayField: layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name ?? key,
       drawingInfo: { renderer: usualRenderers[kind] },

@@ -72,12 +72,10 @@ function describe(portal: Portal, request: FastifyRequest) {
       routingUtilities: { url: `${origin}${utilitiesAddress}` },
       analysis,
       // The same service finds ways and areas, one after the other.
-      ...{
-        asyncClosestFacility: analysis,
-        asyncServiceArea: analysis,
-        asyncVRP: analysis,
-        asyncRoute: analysis,
-      },
+      asyncClosestFacility: analysis,
+      asyncServiceArea: analysis,
+      asyncVRP: analysis,
+      asyncRoute: analysis,
       traffic: { url: `${origin}/server/rest/services/Transportation/TrafficNow/MapServer` },
     },
     ...(user && { user: userRecord(portal, user, user), appInfo: null }),

@@ -13,7 +13,9 @@ import Reader from './Reader'
 export default class Printer extends Thread {
   constructor() {
     super('printer', new URL('./answers.ts', import.meta.url), {
-      ...{ threads: 2, memory: 1000, limit: 30_000 },
+      threads: 2,
+      memory: 1000,
+      limit: 30_000,
       patience: 5 * 60_000,
     })
   }

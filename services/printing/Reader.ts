@@ -52,7 +52,8 @@ export default class Reader extends AnswerReader {
       throw new ServiceFault(400, 'This address shows no map.')
     const { origin, referer, remoteAddress, server } = this.run
     const asked = server.inject({
-      ...{ url: pathname + search, remoteAddress },
+      url: pathname + search,
+      remoteAddress,
       headers: { host: new URL(origin).host, ...(referer && { referer }) },
     })
     const { headers, rawPayload: data, statusCode } = await within(asked, this.run.signal)

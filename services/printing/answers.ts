@@ -39,7 +39,8 @@ const answers = {
     const definition = readDefinition(map)
     const reader = new Reader(origin)
     const help = {
-      ...{ database, reader },
+      database,
+      reader,
       service: (name: string, isHosted: boolean) => ask<never>('service', name, isHosted),
       say: (text: string) => void ask('say', text),
       warn: (text: string) => void ask('warn', text),

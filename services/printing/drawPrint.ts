@@ -41,7 +41,10 @@ export default async function drawPrint(
   const wanted = layersOf(definition)
   help.say(`Reading ${wanted.length} layers.`)
   const layers = new MapLayers({
-    ...{ ...help, view: map.view, time: mapOptions.time, wording },
+    ...help,
+    view: map.view,
+    time: mapOptions.time,
+    wording,
   })
   await layers.read(wanted)
   const sources = mapOptions.showAttribution === false ? [] : layers.sources

@@ -44,7 +44,9 @@ function print({ format = 'PNG32', layout = 'MAP_ONLY', extent, layers = [], map
     ...map,
   }
   return post(`${tools}/Export%20Web%20Map%20Task/execute`, {
-    ...{ Format: format, Layout_Template: layout, Web_Map_as_JSON: JSON.stringify(definition) },
+    Format: format,
+    Layout_Template: layout,
+    Web_Map_as_JSON: JSON.stringify(definition),
   })
 }
 
@@ -85,7 +87,10 @@ const drawing = (features: object[], more: object = {}) => ({
 const square = (x: number, y: number, side: number) => ({ xmin: x, ymin: y, xmax: x + side, ymax: y + side })
 const area = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color })
 const countries = (drawn: object, more: object = {}) => ({
-  ...{ id: 'world', title: 'World', url: `${services}/World/MapServer`, visibleLayers: [2] },
+  id: 'world',
+  title: 'World',
+  url: `${services}/World/MapServer`,
+  visibleLayers: [2],
   layers: [{ id: 2, layerDefinition: drawn }],
   ...more,
 })
@@ -127,7 +132,9 @@ test.each([
 
 async function placeOf(x: number, y: number, wkid: number): Promise<number[]> {
   const { geometries } = await post(`${services}/Utilities/Geometry/GeometryServer/project`, {
-    ...{ geometries: `${x},${y}`, inSR: String(wkid), outSR: '4326' },
+    geometries: `${x},${y}`,
+    inSR: String(wkid),
+    outSR: '4326',
   })
   return [geometries[0].x, geometries[0].y]
 }
@@ -263,7 +270,9 @@ test('a legend that has no room beside the map goes on below it, whole', async (
     type: 'uniqueValue',
     field1: 'NAME',
     uniqueValueInfos: Array.from({ length: count }, (_, value) => ({
-      ...{ value, label: `Class ${value}`, symbol: area(value === count - 1 ? red : [200, 200, 200, 255]) },
+      value,
+      label: `Class ${value}`,
+      symbol: area(value === count - 1 ? red : [200, 200, 200, 255]),
     })),
   })
   const sheet = async (count: number) => {
@@ -343,7 +352,9 @@ describe('what the screen shows in part', () => {
     const [paris, brest] = [heat.at(124, 174), heat.at(55, 180)]
     expect([paris[0] > 200, brest[0] < 100, heat.at(350, 50)[1]]).toEqual([true, true, 255])
     const renderer = {
-      ...{ type: 'dotDensity', dotValue: 100_000, dotSize: 3 },
+      type: 'dotDensity',
+      dotValue: 100_000,
+      dotSize: 3,
       fields: [{ name: 'TOWN_POPULATION', color: red }],
     }
     const people = {
@@ -365,7 +376,12 @@ test('a WMS that doesn’t know the map’s system lies where the map has it, wi
   const wms = `${root}/server/services/World/MapServer/WMSServer`
   const legend = `${wms}?REQUEST=GetLegendGraphic&LAYER=2&FORMAT=image/png&VERSION=1.3.0`
   const layer = {
-    ...{ id: 'wms', title: 'Countries', type: 'WMS', url: wms, version: '1.3.0', visibleLayers: ['2'] },
+    id: 'wms',
+    title: 'Countries',
+    type: 'WMS',
+    url: wms,
+    version: '1.3.0',
+    visibleLayers: ['2'],
     reference: { wkid: 4326, isNorthFirst: true },
     legends: [{ name: '2', url: legend }],
   }
@@ -396,7 +412,9 @@ test('the portal’s own print tool prints, too', async () => {
     operationalLayers: [countries(plain(red))],
   }
   const answer = await post(`${root}/portal/sharing/tools/newPrint/execute`, {
-    ...{ Format: 'PNG32', Layout_Template: 'MAP_ONLY', Web_Map_as_JSON: JSON.stringify(definition) },
+    Format: 'PNG32',
+    Layout_Template: 'MAP_ONLY',
+    Web_Map_as_JSON: JSON.stringify(definition),
   })
   expect((await fileOf(answer)).subarray(1, 4).toString()).toBe('PNG')
 })

@@ -45,7 +45,8 @@ export default function drawScaleBar(
     const labelSize = size * 0.88
     const textOf = (value: number, unit?: string) =>
       value.toLocaleString(language, {
-        ...{ maximumSignificantDigits: 6, useGrouping: true },
+        maximumSignificantDigits: 6,
+        useGrouping: true,
         ...(unit && { style: 'unit', unit, unitDisplay: 'short' }),
       })
     const room = width - widthOf(textOf(0.001, unit.name), { size: labelSize }) / 2

@@ -72,7 +72,13 @@ export default class Jobs {
       throw new ServiceFault(503, 'Too many jobs are under way. Try again in a while.')
     const id = randomBytes(16).toString('hex')
     const job: OwnJob = {
-      ...{ id, task, state: 'Submitted', messages: [], size: 0, ended: 0, visitor },
+      id,
+      task,
+      state: 'Submitted',
+      messages: [],
+      size: 0,
+      ended: 0,
+      visitor,
       stopper: new AbortController(),
     }
     await this.board?.put({ [id]: noticeOf(job) })

@@ -28,7 +28,10 @@ export function takesUploads({ tasks, version = currentVersion }: TaskService): 
 export function describeTask(service: TaskService, name: string, context: Context, address: string) {
   const { label, description, inputs, outputs }: Task = service.tasks[name]
   return {
-    ...{ name, displayName: label, description, category: '' },
+    name,
+    displayName: label,
+    description,
+    category: '',
     helpUrl: `${address}?f=html`,
     executionType: executionType(service),
     parameters: [
@@ -64,7 +67,9 @@ function emptySet({ dataType, geometryType, fields = [] }: Parameter, context: C
   if (dataType !== 'GPFeatureRecordSetLayer' && dataType !== 'GPRecordSet') return null
   const places = geometryType && { geometryType, spatialReference: { wkid: 102100, latestWkid: 3857 } }
   return {
-    ...{ displayFieldName: '', ...places, features: [] },
+    displayFieldName: '',
+    ...places,
+    features: [],
     fields: typeof fields === 'function' ? fields(context) : fields,
   }
 }

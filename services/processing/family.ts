@@ -156,7 +156,12 @@ const family: Family = (server, context) => {
         if (messages.length < 1000) messages.push({ type: `corvaneJobMessageType${type}`, description })
       }
       const run: Run = {
-        ...{ server, context, origin, referer, signal, user },
+        server,
+        context,
+        origin,
+        referer,
+        signal,
+        user,
         remoteAddress: request.ip,
         outSR: parametersOf(request)['env:outSR'],
         say: tell('Informative'),

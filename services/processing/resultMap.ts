@@ -89,7 +89,9 @@ export async function sendPicture(
   const [xmin, ymin, xmax, ymax] = view.box
   return {
     href: originOf(request) + (await outputs.add({ type: 'image/png', data, visitor: visitorOf(request) })),
-    ...{ width: view.width, height: view.height, scale: view.scale },
+    width: view.width,
+    height: view.height,
+    scale: view.scale,
     extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },
   }
 }
@@ -137,15 +139,24 @@ export async function describeMap({ database }: Context, layers: ResultLayer[]) 
     currentVersion,
     mapName: 'Results',
     layers: layers.map(({ name, geometryType, raster }, id) => ({
-      ...{ id, name, geometryType, type: raster ? 'Raster Layer' : 'Feature Layer' },
-      ...{ parentLayerId: -1, subLayerIds: null, defaultVisibility: true },
-      ...{ minScale: 0, maxScale: 0 },
+      id,
+      name,
+      geometryType,
+      type: raster ? 'Raster Layer' : 'Feature Layer',
+      parentLayerId: -1,
+      subLayerIds: null,
+      defaultVisibility: true,
+      minScale: 0,
+      maxScale: 0,
     })),
     tables: [],
     spatialReference: json,
-    ...{ initialExtent: extent, fullExtent: extent },
+    initialExtent: extent,
+    fullExtent: extent,
     units: geographic ? 'corvaneDecimalDegrees' : 'corvaneMeters',
-    ...{ singleFusedMapCache: false, supportsDynamicLayers: false, capabilities: 'Map' },
+    singleFusedMapCache: false,
+    supportsDynamicLayers: false,
+    capabilities: 'Map',
     supportedImageFormatTypes: 'PNG32,PNG',
   }
 }

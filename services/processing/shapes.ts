@@ -51,7 +51,9 @@ export function wantedReference({ context, outSR }: Run): Promise<Reference> {
 /** Rows as features: `shape` is their place in GeoJSON, the other columns are their fields. */
 export function featuresFrom(rows: Row[], kind: Kind, { json }: Reference, fields: FileField[]): FeatureSet {
   return {
-    ...{ geometryType: kind, spatialReference: json, fields },
+    geometryType: kind,
+    spatialReference: json,
+    fields,
     features: rows.map(({ shape, ...attributes }) => ({
       geometry: read(shape as string | null, kind),
       attributes: attributes as Record<string, string | number | null>,
@@ -70,7 +72,9 @@ export function tableFrom(rows: Row[], fields: FileField[]): FeatureSet {
 export function fieldsOf(texts: Record<string, string>, numbers: Record<string, string> = {}): FileField[] {
   return [
     ...Object.entries(texts).map(([name, alias]) => ({
-      ...{ name, alias, length: 250 },
+      name,
+      alias,
+      length: 250,
       type: 'corvaneFieldTypeString' as const,
     })),
     ...Object.entries(numbers).map(([name, alias]) => ({

@@ -70,7 +70,8 @@ test('an area of many corners holds what its plain one does', async () => {
 test('what lies in an area is counted and measured, and a distance adds to it', async () => {
   const Kinds = '["Streets", "Parcels"]'
   const bare = await execute(`${analysis}/SummarizeNearby`, {
-    ...{ Area, Kinds },
+    Area,
+    Kinds,
     Distance: '{"units": "corvaneMeters"}',
   })
   const [streets, parcels] = rowsOf(bare.Summary)
@@ -82,7 +83,8 @@ test('what lies in an area is counted and measured, and a distance adds to it', 
   expect(parcels.AMOUNT).toBeGreaterThan(60)
   expect(parcels.AMOUNT).toBeLessThan(75)
   const around = await execute(`${analysis}/SummarizeNearby`, {
-    ...{ Area, Kinds },
+    Area,
+    Kinds,
     Distance: '{"distance": 0.5, "units": "corvaneKilometers"}',
   })
   expect(rowsOf(around.Summary)[1].NUMBER).toBeGreaterThan(parcels.NUMBER * 2)
@@ -91,7 +93,8 @@ test('what lies in an area is counted and measured, and a distance adds to it', 
 test('areas that touch each other, such as all districts, are looked at as one', async () => {
   const districts = await post(`${services}/Districts/MapServer/0/query`, { where: '1=1', outSR: '102100' })
   const { Reach } = await execute(`${analysis}/SummarizeNearby`, {
-    ...{ Area: JSON.stringify(districts), Kinds: '["Monuments"]' },
+    Area: JSON.stringify(districts),
+    Kinds: '["Monuments"]',
     Distance: '{"distance": 100, "units": "corvaneMeters"}',
   })
   expect(Reach.features[0].geometry.rings).toHaveLength(1)
@@ -99,7 +102,9 @@ test('areas that touch each other, such as all districts, are looked at as one',
 
 test('the nearest of each kind comes with its distance, in the system that is asked for', async () => {
   const { Nearest, Ways, Distances } = await execute(`${analysis}/FindNearest`, {
-    ...{ Places: features(centre), Kinds: '["Trees", "Street lamps"]', Number: '3' },
+    Places: features(centre),
+    Kinds: '["Trees", "Street lamps"]',
+    Number: '3',
     'env:outSR': '4326',
   })
   expect(rowsOf(Distances)).toHaveLength(6)
@@ -154,7 +159,8 @@ test('the rows of an uploaded table find their places by the column that fits', 
   expect(success).toBe(true)
   const Places = 'Districts by their name'
   const { Joined, Left_Over, Count } = await execute(`${reports}/JoinTable`, {
-    ...{ Places, Table: JSON.stringify({ itemID: item.itemID }) },
+    Places,
+    Table: JSON.stringify({ itemID: item.itemID }),
   })
   expect(rowsOf(Joined)).toEqual([
     { PLACE: 'Downtown', District: 'downtown', Fee: 5 },
@@ -220,9 +226,15 @@ test('a job that fails in the middle has told what it did, and says why', async 
 
 test('a task with conditions of every kind finds the cities that answer to all', async () => {
   const { Cities, List, Count } = await execute(`${services}/Settlement/Selection/GPServer/SelectCities`, {
-    ...{ Country_Codes: '["de", "fr"]', Kinds: '["National capital", "Regional capital"]', South: '50' },
-    ...{ Near: features({ x: 13.4, y: 52.5 }), Distance: '{"distance": 300, "units": "corvaneMiles"}' },
-    ...{ Without_Names: '["Berlin"]', Population_From: '500000', Order: 'Name', Descending: 'false' },
+    Country_Codes: '["de", "fr"]',
+    Kinds: '["National capital", "Regional capital"]',
+    South: '50',
+    Near: features({ x: 13.4, y: 52.5 }),
+    Distance: '{"distance": 300, "units": "corvaneMiles"}',
+    Without_Names: '["Berlin"]',
+    Population_From: '500000',
+    Order: 'Name',
+    Descending: 'false',
     With_Table: 'true',
   })
   const names = rowsOf(List).map(({ NAME }: Answer) => NAME)
@@ -237,8 +249,10 @@ test('each task describes itself, with a page for people', async () => {
   expect(executionType).toBe('corvaneExecutionTypeAsynchronous')
   const byName = Object.fromEntries(parameters.map((parameter: Answer) => [parameter.name, parameter]))
   expect(byName.Area).toMatchObject({
-    ...{ displayName: 'Only in this area', category: 'Places' },
-    ...{ direction: 'corvaneGPParameterDirectionInput', parameterType: 'corvaneGPParameterTypeOptional' },
+    displayName: 'Only in this area',
+    category: 'Places',
+    direction: 'corvaneGPParameterDirectionInput',
+    parameterType: 'corvaneGPParameterTypeOptional',
     defaultValue: { geometryType: 'corvaneGeometryPolygon', features: [] },
   })
   expect(byName.Joined.defaultValue.fields[0].name).toBe('PLACE')

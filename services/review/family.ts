@@ -66,7 +66,8 @@ async function openSession(context: Context, call: ServiceCall) {
   const layer = service.layers.find(({ table }) => table === 'review_sessions')!
   const attributes = { sessionname: parameters.sessionName || null, username: user, opened: Date.now() }
   const { addResults } = await applyEdits(context, {
-    ...{ ...call, layer },
+    ...call,
+    layer,
     parameters: { adds: JSON.stringify([{ attributes }]) },
   })
   const [{ objectId, error }] = addResults

@@ -44,7 +44,8 @@ export default async function moveOn(context: Context, call: ServiceCall) {
     }
     const updates = ready.map(({ id }) => ({ attributes: { OBJECTID: id, ...changes } }))
     const done = await applyEdits(context, {
-      ...{ ...call, layer },
+      ...call,
+      layer,
       parameters: { updates: JSON.stringify(updates), rollbackOnFailure: 'false' },
     })
     for (const [index, { success, error }] of done.updateResults.entries())

@@ -69,8 +69,14 @@ test.each(places)(
     const notes = `Isn't there ${Math.random()}`
     const mine = filters(single('notes', notes))
     const reviewerAttributes = {
-      ...{ sessionId: 2, severity: '4', resourceName: 'Hydrants', reviewStatus: 'Missing Feature(s)' },
-      ...{ notes, subtype: '', lifecycleStatus: 1, reviewTechnician: 'Bo' },
+      sessionId: 2,
+      severity: '4',
+      resourceName: 'Hydrants',
+      reviewStatus: 'Missing Feature(s)',
+      notes,
+      subtype: '',
+      lifecycleStatus: 1,
+      reviewTechnician: 'Bo',
     }
     const written = await post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
     expect(written).toEqual({ result: 'success', messages: [] })
@@ -82,15 +88,22 @@ test.each(places)(
     })
     expect(await Promise.all(counts)).toEqual([0, 1, 2].map((id) => Number(id === layer)))
     const { results } = await post(`${service}/identify`, {
-      ...{ geometry: '-96.5,40.6', geometryType: 'corvaneGeometryPoint', sr: '4326', tolerance: '3' },
-      ...{ mapExtent: '-96.51,40.59,-96.48,40.62', imageDisplay: '400,400,96', layers: `all:${layer}` },
+      geometry: '-96.5,40.6',
+      geometryType: 'corvaneGeometryPoint',
+      sr: '4326',
+      tolerance: '3',
+      mapExtent: '-96.51,40.59,-96.48,40.62',
+      imageDisplay: '400,400,96',
+      layers: `all:${layer}`,
     })
     expect(JSON.stringify(results)).toContain(notes)
 
     // Its life goes on only as it may.
     const move = (lifecycleStatus: number) =>
       post(`${extension}/ReviewerResults/updateLifecycleStatus`, {
-        ...{ sessionId: 2, lifecycleStatus, technicianName: 'Ann' },
+        sessionId: 2,
+        lifecycleStatus,
+        technicianName: 'Ann',
         ...mine,
       })
     expect((await move(4)).updateResults).toMatchObject([
@@ -104,9 +117,12 @@ test.each(places)(
     expect(features).toMatchObject([
       {
         attributes: {
-          ...{ lifecyclestatus: 6, lifecyclephase: 2, sessionid: 2 },
+          lifecyclestatus: 6,
+          lifecyclephase: 2,
+          sessionid: 2,
           // Whoever reported it stays known.
-          ...{ reviewtechnician: 'Bo', verificationtechnician: 'Ann' },
+          reviewtechnician: 'Bo',
+          verificationtechnician: 'Ann',
         },
       },
     ])

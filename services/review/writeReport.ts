@@ -65,7 +65,8 @@ async function write(context: Context, call: ServiceCall, { geometry, attributes
     featureid: Number.isInteger(feature) ? feature : null,
   }
   const { addResults } = await applyEdits(context, {
-    ...{ ...call, layer },
+    ...call,
+    layer,
     parameters: { adds: JSON.stringify([{ geometry, attributes: record }]) },
   })
   const [{ error }] = addResults

@@ -45,7 +45,10 @@ export const townZone = 'America/Chicago'
 /** How busy the streets are between 0 and 1, by the clocks of a time zone. */
 export function busyAt(time: Date, timeZone: string): number {
   const parts = new Intl.DateTimeFormat('en-US', {
-    ...{ timeZone, weekday: 'short', hour: 'numeric', minute: 'numeric' },
+    timeZone,
+    weekday: 'short',
+    hour: 'numeric',
+    minute: 'numeric',
     hourCycle: 'h23',
   }).formatToParts(time)
   const partOf = (type: string) => parts.find((part) => part.type === type)!.value

@@ -9,8 +9,11 @@ const serviceDescription = 'Finds the way through the streets of the sample town
 /** A network service: its layers by what they solve. */
 export function describeService() {
   return {
-    ...{ currentVersion, serviceDescription },
-    ...{ routeLayers: [routeLayer], serviceAreaLayers: [], closestFacilityLayers: [] },
+    currentVersion,
+    serviceDescription,
+    routeLayers: [routeLayer],
+    serviceAreaLayers: [],
+    closestFacilityLayers: [],
   }
 }
 
@@ -19,29 +22,47 @@ export function describeLayer() {
   const [usual] = modeList.supportedTravelModes
   const trafficSupport = costs.TravelTime.trafficSupport
   return {
-    ...{ currentVersion, serviceDescription, layerName: routeLayer, layerType: 'corvaneNAServerRouteLayer' },
+    currentVersion,
+    serviceDescription,
+    layerName: routeLayer,
+    layerType: 'corvaneNAServerRouteLayer',
     impedance: usual.impedanceAttributeName,
     restrictions: usual.restrictionAttributeNames,
     restrictUTurns: usual.uturnAtJunctions,
     accumulateAttributeNames: [usual.timeAttributeName, 'Miles', 'Kilometers'],
-    ...{ useHierarchy: false, findBestSequence: false, preserveFirstStop: true, preserveLastStop: true },
-    ...{ useTimeWindows: false, hasZ: false, ignoreInvalidLocations: true },
+    useHierarchy: false,
+    findBestSequence: false,
+    preserveFirstStop: true,
+    preserveLastStop: true,
+    useTimeWindows: false,
+    hasZ: false,
+    ignoreInvalidLocations: true,
     outputLineType: 'corvaneNAOutputLineTrueShape',
     outputSpatialReference: { wkid: 102100, latestWkid: 3857 },
-    ...{ directionsLanguage: 'en', directionsSupportedLanguages: ['en'] },
-    ...{ directionsLengthUnits: 'corvaneNAUMiles', directionsTimeAttribute: usual.timeAttributeName },
+    directionsLanguage: 'en',
+    directionsSupportedLanguages: ['en'],
+    directionsLengthUnits: 'corvaneNAUMiles',
+    directionsTimeAttribute: usual.timeAttributeName,
     serviceLimits: limits,
     trafficSupport,
     networkDataset: {
       name: 'Streets',
       networkAttributes: [
         ...Object.entries(costs).map(([name, { units, trafficSupport }]) => ({
-          ...{ name, units, trafficSupport, usageType: 'corvaneNAUTCost', dataType: 'corvaneNADTDouble' },
+          name,
+          units,
+          trafficSupport,
+          usageType: 'corvaneNAUTCost',
+          dataType: 'corvaneNADTDouble',
           parameterNames: [],
         })),
         {
-          ...{ name: oneWay, units: 'corvaneNAUUnknown', usageType: 'corvaneNAUTRestriction' },
-          ...{ dataType: 'corvaneNADTBoolean', trafficSupport: 'corvaneNTSNone', parameterNames: [] },
+          name: oneWay,
+          units: 'corvaneNAUUnknown',
+          usageType: 'corvaneNAUTRestriction',
+          dataType: 'corvaneNADTBoolean',
+          trafficSupport: 'corvaneNTSNone',
+          parameterNames: [],
         },
       ],
       trafficSupport,

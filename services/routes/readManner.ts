@@ -31,7 +31,9 @@ export default function readManner(parameters: Parameters): Manner {
   if (!Object.hasOwn(turningBack, uTurns))
     throw new ServiceFault(400, `The parameter "restrictUTurns" can’t be "${uTurns}".`)
   return {
-    ...{ impedance, time, turningBack: turningBack[uTurns] },
+    impedance,
+    time,
+    turningBack: turningBack[uTurns],
     heedsOneWay: restrictions.some((name) => String(name).trim() === oneWay),
     busy: readBusy(parameters),
   }

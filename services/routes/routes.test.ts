@@ -256,7 +256,9 @@ test('the caller chooses what comes back', async () => {
   expect(measured.hasM).toBe(true)
   expect(measured.paths[0][0][2]).toBe(0)
   const bare = await ask(`${layer}/solve`, {
-    ...{ stops: stopsAt(stops), returnDirections: 'false', accumulateAttributeNames: '' },
+    stops: stopsAt(stops),
+    returnDirections: 'false',
+    accumulateAttributeNames: '',
   })
   expect(Object.keys(bare)).toEqual(['routes', 'messages', 'checksum'])
   expect(Object.keys(bare.routes.features[0].attributes).filter((name) => name.startsWith('Total_'))).toEqual(

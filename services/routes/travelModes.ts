@@ -35,7 +35,11 @@ function modeOf(
 ): TravelMode {
   const drives = type === 'AUTOMOBILE'
   return {
-    ...{ id: name.toLowerCase().replace(' ', '-'), name, description, type, impedanceAttributeName },
+    id: name.toLowerCase().replace(' ', '-'),
+    name,
+    description,
+    type,
+    impedanceAttributeName,
     timeAttributeName: drives ? 'TravelTime' : 'WalkTime',
     distanceAttributeName: 'Miles',
     restrictionAttributeNames: drives ? [oneWay] : [],

@@ -57,8 +57,11 @@ export default async function writeAnswer(
   if (isNotRefused(parameters, 'returnRoutes')) {
     const impedance = question.manner.impedance
     const attributes = {
-      ...{ ObjectID: 1, Name: name, FirstStopID: answer.legs[0].from + 1 },
-      ...{ LastStopID: answer.legs.at(-1)!.to + 1, StopCount: answer.legs.length + 1 },
+      ObjectID: 1,
+      Name: name,
+      FirstStopID: answer.legs[0].from + 1,
+      LastStopID: answer.legs.at(-1)!.to + 1,
+      StopCount: answer.legs.length + 1,
       ...Object.fromEntries(totals.map((total) => [`Total_${total}`, sum(placed, total)])),
     }
     const geometry = lineOf(placed, impedance, parameters.outputLines)
@@ -68,8 +71,12 @@ export default async function writeAnswer(
     const features = answer.sequence.map(async (index, position) => ({
       geometry: await geometryIn(database, stops[index].feature, out),
       attributes: {
-        ...{ ObjectID: index + 1, Name: names[index], RouteName: name, Sequence: position + 1 },
-        ...{ CurbApproach: stops[index].curb, Status: statuses[answer.states[index]] },
+        ObjectID: index + 1,
+        Name: names[index],
+        RouteName: name,
+        Sequence: position + 1,
+        CurbApproach: stops[index].curb,
+        Status: statuses[answer.states[index]],
       },
     }))
     result.stops = featureSet(out, 'corvaneGeometryPoint', await Promise.all(features))
@@ -108,7 +115,10 @@ function directionsOf(told: Placed[], { question, out }: RouteRequest, parameter
       totalTime: sum(told, time),
       totalDriveTime: sum(told, time),
       envelope: {
-        ...{ xmin: Math.min(...xs), ymin: Math.min(...ys), xmax: Math.max(...xs), ymax: Math.max(...ys) },
+        xmin: Math.min(...xs),
+        ymin: Math.min(...ys),
+        xmax: Math.max(...xs),
+        ymax: Math.max(...ys),
         spatialReference: out.json,
       },
     },
@@ -117,7 +127,9 @@ function directionsOf(told: Placed[], { question, out }: RouteRequest, parameter
         ? []
         : told.map((one) => ({
             attributes: {
-              ...{ length: length([one]), time: sum([one], time), text: one.text },
+              length: length([one]),
+              time: sum([one], time),
+              text: one.text,
               maneuverType: one.type,
             },
             ...(output !== 'corvaneDOTInstructionsOnly' && {

@@ -49,7 +49,10 @@ test('tells what a filter lets through, and answers which one holds', async () =
   const where = "COLOR IN ('red', 'blue') AND OBSERVED > DATE '2020-01-01'"
   // North of the centre, in the map's own system.
   const geometry = {
-    ...{ xmin: -10_800_000, ymin: 4_985_800, xmax: -10_700_000, ymax: 5_100_000 },
+    xmin: -10_800_000,
+    ymin: 4_985_800,
+    xmax: -10_700_000,
+    ymax: 5_100_000,
     spatialReference: { wkid: 102100 },
   }
   const answers = (messages: Message[]) => messages.filter(({ filter }) => filter)

@@ -73,9 +73,22 @@ function describe({ name, description, copyright }: ServiceCall['service']) {
   const { spatialReference, lods } = tileInfo
   const extent = { xmin: -edge, ymin: -edge, xmax: edge, ymax: edge, spatialReference }
   return {
-    ...{ currentVersion: 10.51, name, description, copyrightText: copyright, capabilities: 'TilesOnly' },
-    ...{ type: 'indexedVector', defaultStyles: 'resources/styles', tiles: ['tile/{z}/{y}/{x}.pbf'] },
-    ...{ exportTilesAllowed: false, initialExtent: extent, fullExtent: extent, spatialReference, tileInfo },
-    ...{ minScale: lods[0].scale, maxScale: lods[lods.length - 1].scale, minLOD: 0, maxLOD: finestLevel },
+    currentVersion: 10.51,
+    name,
+    description,
+    copyrightText: copyright,
+    capabilities: 'TilesOnly',
+    type: 'indexedVector',
+    defaultStyles: 'resources/styles',
+    tiles: ['tile/{z}/{y}/{x}.pbf'],
+    exportTilesAllowed: false,
+    initialExtent: extent,
+    fullExtent: extent,
+    spatialReference,
+    tileInfo,
+    minScale: lods[0].scale,
+    maxScale: lods[lods.length - 1].scale,
+    minLOD: 0,
+    maxLOD: finestLevel,
   }
 }

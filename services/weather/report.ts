@@ -36,7 +36,10 @@ function dayReport(start: number, at: (moment: number) => ReturnType<typeof weat
   const condition = { weatherCode: code, weatherDesc: [{ value: description }] }
   return {
     date: new Date(start).toISOString().slice(0, 10),
-    ...{ tempMaxF: highest, tempMinF: lowest, maxtempF: highest, mintempF: lowest },
+    tempMaxF: highest,
+    tempMinF: lowest,
+    maxtempF: highest,
+    mintempF: lowest,
     ...condition,
     hourly: [{ time: '1400', ...condition }],
   }

@@ -29,7 +29,9 @@ export default function weatherAt(latitude: number, longitude: number, time: num
   const ladder = Object.entries(conditions[kind])
   const [code, description] = ladder[Math.min(Math.floor(strength * ladder.length), ladder.length - 1)]
   return {
-    ...{ code, description, milesPerHour },
+    code,
+    description,
+    milesPerHour,
     fahrenheit: Math.round(celsius * 1.8 + 32),
     windFrom: 720 * gently(6, 48),
   }

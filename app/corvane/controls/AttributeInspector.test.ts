@@ -26,7 +26,9 @@ function open(...layerInfos: LayerInfo[]): AttributeInspector {
 }
 
 const field = (name: string, type: string, more: Partial<FieldJSON> = {}): FieldJSON => ({
-  ...{ name, type: `corvaneFieldType${type}`, nullable: true },
+  name,
+  type: `corvaneFieldType${type}`,
+  nullable: true,
   ...more,
 })
 
@@ -38,7 +40,9 @@ const sizes = (...names: string[]) => ({
 /** A layer of the page alone. */
 async function layerOf(fields: FieldJSON[], records: Attributes[], more: object = {}) {
   const layerDefinition = {
-    ...{ name: 'Trees', objectIdField: 'ID', fields: [field('ID', 'OID'), ...fields] },
+    name: 'Trees',
+    objectIdField: 'ID',
+    fields: [field('ID', 'OID'), ...fields],
     ...more,
   }
   const features = records.map((attributes, index) => ({ attributes: { ID: index + 1, ...attributes } }))

@@ -114,7 +114,8 @@ it('keeps the map as it is, and says why, when a base map can not be shown', asy
 it('shows shapes that the page draws itself, with their names above all layers, and tiles for a key', async () => {
   const styles = `${server}/Streets/VectorTileServer/resources/styles`
   const part = (name: string, more = {}) => ({
-    ...{ type: 'VectorTileLayer', styleUrl: `${styles}/${name}.json` },
+    type: 'VectorTileLayer',
+    styleUrl: `${styles}/${name}.json`,
     ...more,
   })
   config.defaults.bingMapsHost = new URL(services).host

@@ -44,7 +44,11 @@ test('an extent over the date line goes on beyond the nearer edge, and the given
 
 test('a gallery is searched by category and title together, and by nothing after it is reset', async () => {
   const browser = new BrowseItems({
-    ...{ portalUrl, self: await readSelf(), plugin, fetchTimeout: 1, searchKeypressDelay: 30 },
+    portalUrl,
+    self: await readSelf(),
+    plugin,
+    fetchTimeout: 1,
+    searchKeypressDelay: 30,
     categories: ['', 'boundaries', 'places'].map((value) => ({ value, label: value || 'all' })),
   }).placeAt(document.body)
   const asked = vi.spyOn(browser._portal, 'queryItems')

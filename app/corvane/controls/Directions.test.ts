@@ -80,9 +80,15 @@ async function drag(
   const send = (type: string, part: number) =>
     surface.dispatchEvent(
       new PointerEvent(type, {
-        ...{ pointerId: 1, pointerType, isPrimary: true, bubbles: true, cancelable: true },
-        ...{ button: 0, buttons: type === 'pointerdown' || part ? 1 : 0 },
-        ...{ clientX: box.left + x + beside + dx * part, clientY: box.top + y + dy * part },
+        pointerId: 1,
+        pointerType,
+        isPrimary: true,
+        bubbles: true,
+        cancelable: true,
+        button: 0,
+        buttons: type === 'pointerdown' || part ? 1 : 0,
+        clientX: box.left + x + beside + dx * part,
+        clientY: box.top + y + dy * part,
       }),
     )
   vi.spyOn(surface, 'setPointerCapture').mockReturnValue()

@@ -416,7 +416,9 @@ export default class Directions extends StopEditor {
   #draggingHost(): ConstructorParameters<typeof RouteDragging>[0] {
     const control = this
     return {
-      ...{ map: this.map, drawing: this.drawing, theme: this.theme },
+      map: this.map,
+      drawing: this.drawing,
+      theme: this.theme,
       editToolbar: (this.editToolbar ??= new Edit(this.map)),
       get stops() {
         return control.stops

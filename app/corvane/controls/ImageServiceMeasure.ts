@@ -216,7 +216,10 @@ export default class ImageServiceMeasure extends Control<Events> {
   /** A button that shows and hides a part of the control. */
   #opener(className: string, part: HTMLElement, label: string = texts.settings): HTMLButtonElement {
     const button = make('button', `corvaneMeasureButton ${className}`, {
-      ...{ type: 'button', title: label, ariaLabel: label, ariaExpanded: 'false' },
+      type: 'button',
+      title: label,
+      ariaLabel: label,
+      ariaExpanded: 'false',
     })
     const toggle = (isOpen: boolean) => {
       part.hidden = !isOpen

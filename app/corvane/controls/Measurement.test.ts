@@ -121,8 +121,10 @@ it('tells the length while it is drawn, until a double click or Escape ends it',
   const point = (type: string, x: number, y: number) =>
     surface.dispatchEvent(
       new PointerEvent(type, {
-        ...{ clientX: left + x, clientY: top + y },
-        ...{ pointerId: 1, pointerType: 'mouse' },
+        clientX: left + x,
+        clientY: top + y,
+        pointerId: 1,
+        pointerType: 'mouse',
       }),
     )
   const press = (x: number, y: number) => {

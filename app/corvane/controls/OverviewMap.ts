@@ -214,7 +214,9 @@ export default class OverviewMap extends _EventedWidget<object> {
       return
     }
     const overview = new CorvaneMap(this.#mapNode, {
-      ...{ slider: false, showAttribution: false, showInfoWindowOnClick: false },
+      slider: false,
+      showAttribution: false,
+      showInfoWindowOnClick: false,
       extent: map.extent.expand(this.expandFactor),
       fitExtent: true,
       wrapAround180: map.wrapAround180,

@@ -408,7 +408,10 @@ export default class Search extends SearchBox<SearchEvents> {
   #describeSelected(): HTMLElement {
     const { selectedResult: chosen, searchResults: results, sources, theme } = this
     return popupContent(chosen!, {
-      ...{ id: this._moreResultsId, theme, results, sources },
+      id: this._moreResultsId,
+      theme,
+      results,
+      sources,
       limitOf: (source) => source.maxResults || this.maxResults,
       choose: (result) => this.select(result),
       switchCoordinates: () => this.#switchCoordinates(chosen!),

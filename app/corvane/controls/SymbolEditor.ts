@@ -21,7 +21,11 @@ const template = `
 </div>`
 
 const sizes = {
-  ...{ min: 4, max: 200, step: 1, places: 0, yields: true },
+  min: 4,
+  max: 200,
+  step: 1,
+  places: 0,
+  yields: true,
   invalidMessage: jsapi.widgets.attributeInspector.NLS_validationFlt,
 }
 

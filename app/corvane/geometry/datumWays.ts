@@ -18,7 +18,10 @@ export function readDatumWays(text: string): Map<number, DatumWay[]> {
     const ways = parts.map((part) => {
       const [west, south, east, north, ...shift] = part.split(',')
       return {
-        ...{ west: Number(west), south: Number(south), east: Number(east), north: Number(north) },
+        west: Number(west),
+        south: Number(south),
+        east: Number(east),
+        north: Number(north),
         shift: shift.join(),
       }
     })

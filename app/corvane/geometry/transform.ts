@@ -29,7 +29,7 @@ export default function transform<T extends Geometry>(
     if (geometry instanceof Multipoint) return new Multipoint({ points: geometry.points.map(moved) })
     if (geometry instanceof Polyline) {
       const { paths, hasZ, hasM } = geometry
-      return new Polyline({ ...{ hasZ, hasM }, paths: paths.map((path) => path.map(moved)) })
+      return new Polyline({ hasZ, hasM, paths: paths.map((path) => path.map(moved)) })
     }
     if (geometry instanceof Polygon)
       return new Polygon({ rings: geometry.rings.map((ring) => ring.map(moved)) })

@@ -35,7 +35,8 @@ export default class Domain {
   toJson(): DomainJSON {
     const { type, name, codedValues, minValue, maxValue } = this
     return {
-      ...{ type, name },
+      type,
+      name,
       ...(codedValues && { codedValues }),
       ...(minValue != null && maxValue != null && { range: [minValue, maxValue] }),
     }

@@ -28,7 +28,8 @@ export default class FeatureType {
   toJson(): FeatureTypeJSON {
     const { id, name, domains, templates } = this
     return {
-      ...{ id, name },
+      id,
+      name,
       domains: Object.fromEntries(Object.entries(domains).map(([field, domain]) => [field, domain.toJson()])),
       templates: templates.map((template) => template.toJson()),
     }

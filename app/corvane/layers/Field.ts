@@ -40,7 +40,12 @@ export default class Field {
   toJson(): FieldJSON {
     const { name, type, alias, length, nullable, editable, domain, defaultValue } = this
     return {
-      ...{ name, type, alias, nullable, editable, domain: domain?.toJson() ?? null },
+      name,
+      type,
+      alias,
+      nullable,
+      editable,
+      domain: domain?.toJson() ?? null,
       ...(length != null && { length }),
       ...(defaultValue !== undefined && { defaultValue }),
     }

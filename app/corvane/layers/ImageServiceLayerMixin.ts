@@ -320,7 +320,9 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return (this.#defaultDefinition = (variables[0]?.dimensions ?? []).map(
       ({ name, hasRanges = false, values = [], extent = [] }) =>
         new DimensionalDefinition({
-          ...{ variableName: '', dimensionName: name, isSlice: !hasRanges },
+          variableName: '',
+          dimensionName: name,
+          isSlice: !hasRanges,
           values: [hasRanges ? values[0]! : extent[0]!],
         } satisfies DimensionalDefinitionJSON),
     ))

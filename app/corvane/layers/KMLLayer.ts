@@ -252,7 +252,11 @@ export default class KMLLayer extends Layer {
 function describe(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacemark[]): KMLFolderInfo {
   const { id, name, description, visible, parent } = folder
   return {
-    ...{ id, name, description, visible, parentFolderId: parent },
+    id,
+    name,
+    description,
+    visible,
+    parentFolderId: parent,
     subFolderIds: folders.filter((other) => other.parent === id).map((other) => other.id),
     featureInfos: placemarks
       .filter((placemark) => placemark.folder === id)

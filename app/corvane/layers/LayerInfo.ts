@@ -50,7 +50,13 @@ export default class LayerInfo {
       geometryType,
     } = this
     return {
-      ...{ id, name, parentLayerId, subLayerIds, defaultVisibility, minScale, maxScale },
+      id,
+      name,
+      parentLayerId,
+      subLayerIds,
+      defaultVisibility,
+      minScale,
+      maxScale,
       ...(type != null && { type }),
       ...(geometryType != null && { geometryType }),
     }

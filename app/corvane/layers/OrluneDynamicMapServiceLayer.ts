@@ -241,7 +241,8 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
       ...parameters.toJson(),
       ...this.#dynamicLayers(ids),
       ...(this.gdbVersion && { gdbVersion: this.gdbVersion }),
-      ...{ locale: language, timeZone },
+      locale: language,
+      timeZone,
       ...((this.disableClientCaching || this.#refreshed) && {
         _ts: this.disableClientCaching ? Date.now() : this.#refreshed,
       }),

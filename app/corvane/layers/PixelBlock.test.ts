@@ -59,7 +59,10 @@ it('makes strength and direction of what flows', () => {
   filter.setUnits('corvaneKnots', 'corvaneMetersPerSecond')
   const [u, v] = [Float32Array.of(3, 0, 1, 0), Float32Array.of(4, 1, 0, -1)]
   const pixelBlock = new PixelBlock({
-    ...{ width: 2, height: 2, pixels: [u, v], pixelType: 'F32' },
+    width: 2,
+    height: 2,
+    pixels: [u, v],
+    pixelType: 'F32',
     statistics: [
       { minValue: 0, maxValue: 0 },
       { minValue: 0, maxValue: 0 },

@@ -83,7 +83,10 @@ export default class Raster extends Evented {
       handleAs: 'blob',
     })
     const options: DecodeOptions = {
-      ...{ width, height, planes: null, noDataValue: given.noData ?? null },
+      width,
+      height,
+      planes: null,
+      noDataValue: given.noData ?? null,
       pixelType: isValid ? pixelType : 'F32',
     }
     const result = asked
@@ -162,8 +165,12 @@ const decoders: Record<string, Decode> = {
       offset = blob.end
       mask = blob.mask
       block ??= new PixelBlock({
-        ...{ width, height, mask, pixelType: kind.pixelType },
-        ...{ pixels: [], statistics: [] },
+        width,
+        height,
+        mask,
+        pixelType: kind.pixelType,
+        pixels: [],
+        statistics: [],
       })
       const { minValue, maxValue, noDataValue } = blob
       block.addData({ pixels: blob.pixels, statistics: { minValue, maxValue, noDataValue } })

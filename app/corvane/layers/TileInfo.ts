@@ -39,7 +39,9 @@ export default class TileInfo {
     )
     this.origin = new Point(json.origin.x!, json.origin.y!, this.spatialReference)
     this.lods = json.lods.map(({ level, resolution, scale, levelValue }) => ({
-      ...{ level, resolution, scale },
+      level,
+      resolution,
+      scale,
       ...(levelValue && { levelValue: String(levelValue) }),
     }))
   }
@@ -47,7 +49,12 @@ export default class TileInfo {
   toJson(): TileInfoJSON {
     const { rows, cols, dpi, format, compressionQuality, origin, spatialReference, lods } = this
     return {
-      ...{ rows, cols, dpi, format, compressionQuality, lods: lods.map((lod) => ({ ...lod })) },
+      rows,
+      cols,
+      dpi,
+      format,
+      compressionQuality,
+      lods: lods.map((lod) => ({ ...lod })),
       origin: { x: origin.x, y: origin.y },
       spatialReference: spatialReference.toJson(),
     }

@@ -142,7 +142,10 @@ export default class VectorTileLayer extends Layer {
     }
 
     const source = new VectorTileSource<RenderFeature>({
-      ...{ format, projection, tileGrid: grid, wrapX: true },
+      format,
+      projection,
+      tileGrid: grid,
+      wrapX: true,
       tileUrlFunction: addressOf,
       tileLoadFunction: (tile, address) => {
         const vectorTile = tile as EngineTile<RenderFeature>

@@ -173,7 +173,12 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     return {
       address: getMapURL,
       description: {
-        ...{ type: 'WMS', version, format, transparent, visibleLayers, legends },
+        type: 'WMS',
+        version,
+        format,
+        transparent,
+        visibleLayers,
+        legends,
         ...(name && {
           reference: { wkid: standardWkid(drawn) ?? name, name, isNorthFirst: isNorthFirst(name) },
         }),

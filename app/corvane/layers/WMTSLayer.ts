@@ -64,7 +64,10 @@ export default class WMTSLayer extends TiledMapServiceLayer {
     const [x, y] = grid.getOrigin(0) as [number, number]
     const metres = projection.getMetersPerUnit() ?? 1
     this.tileInfo = new TileInfo({
-      ...{ cols: width, rows: height ?? width, origin: { x, y }, spatialReference: reference },
+      cols: width,
+      rows: height ?? width,
+      origin: { x, y },
+      spatialReference: reference,
       lods: resolutions.map((resolution, level) => ({
         level,
         resolution,

@@ -2,10 +2,19 @@ export type FieldKind = 'string' | 'number' | 'date' | 'id' | 'data'
 
 /** "data" is nothing that a person could read. */
 const kinds: Record<string, FieldKind> = {
-  ...{ String: 'string', Date: 'date' },
-  ...{ SmallInteger: 'number', Integer: 'number', Single: 'number', Double: 'number' },
-  ...{ OID: 'id', GlobalID: 'id', GUID: 'id' },
-  ...{ Geometry: 'data', Blob: 'data', Raster: 'data', XML: 'data' },
+  String: 'string',
+  Date: 'date',
+  SmallInteger: 'number',
+  Integer: 'number',
+  Single: 'number',
+  Double: 'number',
+  OID: 'id',
+  GlobalID: 'id',
+  GUID: 'id',
+  Geometry: 'data',
+  Blob: 'data',
+  Raster: 'data',
+  XML: 'data',
 }
 
 const prefix = 'corvaneFieldType'

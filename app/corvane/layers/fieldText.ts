@@ -145,7 +145,8 @@ export function dateText(value: unknown, format = 'shortDateShortTime'): string 
   const shown = dateFormat(options).format(date)
   if (!length) return shown
   const time = dateFormat({
-    ...{ hour: 'numeric', minute: '2-digit' },
+    hour: 'numeric',
+    minute: '2-digit',
     ...(length === 'Long' && { second: '2-digit' }),
     ...(is24 && { hourCycle: 'h23' }),
   })

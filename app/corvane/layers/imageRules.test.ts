@@ -51,7 +51,10 @@ it('a raster function holds others, and a copy of what it was made of', () => {
 it('parameters say what is set, and the view only when asked for it', () => {
   const parameters = new ImageServiceParameters({
     extent: new Extent(370, 0, 380, 10, { wkid: 4326 }),
-    ...{ width: 20, height: 10, bandIds: [2, 0], noData: 0 },
+    width: 20,
+    height: 10,
+    bandIds: [2, 0],
+    noData: 0,
   })
   expect(parameters.toJson()).toEqual({ size: '20,10', bandIds: '2,0', noData: 0 })
   expect(parameters.toJson(true)).toMatchObject({ bbox: '10,0,20,10', bboxSR: 4326, imageSR: 4326 })
@@ -64,8 +67,12 @@ it('a place is asked about at the resolution that is set', () => {
   expect(sent({ pixelSizeX: 10, pixelSizeY: '10', pixelSize })['pixelSize']).toBe('{"x":10,"y":10}')
   expect(sent({ pixelSizeX: 10, pixelSize })['pixelSize']).toContain('"x":3')
   expect(sent({ renderingRules: [] })).toEqual({
-    ...{ returnGeometry: false, returnCatalogItems: true, renderingRules: '[]' },
-    ...{ mosaicRule: null, renderingRule: null, time: null },
+    returnGeometry: false,
+    returnCatalogItems: true,
+    renderingRules: '[]',
+    mosaicRule: null,
+    renderingRule: null,
+    time: null,
   })
   expect(new ImageServiceMeasureParameters().toJson()).not.toHaveProperty('geometryType')
 })

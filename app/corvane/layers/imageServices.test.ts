@@ -108,11 +108,16 @@ describe('a picture of a view', () => {
       compressionTolerance: 0,
     })
     const layer = new OrluneImageServiceLayer('/x/ImageServer?own=1', {
-      ...{ imageServiceParameters, resourceInfo: described() },
+      imageServiceParameters,
+      resourceInfo: described(),
     })
     layer.setRenderingRule(new RasterFunction({ rasterFunction: 'Slope' }), true)
     expect(Object.fromEntries(await address(layer))).toMatchObject({
-      ...{ own: '1', f: 'image', size: '40,30', bandIds: '1', compressionTolerance: '0.01' },
+      own: '1',
+      f: 'image',
+      size: '40,30',
+      bandIds: '1',
+      compressionTolerance: '0.01',
       renderingRule: '{"rasterFunction":"Slope"}',
     })
     layer.setImageFormat('jpgpng', true)
@@ -224,7 +229,10 @@ describe('pixels', () => {
 it('a vector layer points to where it flows, in the same places however the map is moved', async () => {
   map = plainMap(300, 200, { extent: middle })
   const resourceInfo = described({
-    ...{ bandCount: 2, minValues: [0, 0], maxValues: [2, 0], pixelType: 'F32' },
+    bandCount: 2,
+    minValues: [0, 0],
+    maxValues: [2, 0],
+    pixelType: 'F32',
     serviceDataType: 'corvaneImageServiceDataTypeVector-UV',
   })
   const layer = new OrluneImageServiceVectorLayer('/x/ImageServer', { resourceInfo })

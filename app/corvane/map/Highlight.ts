@@ -9,7 +9,11 @@ const cyan = [0, 230, 255, 255]
 const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: cyan, width: 2.5 }
 const area: SymbolJSON = { type: 'corvaneSFS', style: 'corvaneSFSNull', color: [0, 0, 0, 0], outline }
 const marker: SymbolJSON = {
-  ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 21, color: [0, 0, 0, 0], outline },
+  type: 'corvaneSMS',
+  style: 'corvaneSMSCircle',
+  size: 21,
+  color: [0, 0, 0, 0],
+  outline,
 }
 const symbols: Record<GeometryKind, SymbolJSON> = {
   point: marker,

@@ -102,7 +102,10 @@ export default abstract class NavigableMap extends MapSwitches {
     this.root.append(surface)
     element.append(this.root)
     this.engineMap = new EngineMap({
-      ...{ target: surface, controls: [], interactions: [], layers: [] },
+      target: surface,
+      controls: [],
+      interactions: [],
+      layers: [],
       // The browser has its own limit for each server; one for all would let a slow server hold up the others.
       maxTilesLoading: 200,
     })

@@ -274,8 +274,18 @@ export default class Pointers {
     let prevented = false
     let found: { graphic: Graphic | undefined } | null = null
     return {
-      ...{ type, clientX, clientY, pageX, pageY, shiftKey, ctrlKey, altKey, metaKey },
-      ...{ button, buttons, target },
+      type,
+      clientX,
+      clientY,
+      pageX,
+      pageY,
+      shiftKey,
+      ctrlKey,
+      altKey,
+      metaKey,
+      button,
+      buttons,
+      target,
       pointerType: 'pointerType' in event ? event.pointerType : 'mouse',
       mapPoint: tools.placeAt(at),
       screenPoint: at,

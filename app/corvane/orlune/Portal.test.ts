@@ -18,8 +18,13 @@ it('gives an offer whole addresses, and what it leaves out its usual value', () 
   const listing = new PortalListing(json, 'https://portal.example/sharing/rest/')
   const url = 'https://portal.example/sharing/rest/content/listings/a1'
   expect(listing).toMatchObject({
-    ...{ id: 'a1', url, commentsUrl: `${url}/comments`, thumbnail: `${url}/info/small.png` },
-    ...{ banner: '', created: null, numRatings: 0 },
+    id: 'a1',
+    url,
+    commentsUrl: `${url}/comments`,
+    thumbnail: `${url}/info/small.png`,
+    banner: '',
+    created: null,
+    numRatings: 0,
     listingProperties: { priceDesc: '', creditsPerTransaction: 0, listingAccess: 'public' },
   })
 })

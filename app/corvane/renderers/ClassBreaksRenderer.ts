@@ -102,7 +102,10 @@ export default class ClassBreaksRenderer extends Renderer {
       // Infinity has no form in JSON.
       ...(Number.isFinite(lowest) && { minValue: lowest }),
       ...(normalizationType && { normalizationType: normalizations[normalizationType] }),
-      ...{ normalizationField, normalizationTotal, classificationMethod, defaultLabel },
+      normalizationField,
+      normalizationTotal,
+      classificationMethod,
+      defaultLabel,
       defaultSymbol: symbolJson(this.defaultSymbol),
       classBreakInfos: infos.map(({ minValue, maxValue, symbol, ...rest }) => ({
         ...rest,

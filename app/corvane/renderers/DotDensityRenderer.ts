@@ -74,9 +74,12 @@ export default class DotDensityRenderer extends Renderer {
   toJson(): RendererJSON {
     const { type, dotValue, dotSize, fields, backgroundColor, outline, legendOptions } = this
     return {
-      ...{ type, dotValue, dotSize },
+      type,
+      dotValue,
+      dotSize,
       fields: fields.map((field) => ({ ...field, color: field.color.toJson() })),
-      ...{ backgroundColor: backgroundColor?.toJson() ?? null, outline: symbolJson(outline) },
+      backgroundColor: backgroundColor?.toJson() ?? null,
+      outline: symbolJson(outline),
       ...(legendOptions && {
         legendOptions: {
           ...legendOptions,

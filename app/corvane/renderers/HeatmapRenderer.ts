@@ -81,7 +81,10 @@ export default class HeatmapRenderer extends Renderer {
   toJson(): RendererJSON {
     const { type, field, blurRadius, colorStops, colors, minPixelIntensity, maxPixelIntensity } = this
     return {
-      ...{ type, field: field ?? null, blurRadius, minPixelIntensity },
+      type,
+      field: field ?? null,
+      blurRadius,
+      minPixelIntensity,
       ...(maxPixelIntensity && { maxPixelIntensity }),
       ...(colorStops.length && {
         colorStops: colorStops.map((stop) => ({ ...stop, color: stop.color.toJson() })),

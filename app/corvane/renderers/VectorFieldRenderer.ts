@@ -58,7 +58,10 @@ export default class VectorFieldRenderer extends Renderer {
   toJson(): RendererJSON {
     const { type, style, symbolTileSize, defaultSymbol } = this
     return {
-      ...{ type, style, symbolTileSize, color: defaultSymbol.color?.toJson() },
+      type,
+      style,
+      symbolTileSize,
+      color: defaultSymbol.color?.toJson(),
       ...this.commonJson(),
     }
   }

@@ -34,7 +34,9 @@ async function show(
   const fields = ['KIND', 'COUNT', 'WHEN'].map((name) => ({ name, type: 'corvaneFieldTypeDouble' }))
   const layer = new FeatureLayer({
     layerDefinition: {
-      ...{ name: 'Things', geometryType: isArea ? 'corvaneGeometryPolygon' : 'corvaneGeometryPoint', fields },
+      name: 'Things',
+      geometryType: isArea ? 'corvaneGeometryPolygon' : 'corvaneGeometryPoint',
+      fields,
       ...more,
       drawingInfo: { ...more.drawingInfo, renderer },
     },
@@ -62,7 +64,10 @@ const [red, blue] = [
   [0, 0, 255, 255],
 ]
 const heat = {
-  ...{ type: 'heatmap', field: 'COUNT', blurRadius: 10, maxPixelIntensity: 4 },
+  type: 'heatmap',
+  field: 'COUNT',
+  blurRadius: 10,
+  maxPixelIntensity: 4,
   colorStops: [
     { ratio: 0, color: [0, 0, 255, 0] },
     { ratio: 1, color: [255, 0, 0, 255] },

@@ -5,8 +5,13 @@ import type { RendererJSON } from './Renderer'
 import type ScaleDependentRenderer from './ScaleDependentRenderer'
 
 const marker = (red: number) => ({
-  ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [red, 0, 0, 255], size: 9 },
-  ...{ angle: 0, xoffset: 0, yoffset: 0 },
+  type: 'corvaneSMS',
+  style: 'corvaneSMSCircle',
+  color: [red, 0, 0, 255],
+  size: 9,
+  angle: 0,
+  xoffset: 0,
+  yoffset: 0,
 })
 
 /** The red of the symbol that a renderer gives to a feature. */
@@ -15,15 +20,24 @@ function redOf(json: RendererJSON, attributes: Attributes): number | undefined {
 }
 
 const unique: RendererJSON = {
-  ...{ type: 'uniqueValue', field1: 'KIND', field2: 'LANES', field3: null, fieldDelimiter: ', ' },
-  ...{ defaultLabel: 'Others', defaultSymbol: marker(9) },
+  type: 'uniqueValue',
+  field1: 'KIND',
+  field2: 'LANES',
+  field3: null,
+  fieldDelimiter: ', ',
+  defaultLabel: 'Others',
+  defaultSymbol: marker(9),
   uniqueValueInfos: [
     { value: 'road, 2', label: 'Road', symbol: marker(1) },
     { value: 'road, <Null>', symbol: marker(2) },
   ],
 }
 const breaks: RendererJSON = {
-  ...{ type: 'classBreaks', field: 'POP', minValue: 0, defaultLabel: null, defaultSymbol: null },
+  type: 'classBreaks',
+  field: 'POP',
+  minValue: 0,
+  defaultLabel: null,
+  defaultSymbol: null,
   classBreakInfos: [
     { classMinValue: 0, classMaxValue: 10, label: 'few', symbol: marker(1) },
     { classMinValue: 10, classMaxValue: 20, label: 'many', symbol: marker(2) },

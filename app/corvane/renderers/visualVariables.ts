@@ -160,8 +160,16 @@ export function isByScale({ field, minSize, maxSize, valueUnit, ...rest }: Visua
 }
 
 const metres: Record<string, number> = {
-  ...{ millimeters: 0.001, centimeters: 0.01, decimeters: 0.1, meters: 1, kilometers: 1000 },
-  ...{ inches: 0.0254, feet: 0.3048, yards: 0.9144, miles: 1609.344, 'nautical-miles': 1852 },
+  millimeters: 0.001,
+  centimeters: 0.01,
+  decimeters: 0.1,
+  meters: 1,
+  kilometers: 1000,
+  inches: 0.0254,
+  feet: 0.3048,
+  yards: 0.9144,
+  miles: 1609.344,
+  'nautical-miles': 1852,
   'decimal-degrees': 111319.49,
 }
 

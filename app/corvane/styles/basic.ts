@@ -115,7 +115,9 @@ const grounds: Ground[] = ['light', 'dark']
 export function getAvailableThemes(basemap?: string | null) {
   return themes
     .map(({ name, label, description, basemapGroups }) => ({
-      ...{ name, label, description },
+      name,
+      label,
+      description,
       basemaps: grounds.flatMap((ground) => basemapGroups[ground]),
     }))
     .filter(({ basemaps }) => !basemap || basemaps.includes(basemap))
@@ -130,7 +132,8 @@ export function cloneScheme(scheme?: Scheme | null): Scheme | null {
 /** With colours of its own, which may be changed. */
 function copyOf({ color, opacity = 1, outline, ...size }: StoredScheme | Scheme): Scheme {
   return {
-    ...{ color: new Color(color), opacity },
+    color: new Color(color),
+    opacity,
     ...(outline && { outline: { color: new Color(outline.color), width: outline.width } }),
     ...size,
   }

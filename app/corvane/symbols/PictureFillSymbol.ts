@@ -70,7 +70,10 @@ export default class PictureFillSymbol extends MapSymbol {
       ...pictureToJson(this.url),
       width: toPoints(this.width),
       height: toPoints(this.height),
-      ...{ xscale, yscale, xoffset: toPoints(this.xoffset), yoffset: toPoints(this.yoffset) },
+      xscale,
+      yscale,
+      xoffset: toPoints(this.xoffset),
+      yoffset: toPoints(this.yoffset),
       ...(this.outline ? { outline: this.outline.toJson() } : {}),
     }
   }

@@ -100,9 +100,13 @@ export default class TextSymbol extends MarkerSymbol {
       borderLineSize: toPoints(this.borderLineSize),
       haloColor: this.haloColor?.toJson() ?? null,
       haloSize: toPoints(this.haloSize),
-      ...{ verticalAlignment, horizontalAlignment, rightToLeft },
+      verticalAlignment,
+      horizontalAlignment,
+      rightToLeft,
       ...this.placeJson(),
-      ...{ text, rotated, kerning },
+      text,
+      rotated,
+      kerning,
       font: this.font.toJson(),
     }
   }

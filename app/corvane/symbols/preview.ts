@@ -115,8 +115,10 @@ function textOf({ text, font, color, haloColor, haloSize, horizontalAlignment }:
     'text-anchor': anchor,
     'text-decoration': font.decoration,
     ...(haloColor && {
-      ...{ stroke: haloColor.toCss(true), 'stroke-width': 2 * haloSize },
-      ...{ 'stroke-linejoin': 'round', 'paint-order': 'stroke' },
+      stroke: haloColor.toCss(true),
+      'stroke-width': 2 * haloSize,
+      'stroke-linejoin': 'round',
+      'paint-order': 'stroke',
     }),
   })
   element.textContent = text

@@ -26,7 +26,8 @@ export default class ClassBreaksDefinition extends ClassificationDefinition {
       this
     return {
       ...super.toJson(),
-      ...{ classificationField, breakCount },
+      classificationField,
+      breakCount,
       classificationMethod: methods[classificationMethod],
       ...(classificationMethod === 'standard-deviation' && {
         standardDeviationInterval: this.standardDeviationInterval,

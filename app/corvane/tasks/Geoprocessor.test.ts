@@ -60,7 +60,12 @@ describe('what a tool is given', () => {
     const { none, places: sent, both, ...rest } = asked[0]!.content
     expect(none).toBeUndefined()
     expect(rest).toEqual({
-      ...{ key: '1', f: 'json', 'env:outSR': '102100', count: '0', when: '5', days: '[1,2]' },
+      key: '1',
+      f: 'json',
+      'env:outSR': '102100',
+      count: '0',
+      when: '5',
+      days: '[1,2]',
       far: '{"units":"corvaneMiles"}',
     })
     expect(JSON.parse(sent!).features[0].geometry.x).toBe(-170)

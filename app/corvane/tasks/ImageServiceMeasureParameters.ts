@@ -36,9 +36,13 @@ export default class ImageServiceMeasureParameters {
   } = {}): Record<string, unknown> {
     const { operation, pixelSize, mosaicRule, linearUnit, angularUnit, areaUnit } = this
     return {
-      ...{ fromGeometry, toGeometry, measureOperation: operation },
+      fromGeometry,
+      toGeometry,
+      measureOperation: operation,
       mosaicRule: mosaicRule ? JSON.stringify(mosaicRule.toJson()) : null,
-      ...{ linearUnit, angularUnit, areaUnit },
+      linearUnit,
+      angularUnit,
+      areaUnit,
       ...(fromGeometry && { geometryType: getJsonType(fromGeometry) }),
       ...(pixelSize && { pixelSize: JSON.stringify(pixelSize.toJson()) }),
     }

@@ -96,7 +96,9 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
   const definition = JSON.parse(asked['Web_Map_as_JSON']!)
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
   const reader = {
-    ...{ language: expect.stringMatching(/^en/), timeZone, missing: [] },
+    language: expect.stringMatching(/^en/),
+    timeZone,
+    missing: [],
     texts: expect.objectContaining({ legendContinued: 'Legend, continued' }),
   }
   expect(definition).toEqual({
@@ -113,7 +115,9 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
 
   const template = new PrintTemplate()
   template.layoutOptions = {
-    ...{ titleText: 'A & B', legendLayers: [], scalebarUnit: 'Feet' },
+    titleText: 'A & B',
+    legendLayers: [],
+    scalebarUnit: 'Feet',
     customTextElements: [{ Place: 'x' }],
   }
   Object.assign(template, { preserveScale: false, showAttribution: false, exportOptions: null })
@@ -138,8 +142,10 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
     titleText: 'A & B',
     customTextElements: [{ Place: 'x' }],
     scaleBarOptions: {
-      ...{ metricUnit: 'corvaneMeters', metricLabel: 'm' },
-      ...{ nonMetricUnit: 'corvaneFeet', nonMetricLabel: 'ft' },
+      metricUnit: 'corvaneMeters',
+      metricLabel: 'm',
+      nonMetricUnit: 'corvaneFeet',
+      nonMetricLabel: 'ft',
     },
     legendOptions: { operationalLayers: [] },
   })
@@ -186,7 +192,9 @@ it('names the services that draw their layers themselves, with what the user has
     layerType: 'OrluneTiledMapServiceLayer',
   })
   expect(layers[1]).toMatchObject({
-    ...{ opacity: 0.5, visibleLayers: [0, 2], layerType: 'OrluneMapServiceLayer' },
+    opacity: 0.5,
+    visibleLayers: [0, 2],
+    layerType: 'OrluneMapServiceLayer',
     layers: [
       {
         id: 0,
@@ -196,7 +204,8 @@ it('names the services that draw their layers themselves, with what the user has
     ],
   })
   expect(layers[2]).toMatchObject({
-    ...{ type: 'WMS', visibleLayers: expect.arrayContaining(['0']) },
+    type: 'WMS',
+    visibleLayers: expect.arrayContaining(['0']),
     reference: { wkid: 3857, isNorthFirst: false },
     legends: expect.arrayContaining([expect.objectContaining({ name: '0', url: expect.any(String) })]),
   })
@@ -349,7 +358,9 @@ it('bakes what the features’ values say into their symbols, and leaves the res
   }))
   const collection = {
     layerDefinition: {
-      ...{ name: 'Trees', geometryType: 'corvaneGeometryPoint' as const, objectIdField: 'ID' },
+      name: 'Trees',
+      geometryType: 'corvaneGeometryPoint' as const,
+      objectIdField: 'ID',
       fields: [{ name: 'size', type: 'corvaneFieldTypeDouble' }],
       definitionExpression: 'size > 10',
     },

@@ -179,7 +179,10 @@ export default class PrintTask extends Task {
       ...(subLayerIds && { subLayerIds }),
     }))
     return {
-      ...{ titleText, authorText, copyrightText, customTextElements },
+      titleText,
+      authorText,
+      copyrightText,
+      customTextElements,
       scaleBarOptions: scaleBars[scalebarUnit ?? ''] ?? {},
       legendOptions: { operationalLayers: this.allLayerslegend ?? chosen },
     }

@@ -7,14 +7,13 @@ import FeatureSet from './FeatureSet'
 import RouteParameters from './RouteParameters'
 
 const usual = {
-  ...{
-    returnDirections: false,
-    returnRoutes: true,
-    returnZ: true,
-    returnStops: false,
-    returnBarriers: false,
-  },
-  ...{ returnPolygonBarriers: false, returnPolylineBarriers: false },
+  returnDirections: false,
+  returnRoutes: true,
+  returnZ: true,
+  returnStops: false,
+  returnBarriers: false,
+  returnPolygonBarriers: false,
+  returnPolylineBarriers: false,
   outputLines: 'corvaneNAOutputLineTrueShape',
 }
 

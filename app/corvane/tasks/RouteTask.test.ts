@@ -23,7 +23,10 @@ function routeThrough(...points: Point[]): RouteParameters {
   const stops = new FeatureSet()
   stops.features = points.map((point, index) => new Graphic(point, null, { Name: `Place ${index}` }))
   return Object.assign(parameters, {
-    ...{ stops, returnDirections: true, returnStops: true, directionsLengthUnits: 'corvaneKilometers' },
+    stops,
+    returnDirections: true,
+    returnStops: true,
+    directionsLengthUnits: 'corvaneKilometers',
     outSpatialReference: new SpatialReference(102100),
   })
 }

@@ -56,7 +56,8 @@ it('the parts of a way make one line, in which each point counts once', () => {
   const directions = new DirectionsFeatureSet({
     summary: { totalLength: 3, envelope: { xmin: 0, ymin: 0, xmax: 2, ymax: 2, spatialReference } },
     features: ['+1+0+0+1+1', '+1+1+1+1+1', ''].map((compressedGeometry) => ({
-      ...{ attributes: {}, compressedGeometry },
+      attributes: {},
+      compressedGeometry,
     })),
   })
   expect(directions.mergedGeometry.toJson()).toEqual({

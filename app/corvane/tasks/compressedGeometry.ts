@@ -27,7 +27,9 @@ export default function readCompressedGeometry(text: string, spatialReference: S
     path.push(sums.map((sum, axis) => sum / (factors[axis] || 1)))
   }
   const line = new Polyline({
-    ...{ paths: [path], hasZ: !!(flags & zFlag), hasM: !!(flags & mFlag) },
+    paths: [path],
+    hasZ: !!(flags & zFlag),
+    hasM: !!(flags & mFlag),
     spatialReference: spatialReference.toJson(),
   })
   return line.setSpatialReference(spatialReference)

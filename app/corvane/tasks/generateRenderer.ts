@@ -70,7 +70,8 @@ export function createClassBreaksRenderer({
     const minValue = breaks[index - 1] ?? sorted[0]!
     const color = Color.blendColors(light, dark, breaks.length > 1 ? index / (breaks.length - 1) : 0)
     return {
-      ...{ minValue, maxValue },
+      minValue,
+      maxValue,
       label: `${tidy(minValue)} - ${tidy(maxValue)}`,
       symbol: symbolOf(definition, features, color),
     }

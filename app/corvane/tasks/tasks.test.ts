@@ -329,8 +329,11 @@ describe('an identify task', () => {
     const complete = vi.fn()
     task.on('complete', complete)
     const parameters = fill(new IdentifyParameters(), {
-      ...{ geometry: new Point(-104.99 + 360, 39.74), mapExtent: new Extent(-130, 20, -60, 50, 4326) },
-      ...{ tolerance: 3, returnGeometry: true, layerOption: IdentifyParameters.LAYER_OPTION_ALL },
+      geometry: new Point(-104.99 + 360, 39.74),
+      mapExtent: new Extent(-130, 20, -60, 50, 4326),
+      tolerance: 3,
+      returnGeometry: true,
+      layerOption: IdentifyParameters.LAYER_OPTION_ALL,
     })
     const results = await task.execute(parameters)
     expect(complete).toHaveBeenCalledWith({ results })

@@ -2,7 +2,12 @@ import { expect, test } from 'vitest'
 import valuesByType from './valuesByType'
 
 const fields = Object.entries({
-  ...{ id: 'OID', count: 'Integer', size: 'Double', built: 'Date', code: 'String', key: 'GlobalID' },
+  id: 'OID',
+  count: 'Integer',
+  size: 'Double',
+  built: 'Date',
+  code: 'String',
+  key: 'GlobalID',
 }).map(([name, type]) => ({ name, type: `corvaneFieldType${type}` }))
 
 test('numbers and dates that come as texts are what their fields say', () => {

@@ -33,11 +33,13 @@ const operations: Record<string, Operation> = {
   AREA_PERIMETER: { value: Parameters.OPERATION_AREA_PERIMETER, drawType: 'polygon', capability: 'basic' },
   BASE_TOP: { value: Parameters.OPERATION_BASE_TOP, drawType: 'polyline', capability: 'base-top height' },
   BASE_TOP_SHADOW: {
-    ...{ value: Parameters.OPERATION_BASE_TOP_SHADOW, drawType: 'polyline' },
+    value: Parameters.OPERATION_BASE_TOP_SHADOW,
+    drawType: 'polyline',
     capability: 'base-top shadow height',
   },
   TOP_TOP_SHADOW: {
-    ...{ value: Parameters.OPERATION_TOP_TOP_SHADOW, drawType: 'polyline' },
+    value: Parameters.OPERATION_TOP_TOP_SHADOW,
+    drawType: 'polyline',
     capability: 'top-top shadow height',
   },
   CENTROID: { value: Parameters.OPERATION_CENTROID, drawType: 'polygon', capability: 'basic' },
@@ -294,7 +296,9 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     const parameters = Object.assign(new Parameters(), {
       operation: operations[operation ?? '']?.value ?? null,
       mosaicRule: this.layer.mosaicRule,
-      ...{ linearUnit: this.linearUnit, angularUnit: this.angularUnit, areaUnit: this.areaUnit },
+      linearUnit: this.linearUnit,
+      angularUnit: this.angularUnit,
+      areaUnit: this.areaUnit,
       fromGeometry: geometry,
     })
     if (geometry instanceof Polyline) {

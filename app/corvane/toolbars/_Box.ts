@@ -146,7 +146,9 @@ export default class Box {
       centre: there(centre),
       from: there(from),
       fixed: there(index === turning ? centre : points[(index + 4) % 8]!),
-      ...{ shift, dx: 0, dy: 0 },
+      shift,
+      dx: 0,
+      dy: 0,
     }
     toolbar._beginOperation('BOX')
     if (index === turning) toolbar.onRotateFirstMove(graphic)

@@ -34,11 +34,15 @@ it('asks once for the addresses of its tiles, and spreads them over the servers'
 it('needs a key, and says when it is refused', async () => {
   expect(() => new VETiledLayer({ mapStyle: 'road' })).toThrow('BingMapsKey must be provided.')
   const refusal = {
-    ...{ statusCode: 401, statusDescription: 'Unauthorized', errorDetails: ['No such key.'] },
+    statusCode: 401,
+    statusDescription: 'Unauthorized',
+    errorDetails: ['No such key.'],
     authenticationResultCode: 'InvalidCredentials',
   }
   await expect(whenLoaded(new VETiledLayer({ ...options, resourceInfo: refusal }))).rejects.toMatchObject({
-    ...{ code: 401, message: 'Unauthorized', details: ['No such key.'] },
+    code: 401,
+    message: 'Unauthorized',
+    details: ['No such key.'],
     authenticationResultCode: 'InvalidCredentials',
   })
 })

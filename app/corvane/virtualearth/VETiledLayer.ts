@@ -112,7 +112,9 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     return request<Metadata>({
       url: `${protocol()}//${host}/REST/v1/Imagery/Metadata/${this.mapStyle}`,
       content: {
-        ...{ key: this.bingMapsKey, ss: true, c: this.culture },
+        key: this.bingMapsKey,
+        ss: true,
+        c: this.culture,
         ...(this.hasAttributionData && { include: 'imageryProviders' }),
       },
       callbackParamName: 'jsonp',

@@ -44,7 +44,10 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     } else {
       const drawnBy = { service: layerInfo.service, id: subId }
       this.layerObject = new FeatureLayer(url, {
-        ...{ id: this.id, outFields: ['*'], resourceInfo: definition, drawnBy },
+        id: this.id,
+        outFields: ['*'],
+        resourceInfo: definition,
+        drawnBy,
       })
     }
     const layer = await loaded(this.layerObject)

@@ -6,7 +6,10 @@ import cellsOf, { type Cell } from './cellsOf'
 const at = (x: number, y: number) => ({ geometry: new Point(x, y, 4326), name: `${x} ${y}` })
 /** 250 by 200 pixels, 10 to a degree. */
 const view = (xmin: number, wrapAround180 = true) => ({
-  ...{ extent: new Extent(xmin, 0, xmin + 25, 20, 4326), width: 250, height: 200, wrapAround180 },
+  extent: new Extent(xmin, 0, xmin + 25, 20, 4326),
+  width: 250,
+  height: 200,
+  wrapAround180,
 })
 const names = (cells: Cell<{ name: string }>[]) => cells.map(({ members }) => members.map(({ name }) => name))
 

@@ -32,7 +32,10 @@ function open(store: GridStore, more = {}) {
   grid.on('open', begin)
   const find = (selector: string) => [...grid.domNode.querySelectorAll<HTMLElement>(selector)]
   return {
-    ...{ grid, select, begin, find },
+    grid,
+    select,
+    begin,
+    find,
     scroller: find('.scroller')[0]!,
     row: (index: number) => find(`.body [aria-rowindex="${index + 2}"]`)[0]!,
     titles: () => find('.title').map(({ textContent }) => textContent),
@@ -70,7 +73,8 @@ test('a drag over a text selects the text and no row', async () => {
   await expect.poll(() => row(8)?.textContent).toContain('Row 8')
   const cell = row(1).querySelectorAll('.cell')[1]!
   await userEvent.dragAndDrop(cell, cell, {
-    ...{ sourcePosition: { x: 11, y: 15 }, targetPosition: { x: 45, y: 15 } },
+    sourcePosition: { x: 11, y: 15 },
+    targetPosition: { x: 45, y: 15 },
   })
   expect(getSelection()!.toString()).not.toBe('')
   expect(select).not.toHaveBeenCalled()

@@ -135,8 +135,12 @@ export default class Grid extends GridRows {
     const last = this.space.count - 1
     const screen = Math.max(1, Math.floor(this.space.view / this.space.rowHeight) - 1)
     const steps: Record<string, number> = {
-      ...{ ArrowDown: at + 1, ArrowUp: at - 1, PageDown: at + screen, PageUp: at - screen },
-      ...{ Home: 0, End: last },
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      PageDown: at + screen,
+      PageUp: at - screen,
+      Home: 0,
+      End: last,
     }
     const to = steps[key]
     const isCommand = event.ctrlKey || event.metaKey

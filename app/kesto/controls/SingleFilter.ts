@@ -57,7 +57,10 @@ export default class SingleFilter extends _SingleFilter {
     const known: Record<string, unknown[]> = {}
     super(
       {
-        ...{ url, isHosted, layerInfo, part },
+        url,
+        isHosted,
+        layerInfo,
+        part,
         enableAskForValues: isEnableInteractiveFilter,
         readValues: async (field, { signal }) => {
           const key = `${mapLayer.id}_${field}`

@@ -177,7 +177,10 @@ test('a task is chosen from an item, and the address box has the focus when it i
   })
   const item = { id: 'elevation', title: 'Elevation', type: 'Geoprocessing Service', url, thumbnailUrl: '' }
   vi.spyOn(Portal.prototype, 'queryItems').mockResolvedValue({
-    ...{ total: 1, start: 1, num: 1, nextStart: -1 },
+    total: 1,
+    start: 1,
+    num: 1,
+    nextStart: -1,
     results: [{ ...item, getItemData: vi.fn() }],
   })
   const source = new GpSource({ portalUrl }).placeAt(freshPage())

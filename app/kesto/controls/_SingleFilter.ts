@@ -135,7 +135,9 @@ export default class _SingleFilter extends Control {
       fieldObj: { name, label: name, shortType, type },
       operator,
       valueObj: {
-        ...{ isValid, type: source, ...values },
+        isValid,
+        type: source,
+        ...values,
         ...(source === 'field' && { label: String(values.value) }),
       },
       interactiveObj: this.isAsking ? { prompt: this.promptTB.value, hint: this.hintTB.value } : '',

@@ -22,7 +22,10 @@ export default function openFilterDialog(
 ): Popup {
   const editor = new Filter({ noFilterTip })
   const popup = new Popup({
-    ...{ titleLabel: title, width: 720, height: 440, content: editor },
+    titleLabel: title,
+    width: 720,
+    height: 440,
+    content: editor,
     buttons: [
       {
         label: kestoNls.common.ok,

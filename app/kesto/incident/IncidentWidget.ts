@@ -135,7 +135,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const { nls, map } = this
     const popup = { [appInfo.isRunInMobile ? 'mobile' : 'bigScreen']: map.infoWindow }
     const action = new PopupAction(popup, {
-      ...{ label: nls.actionLabel, baseClass: 'set-as-incident' },
+      label: nls.actionLabel,
+      baseClass: 'set-as-incident',
       onClick: (feature) => {
         map.infoWindow.hide()
         if (feature?.geometry) void this.setIncident(feature.geometry)
@@ -320,12 +321,11 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const { bufferRange: range, distanceUnits } = config
     const start = range.minimum + twin.start
     const distance = new DistanceBox({
-      ...{
-        id: `${twin.ids}horizontalSliderDiv`,
-        label: config.bufferLabel || nls.buffer_lbl,
-        unit: nls[distanceUnits],
-      },
-      ...{ range, value: start > range.maximum ? range.minimum : start },
+      id: `${twin.ids}horizontalSliderDiv`,
+      label: config.bufferLabel || nls.buffer_lbl,
+      unit: nls[distanceUnits],
+      range,
+      value: start > range.maximum ? range.minimum : start,
     })
     this.distance = this.own(distance)
     this.attached('imgContainer').after(distance.domNode)

@@ -147,7 +147,10 @@ export default class PlaceFinder extends Control<Events> {
     const url = geocoders[0]?.url ?? worldGeocoder.url
     if (this.destroyed) return url
     const search = new PlaceSearch({
-      ...{ domNode: this.attached('search'), map, geocoders, searchExtent },
+      domNode: this.attached('search'),
+      map,
+      geocoders,
+      searchExtent,
       // Its name stands in the box: a pop-up would cover what is near.
       searchOptions: { enableHighlight: false, showInfoWindowOnSelect: false },
     })

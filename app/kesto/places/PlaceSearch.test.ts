@@ -14,7 +14,9 @@ test("the world's geocoder keeps what the portal says of it", async () => {
   const finder = new PlaceSearch({ map, domNode, geocoders: [geocoder] })
   finder.startup()
   expect(finder.search.sources[0]).toMatchObject({
-    ...{ countryCode: 'US', zoomScale: 5000, singleLineFieldName: 'SingleLine' },
+    countryCode: 'US',
+    zoomScale: 5000,
+    singleLineFieldName: 'SingleLine',
     name: 'Corvane World Geocoder',
   })
   finder.destroy()

@@ -58,7 +58,10 @@ export default class PlaceSearch extends Evented<Events> {
     const { map, domNode, searchOptions } = this.config
     const search = new SearchControl(
       {
-        ...{ map, addLayersFromMap: false, autoNavigate: false, minCharacters: 0 },
+        map,
+        addLayersFromMap: false,
+        autoNavigate: false,
+        minCharacters: 0,
         ...searchOptions,
         sources: [...this.geocoders(), ...searchLayers(map)],
       },
@@ -125,7 +128,10 @@ export default class PlaceSearch extends Evented<Events> {
       return [
         {
           ...geocoder,
-          ...{ locator, name, placeholder: geocoder.placeholder || name, singleLineFieldName: 'SingleLine' },
+          locator,
+          name,
+          placeholder: geocoder.placeholder || name,
+          singleLineFieldName: 'SingleLine',
           ...(!!searchExtent && {
             searchExtent: map.extent,
             localSearchOptions: { minScale: 300_000, distance: 50_000 },
@@ -146,12 +152,18 @@ function searchLayers({ itemInfo }: CorvaneMap): SearchSource[] {
     if (!entry?.url || !entry.layerObject) return []
     const { name, url, popupInfo, layerDefinition } = subLayer == null ? whole(entry) : part(entry, subLayer)
     const featureLayer = new FeatureLayer(url, {
-      ...{ outFields: ['*'], definitionExpression: layerDefinition?.definitionExpression },
+      outFields: ['*'],
+      definitionExpression: layerDefinition?.definitionExpression,
       infoTemplate: popupInfo ? new PopupTemplate(popupInfo) : null,
     })
     return {
-      ...{ featureLayer, name, placeholder: hintText, outFields: ['*'] },
-      ...{ exactMatch: !!field.exactMatch, displayField: field.name, searchFields: [field.name] },
+      featureLayer,
+      name,
+      placeholder: hintText,
+      outFields: ['*'],
+      exactMatch: !!field.exactMatch,
+      displayField: field.name,
+      searchFields: [field.name],
     }
   })
 }

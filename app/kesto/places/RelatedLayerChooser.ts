@@ -30,7 +30,8 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
     const { map, geometryType } = this
     const { andCombineFilters, createFeaturelayerFilter, createQueryableLayerFilter } = LayerChooserFromMap
     const layerChooser = new LayerChooserFromMap({
-      ...{ multiple: false, showLayerTypes: ['FeatureLayer'] },
+      multiple: false,
+      showLayerTypes: ['FeatureLayer'],
       createMapResponse: map.webMapResponse as never,
       filter: andCombineFilters([createFeaturelayerFilter([geometryType]), createQueryableLayerFilter()]),
     })

@@ -109,7 +109,10 @@ export default class RouteFields extends Control {
 async function tellsTravelModes(url: string): Promise<boolean> {
   try {
     const { results } = await request<{ results?: { paramName?: string }[] }>({
-      ...{ url: `${url}/execute`, content: { f: 'json' }, handleAs: 'json', timeout: patience },
+      url: `${url}/execute`,
+      content: { f: 'json' },
+      handleAs: 'json',
+      timeout: patience,
     })
     return !!results?.some(({ paramName }) => paramName === 'supportedTravelModes')
   } catch (error) {

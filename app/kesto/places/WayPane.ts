@@ -84,7 +84,10 @@ export default class WayPane extends Control {
     const sources = finder.searchBox?.search.sources.filter(({ locator }) => locator) ?? []
     const directions = new Control(
       {
-        ...{ map, dragging: false, showTrafficOption: false, showActivateButton: false },
+        map,
+        dragging: false,
+        showTrafficOption: false,
+        showActivateButton: false,
         directionsLengthUnits: lengthUnit,
         routeSymbol: routeSymbol as SimpleLineSymbol,
         routeTaskUrl: routeService,

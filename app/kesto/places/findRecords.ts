@@ -51,8 +51,11 @@ export async function findRelated(
 ): Promise<Graphic[]> {
   const objectId = feature.attributes[layer.objectIdField] as number
   const query = {
-    ...{ objectIds: [objectId], relationshipId: relationShipId, definitionExpression },
-    ...{ outFields: ['*'], returnGeometry: false },
+    objectIds: [objectId],
+    relationshipId: relationShipId,
+    definitionExpression,
+    outFields: ['*'],
+    returnGeometry: false,
   }
   return (await readRelated(layer, query, signal)).get(String(objectId)) ?? []
 }

@@ -8,7 +8,9 @@ const map = {
     itemData: {
       operationalLayers: [
         {
-          ...{ url: service, layerType: 'OrluneMapServiceLayer', layerObject: {} },
+          url: service,
+          layerType: 'OrluneMapServiceLayer',
+          layerObject: {},
           resourceInfo: { layers: [1, 2, 3].map((id) => ({ id, name: `Layer ${id}` })) },
           layers: [{ id: 1, popupInfo: { title: 'One' } }, { id: 2 }],
         },

@@ -296,8 +296,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { showCredits, showHelp, showChooseExtent, returnFeatureCollection } = setting
     const params = [requiredParam ?? [], optionalParams].flat()
     return {
-      ...{ map: this.map, portalUrl: this.userPortalUrl, isSingleTenant },
-      ...{ showCredits, showHelp, showChooseExtent, returnFeatureCollection },
+      map: this.map,
+      portalUrl: this.userPortalUrl,
+      isSingleTenant,
+      showCredits,
+      showHelp,
+      showChooseExtent,
+      returnFeatureCollection,
       showSelectFolder: 'returnFeatureCollection' in setting ? !returnFeatureCollection : true,
       showReadyToUseLayers: !isSingleTenant && setting.showReadyToUseLayers,
       disableRunAnalysis: setting.disableRunAnalysis === true,

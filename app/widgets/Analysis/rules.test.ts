@@ -69,8 +69,13 @@ test('a stored configuration gets new options, and keeps the old ones', () => {
   expect(new VersionManager().upgrade(old, '1.2', '1.3')).toEqual({
     analysisTools: [
       {
-        ...{ name: 'MergeLayers', toolLabel: 'Join', allowToExport: true },
-        ...{ showHelp: true, showCredits: true, showChooseExtent: true, showReadyToUseLayers: true },
+        name: 'MergeLayers',
+        toolLabel: 'Join',
+        allowToExport: true,
+        showHelp: true,
+        showCredits: true,
+        showChooseExtent: true,
+        showReadyToUseLayers: true,
       },
     ],
   })

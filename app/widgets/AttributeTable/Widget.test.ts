@@ -31,7 +31,13 @@ async function open(webMap: string, config: AttributeTableConfig = {}, element =
   map = await openWebMap(webMap)
   document.getElementById(kestoConfig.layoutId)!.append(makeMapElement())
   const made = new Widget({
-    ...{ id: 'table', name: 'AttributeTable', nls, map, isOnScreen: true, inPanel: false, ...element },
+    id: 'table',
+    name: 'AttributeTable',
+    nls,
+    map,
+    isOnScreen: true,
+    inPanel: false,
+    ...element,
     config: config as Record<string, unknown>,
     appConfig: { map: { position: { left: 0, right: 0 } } } as unknown as LiveAppConfig,
     widgetManager: {

@@ -419,7 +419,10 @@ export default class FeatureTable extends RecordsTable {
     const { order, store } = grid
     const name = fileName || this.configedInfo.name
     const options = {
-      ...{ fromClient: false, formatNumber: false, formatDate: true, formatCodedValue: true },
+      fromClient: false,
+      formatNumber: false,
+      formatDate: true,
+      formatCodedValue: true,
       outFields: this.shownFields(layer.fields),
       popupInfo: this.layerInfo.getPopupInfo() as PopupInfo | null,
     }

@@ -96,7 +96,10 @@ export default class RelationshipTable extends RecordsTable {
     const { relatedTableId, shipInfo } = this.relationship
     this.relatedTableUrl ||= this.originalInfo.getUrl()!.replace(/\/[^/?]+\/?(?=\?|$)/, `/${relatedTableId}`)
     const definition = await request<Definition>({
-      ...{ url: this.relatedTableUrl, content: { f: 'json' }, handleAs: 'json', signal },
+      url: this.relatedTableUrl,
+      content: { f: 'json' },
+      handleAs: 'json',
+      signal,
     })
     const own = definition?.fields
     // Without them no later answer would have columns either.
@@ -125,7 +128,9 @@ export default class RelationshipTable extends RecordsTable {
       )
       .map(({ name }) => name)
     const query = {
-      ...{ objectIds: selectedIds, relationshipId: this.relationship.id, returnGeometry: false },
+      objectIds: selectedIds,
+      relationshipId: this.relationship.id,
+      returnGeometry: false,
       outFields: outFields.length ? outFields : ['*'],
     }
     const found = await readRelated(layer!, query as Partial<RelationshipQuery>, signal)
@@ -159,8 +164,13 @@ export default class RelationshipTable extends RecordsTable {
     if (!grid || !tableDefinition) return undefined
     const datas = this.selectionRows.length ? this.getSelectedRowsData() : (grid.store as MemoryStore).data
     return CSVUtils.exportCSVFromFeatureLayer(fileName || this.relationship.name, tableDefinition, {
-      ...{ datas, fromClient: false, formatNumber: false, formatDate: true, formatCodedValue: true },
-      ...{ outFields: this.shownFields(tableDefinition.fields), popupInfo: this.popupInfo },
+      datas,
+      fromClient: false,
+      formatNumber: false,
+      formatDate: true,
+      formatCodedValue: true,
+      outFields: this.shownFields(tableDefinition.fields),
+      popupInfo: this.popupInfo,
     })
   }
 }

@@ -97,7 +97,10 @@ export default class ResourceManager {
     if (!info || !layer?.relationships?.length) return []
     const related = await info.getRelatedTableInfoArray()
     return layer.relationships.map(({ id: relationshipId, relatedTableId, name }) => ({
-      ...{ id: relationshipId, relatedTableId, name, objectIdField: '' },
+      id: relationshipId,
+      relatedTableId,
+      name,
+      objectIdField: '',
       shipInfo: related.find((other) => endsWith(other.getUrl(), relatedTableId)) ?? null,
       _relKey: `${id}_${relationshipId}_${relatedTableId}`,
     }))

@@ -232,7 +232,9 @@ export default class TableFunctionController extends Control<Events> {
     const { nls, activeTable: table } = this
     if (table) {
       const message = new Message({
-        ...{ titleLabel: nls.exportFiles, message: nls.exportMessage, autoHeight: true },
+        titleLabel: nls.exportFiles,
+        message: nls.exportMessage,
+        autoHeight: true,
         buttons: [
           {
             label: nls.ok,
@@ -264,10 +266,14 @@ export default class TableFunctionController extends Control<Events> {
       if (this.destroyed || table.destroyed) return
       const { nls } = this
       const builder = new Filter({
-        ...{ noFilterTip: nls.noFilterTip, style: 'width:100%;margin-top:22px;' },
+        noFilterTip: nls.noFilterTip,
+        style: 'width:100%;margin-top:22px;',
       })
       this._filterPopup = new Popup({
-        ...{ titleLabel: nls.filter, width: 720, height: 485, content: builder },
+        titleLabel: nls.filter,
+        width: 720,
+        height: 485,
+        content: builder,
         buttons: [
           { label: nls.ok, onClick: () => this.takeFilter(table, builder.toJson()) },
           { label: nls.cancel, classNames: ['kesto-btn-vacation'] },

@@ -212,7 +212,8 @@ test('a filtered table says how many records it leaves out, and gives them back'
 test('a file of places has its table', async () => {
   const made = await open('every-kind', 'counts')
   expect(await made.layerInfo.getSupportTableInfo()).toMatchObject({
-    ...{ isSupportedLayer: true, isSupportQuery: true },
+    isSupportedLayer: true,
+    isSupportQuery: true,
   })
   await expect.poll(() => made.grid!.rowCount).toBe(made.layer!.graphics.length)
   expect(made.grid!.rowCount).toBeGreaterThan(0)
@@ -268,7 +269,9 @@ test('related records come source by source, say when there are none, and are re
   const everyone = await layer.queryIds({ where: '1=1' })
   const related = await layer.queryRelatedFeatures(
     Object.assign(new RelationshipQuery(), {
-      ...{ objectIds: everyone, relationshipId: id, outFields: ['*'] },
+      objectIds: everyone,
+      relationshipId: id,
+      outFields: ['*'],
     }),
   )
   const sources = Object.keys(related).map(Number)

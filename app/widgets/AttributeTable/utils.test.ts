@@ -24,7 +24,11 @@ test('an entry takes the fields of the pop-up that the layer has, at least one o
   const fields = [{ name: 'A' }, { name: 'B' }]
   const entryOf = (popupInfo: PopupInfo | null) =>
     utils.getConfigInfoFromLayerInfo({
-      ...{ id: 'x', title: 'X', layerObject: { fields }, isShowInMap: () => true, getUrl: () => '/x' },
+      id: 'x',
+      title: 'X',
+      layerObject: { fields },
+      isShowInMap: () => true,
+      getUrl: () => '/x',
       getPopupInfo: () => popupInfo,
     } as unknown as LayerInfo).layer.fields
   const fieldInfos = ['Gone', 'B', 'A'].map((fieldName) => ({
@@ -96,7 +100,11 @@ test('lists are merged by a key, and put in another order', () => {
 test('no value of a number or date field is taken for markup', () => {
   const domain = { type: 'codedValue', codedValues: [{ code: 0, name: '<none>' }] }
   const fields = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDate'].map((type, index) => ({
-    ...{ name: `F${index}`, alias: '', type, domain, show: true },
+    name: `F${index}`,
+    alias: '',
+    type,
+    domain,
+    show: true,
   })) as unknown as FieldRecord[]
   for (const column of Object.values(utils.generateColumnsFromFields(null, fields))) {
     const cell = document.createElement('td')

@@ -115,8 +115,12 @@ const utils = {
       const hidden = !isOnly && show === false
       const format = popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)?.format ?? null
       const column: GridColumn = {
-        ...{ label: alias || name, className: `field${index}`, field: name },
-        ...{ hidden, unhidable: hidden && !!_pk, sortable },
+        label: alias || name,
+        className: `field${index}`,
+        field: name,
+        hidden,
+        unhidable: hidden && !!_pk,
+        sortable,
         formatter: formatterFor(field, format),
         get: cellValue(field, typeIdField, types),
         align: isNumber(field, typeIdField, types) ? 'end' : undefined,
@@ -144,8 +148,12 @@ const utils = {
   ): FeatureLayerQueryStore {
     const objectIds = layer._objectIds ?? null
     return new FeatureLayerQueryStore({
-      ...{ layer, objectIds, totalCount, batchCount },
-      ...{ where: where || '1=1', spatialFilter },
+      layer,
+      objectIds,
+      totalCount,
+      batchCount,
+      where: where || '1=1',
+      spatialFilter,
     })
   },
 
@@ -203,7 +211,10 @@ async function told<T>(result: Promise<T>): Promise<T> {
 function fieldsOfPopup({ fieldInfos }: PopupInfo, own: FieldRecord[]): FieldRecord[] {
   const records = (fieldInfos ?? []).map(
     ({ fieldName, label, visible, format }): FieldRecord => ({
-      ...{ name: fieldName, alias: label, show: visible, format },
+      name: fieldName,
+      alias: label,
+      show: visible,
+      format,
     }),
   )
   if (!records.length) return own

@@ -38,7 +38,10 @@ async function given(basemaps?: BasemapRecord[], width = 400) {
   frame.style.width = `${width}px`
   map.container.after(frame)
   const options = {
-    ...{ id: 'gallery', name: 'BasemapGallery', folderUrl: '/widgets/BasemapGallery/', map },
+    id: 'gallery',
+    name: 'BasemapGallery',
+    folderUrl: '/widgets/BasemapGallery/',
+    map,
     config: { basemapGallery: { basemaps } },
     appConfig: { portalUrl } as LiveAppConfig,
   }

@@ -371,7 +371,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   #track({ id, features }: UpdateLayer): LayerSyncDetails {
     const recordsSynced = features.filter((feature) => this.#saved.has(feature)).length
     const tracker = new LayerSyncDetails({
-      ...{ layerID: id, totalRecordsToSync: features.length, recordsSynced },
+      layerID: id,
+      totalRecordsToSync: features.length,
+      recordsSynced,
       numberOfRequest: requestsFor(features.length - recordsSynced),
     })
     tracker.on('requestComplete', (progress) => this._requestComplete(progress))

@@ -21,7 +21,10 @@ export function makeHelperLayer({ layer }: MapLayer, attributes: Attributes): Fe
   const helper = new FeatureLayer(
     {
       layerDefinition: {
-        ...{ name: '', geometryType: 'corvaneGeometryPoint', objectIdField, typeIdField },
+        name: '',
+        geometryType: 'corvaneGeometryPoint',
+        objectIdField,
+        typeIdField,
         fields: fields.map((field) => field.toJson()),
         types: types.map((type) => type.toJson()),
       },

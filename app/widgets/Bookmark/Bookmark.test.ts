@@ -27,7 +27,10 @@ afterEach(() => {
 
 function place(given: object, config: object = {}, is3D = false): Widget {
   const widget = new Widget({
-    ...{ name: 'Bookmark', folderUrl: '/widgets/Bookmark/', nls: texts, templateString },
+    name: 'Bookmark',
+    folderUrl: '/widgets/Bookmark/',
+    nls: texts,
+    templateString,
     config: { bookmarks2D: [], bookmarks3D: [], flyTime: 5, ...config },
     map: given as CorvaneMap,
     appConfig: { map: { '3D': is3D } } as unknown as LiveAppConfig,
@@ -219,7 +222,10 @@ it('flies from one bookmark to the next, until the last one, a break or its clos
 it('edits the configured bookmarks on a small map', async () => {
   await openMap()
   const page = new Setting({
-    ...{ name: 'Bookmark', folderUrl: '/widgets/Bookmark/', nls: settingTexts, map },
+    name: 'Bookmark',
+    folderUrl: '/widgets/Bookmark/',
+    nls: settingTexts,
+    map,
     templateString: settingTemplate,
     config: { bookmarks2D: [] },
     appConfig: { map: { portalUrl, itemId } } as unknown as LiveAppConfig,

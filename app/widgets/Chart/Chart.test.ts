@@ -23,7 +23,8 @@ const layer: LayerDefinition = {
   fields: [
     { name: 'KIND', alias: 'Kind', type: 'corvaneFieldTypeString' },
     {
-      ...{ name: 'CODE', type: 'corvaneFieldTypeSmallInteger' },
+      name: 'CODE',
+      type: 'corvaneFieldTypeSmallInteger',
       domain: { type: 'codedValue', codedValues: [{ code: 1, name: 'One' }] },
     },
     { name: 'DAY', alias: 'Day', type: 'corvaneFieldTypeDate' },
@@ -179,7 +180,10 @@ test('charts of the first version get a record for each kind', () => {
   const axes = { horizontalAxis: true, verticalAxis: true }
   const old = { mode: 'category', valueFields: ['A', 'B'], types: ['column', 'pie'], colors: ['#ff0000'] }
   expect(upgrade(old)).toEqual({
-    ...{ url: '', name: '', mode: 'category', valueFields: ['A', 'B'] },
+    url: '',
+    name: '',
+    mode: 'category',
+    valueFields: ['A', 'B'],
     column: { ...axes, colors: palettes.c1 },
     pie: { label: true, colors: palettes.c1 },
   })
@@ -203,8 +207,13 @@ test.each([
 // The widget
 
 const task: ChartTask = {
-  ...{ url: `${land}/6`, name: '<b>Land</b> by zone', mode: 'count', categoryField: 'ZONE' },
-  ...{ filter: { expr: '1=1' }, column: { colors: ['#5d9cd3'] }, pie: {} },
+  url: `${land}/6`,
+  name: '<b>Land</b> by zone',
+  mode: 'count',
+  categoryField: 'ZONE',
+  filter: { expr: '1=1' },
+  column: { colors: ['#5d9cd3'] },
+  pie: {},
 }
 
 async function open(...charts: ChartTask[]): Promise<{ widget: Widget; map: CorvaneMap }> {

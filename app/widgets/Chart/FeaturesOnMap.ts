@@ -59,11 +59,15 @@ function highlightOf({ symbol, highLightColor = '#00ffff' }: ChartTask, kind: st
   if (kind === 'polyline') return { ...line, width: Math.max(4, width + 2) }
   if (kind === 'polygon')
     return {
-      ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [r, g, b, 50] as number[] },
+      type: 'corvaneSFS',
+      style: 'corvaneSFSSolid',
+      color: [r, g, b, 50] as number[],
       outline: { ...line, width: 1.5 },
     }
   return {
-    ...{ type: 'corvaneSMS', style: 'corvaneSMSSquare', color: [255, 255, 255, 0] },
+    type: 'corvaneSMS',
+    style: 'corvaneSMSSquare',
+    color: [255, 255, 255, 0],
     size: 1 + Math.max(size, width, height, 18),
     outline: { ...line, width: 0.75 },
   }

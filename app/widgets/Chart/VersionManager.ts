@@ -38,7 +38,8 @@ function giveRecords(task: FirstTask): void {
       kind === 'pie'
         ? { label: true, colors: [...palettes.c1] }
         : {
-            ...{ horizontalAxis: true, verticalAxis: true },
+            horizontalAxis: true,
+            verticalAxis: true,
             colors: hasSeries ? [...palettes.c1] : colors.slice(0, 1),
           }
   }

@@ -268,7 +268,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!previewArgs || Math.min(width, height) < 100) return
     const preview = new Preview({ nls, map, isBigPreview: true })
     const popup = new Popup({
-      ...{ titleLabel: nls._widgetLabel, content: preview, width, maxWidth: width, maxHeight: height },
+      titleLabel: nls._widgetLabel,
+      content: preview,
+      width,
+      maxWidth: width,
+      maxHeight: height,
       onClose: () => {
         this.previewPopup = null
       },

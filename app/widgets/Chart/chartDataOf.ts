@@ -56,7 +56,11 @@ export default function chartDataOf(
 
   const [along, across] = kind === 'bar' ? [verticalAxis, horizontalAxis] : [horizontalAxis, verticalAxis]
   return {
-    ...{ kind, label: name, categories, colors, describe },
+    kind,
+    label: name,
+    categories,
+    colors,
+    describe,
     series: shown.map((field, series) => ({
       name: field ? fields.alias(field) : mode === 'count' ? nls.count : name,
       values: items.map((item) => numberOf(item, series) ?? (kind === 'line' ? 0 : null)),

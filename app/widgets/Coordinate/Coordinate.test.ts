@@ -50,7 +50,10 @@ async function open(systems: OutputSystem[], wkid = 102100): Promise<Widget> {
   map.loadNow()
   await expect.poll(() => map.loaded).toBe(true)
   widget = new Widget({
-    ...{ map, nls, templateString, appConfig: {} as LiveAppConfig },
+    map,
+    nls,
+    templateString,
+    appConfig: {} as LiveAppConfig,
     config: { spatialReferences: systems, decimalPlaces: 3, addSeparator: true },
   })
   widget.postCreate()

@@ -257,7 +257,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       else {
         const attributes = {
           ...table.attributesOf(row),
-          ...{ [idField]: row + 1, [config.intersectField]: config.valueOut },
+          [idField]: row + 1,
+          [config.intersectField]: config.valueOut,
         }
         points.push(new Graphic(new Point(place, webMercator), null, attributes))
       }

@@ -81,7 +81,9 @@ function queryOf(batch: Graphic[]): Query {
   const geometry = new Multipoint(spatialReference)
   for (const point of batch) geometry.addPoint(point.geometry as Point)
   return new Query({
-    ...{ geometry, outSpatialReference: spatialReference },
-    ...{ outFields: ['*'], returnGeometry: true },
+    geometry,
+    outSpatialReference: spatialReference,
+    outFields: ['*'],
+    returnGeometry: true,
   })
 }

@@ -31,8 +31,13 @@ export default function makeLayer(
   const { intersectField, valueIn, valueOut } = config
   const text = (name: string, alias = name) => ({ name, alias, type: 'corvaneFieldTypeString' })
   const definition = {
-    ...{ name: 'CSV Layer', type: 'Feature Layer', geometryType: 'corvaneGeometryPoint' as const },
-    ...{ objectIdField: idField, typeIdField: '', types: [], capabilities: 'Query' },
+    name: 'CSV Layer',
+    type: 'Feature Layer',
+    geometryType: 'corvaneGeometryPoint' as const,
+    objectIdField: idField,
+    typeIdField: '',
+    types: [],
+    capabilities: 'Query',
     fields: [
       { name: idField, alias: nls.rowNumber, type: 'corvaneFieldTypeOID', editable: false },
       ...columns.map(({ name, title, isNumeric }) => ({

@@ -114,8 +114,12 @@ export default abstract class ReportDialog extends Control<Events> {
     const { config, nls, portalUrl } = this.options
     const { includeReportedBy, defaultUserName } = config
     const form = new InfoWindowContent({
-      ...{ nls, portalUrl, includeReportedBy, defaultUserName },
-      ...{ title: this.tab.title, layerName: this.layer?.alias ?? '' },
+      nls,
+      portalUrl,
+      includeReportedBy,
+      defaultUserName,
+      title: this.tab.title,
+      layerName: this.layer?.alias ?? '',
     })
     form.on('report-submit', (record) => {
       record.sessionId = this.#sessionId

@@ -123,10 +123,15 @@ export default class SelectFeatureDialog extends ReportDialog {
     // An empty list would stand for all of them.
     if (service?.loaded && !layerIds?.length) return []
     const parameters = Object.assign(new IdentifyParameters(), {
-      ...{ returnGeometry: true, width: map.width, height: map.height, geometry: point },
-      ...{ mapExtent: map.extent, spatialReference: map.spatialReference },
+      returnGeometry: true,
+      width: map.width,
+      height: map.height,
+      geometry: point,
+      mapExtent: map.extent,
+      spatialReference: map.spatialReference,
       tolerance: matchMedia('(pointer: coarse)').matches ? reachOfFinger : reachOfMouse,
-      ...{ layerIds, layerDefinitions: service?.layerDefinitions },
+      layerIds,
+      layerDefinitions: service?.layerDefinitions,
     })
     const results = await new IdentifyTask(url ?? layer?.url ?? '').execute(parameters)
     return results.slice(0, 1).flatMap(({ feature }) => feature ?? [])

@@ -3,19 +3,28 @@ import { fromJson } from 'corvane/symbols/jsonUtils'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 
 const line = (alpha: number, width: number) => ({
-  ...{ type: 'corvaneSLS', style: 'corvaneSLSSolid' },
-  ...{ color: [0, 0, 255, alpha], width },
+  type: 'corvaneSLS',
+  style: 'corvaneSLSSolid',
+  color: [0, 0, 255, alpha],
+  width,
 })
 
 /** How what is reported is drawn. */
 export const pointSymbol = fromJson({
-  ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 12, xoffset: 0, yoffset: 0 },
-  ...{ color: [0, 0, 255, 51], outline: line(128, 1) },
+  type: 'corvaneSMS',
+  style: 'corvaneSMSCircle',
+  size: 12,
+  xoffset: 0,
+  yoffset: 0,
+  color: [0, 0, 255, 51],
+  outline: line(128, 1),
 })!
 export const lineSymbol = fromJson(line(51, 2))!
 export const polygonSymbol = fromJson({
-  ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid' },
-  ...{ color: [0, 0, 255, 26], outline: line(128, 1) },
+  type: 'corvaneSFS',
+  style: 'corvaneSFSSolid',
+  color: [0, 0, 255, 26],
+  outline: line(128, 1),
 })!
 
 export function symbolOf({ type }: Geometry): MapSymbol {

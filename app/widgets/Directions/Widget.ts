@@ -116,10 +116,13 @@ export default class Widget extends BaseWidget<typeof texts> {
       routeOptions?.directionsLengthUnits || usualLengthUnit(portalUrl),
     ])
     return {
-      ...{ map, dragging: true, showClearButton: true },
+      map,
+      dragging: true,
+      showClearButton: true,
       searchOptions: await this.searchOptions(geocoder, signal),
       routeParams: { ...routeParameters(config), directionsLengthUnits },
-      ...{ routeTaskUrl: route, printTaskUrl: print },
+      routeTaskUrl: route,
+      printTaskUrl: print,
       trafficLayer: trafficLayerUrl ? new OrluneDynamicMapServiceLayer(trafficLayerUrl) : null,
       traffic: !!trafficLayerUrl,
       travelModesServiceUrl: travelModes || undefined,
@@ -131,8 +134,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { geocoderOptions = {}, routeTaskUrl } = this.config
     const usualPlaceholder = routeTaskUrl ? '' : this.nls.searchPlaceholder
     const { serviceDescription, singleLineAddressField } = await request<GeocoderDescription>({
-      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback' },
-      ...{ signal, timeout: patience },
+      url,
+      content: { f: 'json' },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+      signal,
+      timeout: patience,
     }).catch((cause) => {
       throw new Error(this.nls.noGeocoder, { cause })
     })

@@ -101,8 +101,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.pollingPlaces = source(config.pollingPlaceLayerInfo!)
     const finder = new PlaceFinder(
       {
-        ...{ map, portalUrl: appConfig.portalUrl, searchExtent: config.searchExtent },
-        ...{ header: nls.searchHeaderText, tooltip: nls.mouseOverTooltip },
+        map,
+        portalUrl: appConfig.portalUrl,
+        searchExtent: config.searchExtent,
+        header: nls.searchHeaderText,
+        tooltip: nls.mouseOverTooltip,
         addressTitle: nls.addressInfowindowTitle,
       },
       this.attached('search'),
@@ -128,7 +131,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     const { routeService, travelModeService, directionLengthUnit } = config
     const way = new WayPane({
-      ...{ map, finder, routeService, travelModeService, failure: nls.failedToGenerateRouteMsg },
+      map,
+      finder,
+      routeService,
+      travelModeService,
+      failure: nls.failedToGenerateRouteMsg,
       portalUrl: this.appConfig.portalUrl,
       lengthUnit: directionLengthUnit && units[directionLengthUnit.value],
       routeSymbol: this.symbol('routeSymbol'),
@@ -197,7 +204,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     await whenLoaded(points)
     const { features } = await points.queryFeatures({
       objectIds: [related.attributes[points.objectIdField] as number],
-      ...{ outFields: ['*'], returnGeometry: true, outSpatialReference: map.spatialReference },
+      outFields: ['*'],
+      returnGeometry: true,
+      outSpatialReference: map.spatialReference,
     })
     return { precinct, pollingPlace: features[0] }
   }

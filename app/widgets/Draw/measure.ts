@@ -49,14 +49,19 @@ async function askForSizes(
   if (!service) throw new Error('There is no geometry service to measure with.')
   if (!(geometry instanceof Polygon)) {
     const parameters = Object.assign(new LengthsParameters(), {
-      ...{ polylines: [geometry], lengthUnit, geodesic: true },
+      polylines: [geometry],
+      lengthUnit,
+      geodesic: true,
     })
     const { lengths } = await service.lengths(parameters)
     return { length: lengths[0]! }
   }
   const polygons = await service.simplify([geometry])
   const parameters = Object.assign(new AreasAndLengthsParameters(), {
-    ...{ polygons, lengthUnit, areaUnit, calculationType: 'geodesic' },
+    polygons,
+    lengthUnit,
+    areaUnit,
+    calculationType: 'geodesic',
   })
   const { areas, lengths } = await service.areasAndLengths(parameters)
   return { length: lengths[0]!, area: areas[0]! }

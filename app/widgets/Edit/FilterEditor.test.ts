@@ -17,7 +17,8 @@ function layer(id: string, name: string, templates: string[]): FeatureLayer {
   const made = new FeatureLayer(
     {
       layerDefinition: {
-        ...{ name, geometryType: 'corvaneGeometryPoint' as const },
+        name,
+        geometryType: 'corvaneGeometryPoint' as const,
         drawingInfo: { renderer: { type: 'simple', symbol } },
         templates: templates.map((label) => ({ name: label, prototype: { attributes: {} } })),
       } as never,

@@ -17,7 +17,8 @@ const outputParams = [
   { name: 'Table', label: 'Table', dataType: 'GPRecordSet', ...shown },
 ]
 const points = (...places: number[]) => ({
-  ...{ geometryType: 'corvaneGeometryPoint', spatialReference: { wkid: 102100 } },
+  geometryType: 'corvaneGeometryPoint',
+  spatialReference: { wkid: 102100 },
   features: places.map((x) => ({ geometry: { x, y: 0 }, attributes: { KIND: `at ${x}` } })),
 })
 const values: Record<string, [string, unknown]> = {
@@ -27,7 +28,9 @@ const values: Record<string, [string, unknown]> = {
   Table: ['GPRecordSet', { features: [{ attributes: { NAME: 'One' } }] }],
 }
 const resultOf = (paramName: string) => ({
-  ...{ paramName, dataType: values[paramName]![0], value: values[paramName]![1] },
+  paramName,
+  dataType: values[paramName]![0],
+  value: values[paramName]![1],
 })
 
 let map: CorvaneMap
@@ -50,7 +53,8 @@ const open = (config: GPWidgetConfig = {}) =>
 const execute = page.getByRole('button', { name: nls.execute })
 const labels = () => [...document.querySelectorAll('.output-label')].map(({ textContent }) => textContent)
 const job = (jobStatus: string, ...descriptions: string[]) => ({
-  ...{ jobId: 'j1', jobStatus: `corvaneJob${jobStatus}` },
+  jobId: 'j1',
+  jobStatus: `corvaneJob${jobStatus}`,
   messages: descriptions.map((description) => ({ type: 'corvaneJobMessageTypeInformative', description })),
 })
 
@@ -76,7 +80,11 @@ test('a service that can’t be read leaves nothing to execute, until it can', a
 test('tells of the first value that is missing, and runs nothing', async () => {
   const asked = toolService({})
   const inputParams = ['First', 'Second'].map((label) => ({
-    ...{ name: label, label, dataType: 'GPString', required: true, visible: label !== 'First' },
+    name: label,
+    label,
+    dataType: 'GPString',
+    required: true,
+    visible: label !== 'First',
   }))
   await open({ inputParams })
   await userEvent.click(execute)
@@ -207,7 +215,10 @@ describe('a job', () => {
 
   it('shows pictures of its service in their order where that can draw, and tables as tables', async () => {
     const pictures = ['R1', 'R2', 'R3'].map((name) => ({
-      ...{ name, label: name, dataType: 'GPRasterDataLayer', ...shown },
+      name,
+      label: name,
+      dataType: 'GPRasterDataLayer',
+      ...shown,
     }))
     const extent = { xmin: 0, ymin: 0, xmax: 100, ymax: 100, spatialReference: { wkid: 102100 } }
     toolService({
@@ -218,7 +229,8 @@ describe('a job', () => {
       ),
     })
     await open({
-      ...{ taskUrl: `${task}?token=a/b`, useResultMapServer: true },
+      taskUrl: `${task}?token=a/b`,
+      useResultMapServer: true,
       outputParams: [...pictures, outputParams[3]!],
     })
     await userEvent.click(execute)

@@ -5,7 +5,8 @@ import type { GPParamConfig } from './GPWidgetConfig'
 import LayerOrderUtil from './LayerOrderUtil'
 
 const features = (name: string, more: Partial<GPParamConfig> = {}) => ({
-  ...{ name, dataType: 'GPFeatureRecordSetLayer' },
+  name,
+  dataType: 'GPFeatureRecordSetLayer',
   ...more,
 })
 const names = ['A', 'B', 'C']

@@ -331,7 +331,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { uniqueID } = this
     const { name, label } = node.param
     Object.assign(layer, {
-      ...{ _pfb_type: 'OrluneDynamicMapServiceLayer', id: uniqueID + name, title: label || name },
+      _pfb_type: 'OrluneDynamicMapServiceLayer',
+      id: uniqueID + name,
+      title: label || name,
     })
     this.#show(node, layer)
   }

@@ -29,7 +29,8 @@ test.each([
   })
   const answer = await utils.getServiceDescription(task + rest)
   expect(answer).toEqual({
-    ...{ name: 'Dig', serverInfo: { ...expected, url: service } },
+    name: 'Dig',
+    serverInfo: { ...expected, url: service },
     useResultMapServer: expected.hasResultMapServer,
   })
   expect(asked).toHaveLength((description as { currentVersion?: number }).currentVersion ? 3 : 2)
@@ -37,13 +38,18 @@ test.each([
 
 test('a task begins with a configuration that shows and asks for all it has', async () => {
   const parameter = (name: string, dataType: string, direction: string, more = {}) => ({
-    ...{ name, displayName: `The ${name}`, dataType, direction: `corvaneGPParameterDirection${direction}` },
-    ...{ parameterType: 'corvaneGPParameterTypeOptional', ...more },
+    name,
+    displayName: `The ${name}`,
+    dataType,
+    direction: `corvaneGPParameterDirection${direction}`,
+    parameterType: 'corvaneGPParameterTypeOptional',
+    ...more,
   })
   const described = { geometryType: 'corvaneGeometryPoint' }
   toolService({
     Dig: {
-      ...{ name: 'Dig', helpUrl: 'https://tools.example/help' },
+      name: 'Dig',
+      helpUrl: 'https://tools.example/help',
       executionType: 'corvaneExecutionTypeSynchronous',
       parameters: [
         parameter('hole', 'GPFeatureRecordSetLayer', 'Output', { defaultValue: described }),
@@ -56,19 +62,31 @@ test('a task begins with a configuration that shows and asks for all it has', as
   const config = configOf(task, await utils.getServiceDescription(task))
   const shown = { visible: true, required: false }
   expect(config).toEqual({
-    ...{ name: 'Dig', helpUrl: 'https://tools.example/help', taskUrl: task, isSynchronous: true },
-    ...{ serverInfo: { ...none, url: service }, useResultMapServer: false, shareResults: true },
+    name: 'Dig',
+    helpUrl: 'https://tools.example/help',
+    taskUrl: task,
+    isSynchronous: true,
+    serverInfo: { ...none, url: service },
+    useResultMapServer: false,
+    shareResults: true,
     inputParams: [
       { name: 'depth', label: 'The depth', dataType: 'GPLong', ...shown, required: true },
       {
-        ...{ name: 'place', label: 'The place', dataType: 'GPFeatureRecordSetLayer', ...shown },
+        name: 'place',
+        label: 'The place',
+        dataType: 'GPFeatureRecordSetLayer',
+        ...shown,
         featureSetMode: 'draw',
       },
     ],
     outputParams: [
       {
-        ...{ name: 'hole', label: 'The hole', dataType: 'GPFeatureRecordSetLayer', ...shown },
-        ...{ featureSetMode: 'draw', defaultValue: described },
+        name: 'hole',
+        label: 'The hole',
+        dataType: 'GPFeatureRecordSetLayer',
+        ...shown,
+        featureSetMode: 'draw',
+        defaultValue: described,
       },
     ],
   })

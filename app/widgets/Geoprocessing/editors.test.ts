@@ -227,7 +227,8 @@ describe('features', () => {
     layer.add(new Graphic(place))
     const set = (await editor.getGPValue()) as FeatureSet
     expect(set.toJson()).toMatchObject({
-      ...{ geometryType: 'corvaneGeometryPoint', spatialReference: { wkid: 102100 } },
+      geometryType: 'corvaneGeometryPoint',
+      spatialReference: { wkid: 102100 },
       features: [{ geometry: { x: 1, y: 2 } }],
     })
     editor.destroy()
@@ -267,7 +268,9 @@ test('an address goes as a record, and follows the layer that is chosen elsewher
   map.addLayers(layers)
   editorManager.setMap(map)
   const leader = edit({
-    ...{ name: 'leader', dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'layers' },
+    name: 'leader',
+    dataType: 'GPFeatureRecordSetLayer',
+    featureSetMode: 'layers',
   }) as SelectFeatureSetFromLayer
   const names = ['ObjectUrlEditor', 'GetUrlObjectFromLayer', 'TextBox']
   const [byText, byLayer, text] = names.map((editorName) =>

@@ -14,7 +14,10 @@ afterEach(() => vi.restoreAllMocks())
 
 const services = `${inject('services')}/server/rest/services`
 const layer = (id: string, title: string, service: string) => ({
-  ...{ id, title, url: `${services}/${service}/ImageServer`, layerType: 'OrluneImageServiceLayer' },
+  id,
+  title,
+  url: `${services}/${service}/ImageServer`,
+  layerType: 'OrluneImageServiceLayer',
 })
 const ground = [{ id: 'ground', url: `${services}/Light/MapServer`, layerType: 'OrluneTiledMapServiceLayer' }]
 const extent = {
@@ -160,8 +163,11 @@ it('its settings bring back what was saved', async () => {
   })
   const stored = {
     ImageMeasurement: {
-      ...{ layerTitle: 'B & <b>', displayMeasureResultInPopup: true, linearUnit: 'corvaneYards' },
-      ...{ angularUnit: 'corvaneDURadians', areaUnit: 'corvaneAres' },
+      layerTitle: 'B & <b>',
+      displayMeasureResultInPopup: true,
+      linearUnit: 'corvaneYards',
+      angularUnit: 'corvaneDURadians',
+      areaUnit: 'corvaneAres',
       displayOperations: ['corvaneMensurationPoint', 'corvaneMensurationCentroid3D'],
     },
   }
@@ -189,8 +195,11 @@ it('its settings keep the layer whose service is away, with its operations', asy
   const map = await mapOf(pictures, away)
   const stored = {
     ImageMeasurement: {
-      ...{ layerTitle: 'Away', displayMeasureResultInPopup: false, linearUnit: 'corvaneYards' },
-      ...{ angularUnit: 'corvaneDURadians', areaUnit: 'corvaneAres' },
+      layerTitle: 'Away',
+      displayMeasureResultInPopup: false,
+      linearUnit: 'corvaneYards',
+      angularUnit: 'corvaneDURadians',
+      areaUnit: 'corvaneAres',
       displayOperations: ['corvaneMensurationPoint'],
     },
   }

@@ -28,7 +28,9 @@ const world = (server = services) => ({
   baseMap: {},
   operationalLayers: [
     {
-      ...{ id: 'world', title: 'World', layerType: 'OrluneMapServiceLayer' },
+      id: 'world',
+      title: 'World',
+      layerType: 'OrluneMapServiceLayer',
       url: `${server}/server/rest/services/World/MapServer`,
     },
   ],
@@ -37,7 +39,9 @@ const people = (type: string) => ({ type, expression: 'POPULATION', label: 'Peop
 const tabs: TabConfig[] = [
   { type: 'weather', url: `${services}/server/rest/weather?f=json` },
   {
-    ...{ type: 'summary', layers: 'Cities', label: 'Towns' },
+    type: 'summary',
+    layers: 'Cities',
+    label: 'Towns',
     advConfig: {
       fields: [
         { type: 'count', expression: 'OBJECTID' },
@@ -57,7 +61,9 @@ async function open(
 ): Promise<Widget> {
   const map = await openWebMap(webMap)
   return openWidget<Widget>('IncidentAnalysis', {
-    ...{ map, width: 1200, height: 140 },
+    map,
+    width: 1200,
+    height: 140,
     config: { tabs, distanceUnits: 'kilometers', maxDistance: 100, ...config },
   })
 }
@@ -138,7 +144,8 @@ test('a whole country is an incident, and the page goes on meanwhile', async () 
 
 test('on a map with lengths of its own, a filtered layer is asked about the ground that is drawn', async () => {
   const summary: TabConfig = {
-    ...{ type: 'summary', layers: 'Cities' },
+    type: 'summary',
+    layers: 'Cities',
     // A layer of areas may have been replaced by one of points.
     advConfig: { fields: (['count', 'area'] as const).map((type) => ({ type, expression: 'OBJECTID' })) },
   }

@@ -39,7 +39,13 @@ interface Given {
 function place(map: CorvaneMap, { config = { showLegend: true }, tables = [] }: Given = {}): Widget {
   const appConfig = { portalUrl: `${services}/portal`, getConfigElementsByName: () => tables }
   const widget = new Widget({
-    ...{ id: 'list', name: 'LayerList', nls, templateString, map, config, class: 'kesto-widget' },
+    id: 'list',
+    name: 'LayerList',
+    nls,
+    templateString,
+    map,
+    config,
+    class: 'kesto-widget',
     appConfig: appConfig as unknown as LiveAppConfig,
     widgetManager: { triggerWidgetOpen: async () => widget } as unknown as WidgetManager,
   })

@@ -12,12 +12,17 @@ import templateString from './Widget.html?raw'
 
 const server = `${inject('services')}/server/rest/services`
 const service = (id: string, name: string, more: object = {}) => ({
-  ...{ id, title: id, url: `${server}/${name}/MapServer`, layerType: 'OrluneMapServiceLayer' },
+  id,
+  title: id,
+  url: `${server}/${name}/MapServer`,
+  layerType: 'OrluneMapServiceLayer',
   ...more,
 })
 const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 9 }
 const sketch = (id: string, more: object = {}) => ({
-  ...{ id, title: id, ...more },
+  id,
+  title: id,
+  ...more,
   layerDefinition: {
     geometryType: 'corvaneGeometryPoint',
     drawingInfo: { renderer: { type: 'simple', symbol } },

@@ -126,7 +126,9 @@ test('the latest place counts, however late the answers to an earlier one come',
 test('distances are those on the ground, far from the equator, too', async () => {
   const unit = { ...example.bufferDistanceUnit!, value: 'kilometers', bufferUnit: 'UNIT_KILOMETER' } as const
   const { map } = await open({
-    ...{ searchLayers: [cities], defaultBufferDistance: 50, maxBufferDistance: 100 },
+    searchLayers: [cities],
+    defaultBufferDistance: 50,
+    maxBufferDistance: 100,
     bufferDistanceUnit: unit,
   })
   click(map, places.oslo)

@@ -107,8 +107,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.own({ remove: () => map.removeLayer(this.marks) })
     const finder = new PlaceFinder(
       {
-        ...{ map, portalUrl: appConfig.portalUrl, searchExtent: config.searchExtent },
-        ...{ header: nls.searchHeaderText, tooltip: nls.selectLocationToolTip },
+        map,
+        portalUrl: appConfig.portalUrl,
+        searchExtent: config.searchExtent,
+        header: nls.searchHeaderText,
+        tooltip: nls.selectLocationToolTip,
         addressTitle: nls.addressTitle,
       },
       this.attached('search'),
@@ -125,7 +128,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { routeService, travelModeService, directionLengthUnit, fontColor } = config
     const way = allowsRouting(map)
       ? new WayPane({
-          ...{ map, finder, routeService, travelModeService, failure: nls.failedToGenerateRouteMsg },
+          map,
+          finder,
+          routeService,
+          travelModeService,
+          failure: nls.failedToGenerateRouteMsg,
           portalUrl: this.appConfig.portalUrl,
           lengthUnit: directionLengthUnit && units[directionLengthUnit.routeUnit],
           routeSymbol: this.symbol('routeSymbol'),
@@ -221,7 +228,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async areaAround(place: Point): Promise<Polygon> {
     const { spatialReference } = this.map
     const parameters = Object.assign(new BufferParameters(), {
-      ...{ geometries: [place], distances: [this.slider.valueAsNumber], geodesic: true },
+      geometries: [place],
+      distances: [this.slider.valueAsNumber],
+      geodesic: true,
       unit: GeometryService[this.unit.bufferUnit],
       bufferSpatialReference: spatialReference,
       outSpatialReference: spatialReference,

@@ -33,7 +33,10 @@ export default async function findNear(
   // In a system that nobody can explain, distances are those on the map.
   await load(center.spatialReference, spatialReference).catch((error) => console.warn(error))
   const query = {
-    ...{ geometry: area, outFields: ['*'], returnGeometry: true, outSpatialReference: spatialReference },
+    geometry: area,
+    outFields: ['*'],
+    returnGeometry: true,
+    outSpatialReference: spatialReference,
   }
   const found: NearFeature[] = []
   for await (const features of readShown(layer, query, { signal }))

@@ -118,6 +118,9 @@ it('offers in its settings the corner where it stands', () => {
   expect(saved(page({})).overviewMap!.attachTo).toBe('top-left')
   const kept = page({ overviewMap: { maximizeButton: false, color: '#c00' } }, { top: 0 })
   expect(saved(kept).overviewMap).toEqual({
-    ...{ maximizeButton: false, color: '#c00', visible: false, attachTo: '' },
+    maximizeButton: false,
+    color: '#c00',
+    visible: false,
+    attachTo: '',
   })
 })

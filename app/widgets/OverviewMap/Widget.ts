@@ -74,7 +74,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     const control = new OverviewMap({
       maximizeButton: true,
       ...config.overviewMap,
-      ...{ map, attachTo, visible: false, expandFactor: 2 },
+      map,
+      attachTo,
+      visible: false,
+      expandFactor: 2,
       ...size,
     })
     this.overviewControl = control
@@ -109,8 +112,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     const [edge, side] = corner.split('-')
     const at = (name: string) => (name === edge || name === side ? '0px' : 'auto')
     Object.assign(this.domNode.style, {
-      ...{ position: 'absolute', zIndex: String(this.position.zIndex ?? '') },
-      ...{ top: at('top'), bottom: at('bottom'), left: at('left'), right: at('right'), width: 'auto' },
+      position: 'absolute',
+      zIndex: String(this.position.zIndex ?? ''),
+      top: at('top'),
+      bottom: at('bottom'),
+      left: at('left'),
+      right: at('right'),
+      width: 'auto',
     })
   }
 }

@@ -44,9 +44,12 @@ test('prints with what the layout has room for, and with nothing of the layout b
   await userEvent.fill(page.getByRole('textbox', { name: nls.forceScale }), '2500')
   const sheet = await press()
   expect(sheet).toMatchObject({
-    ...{ Format: 'JPG', Layout_Template: 'A3 Landscape', printFlag: true },
+    Format: 'JPG',
+    Layout_Template: 'A3 Landscape',
+    printFlag: true,
     layoutOptions: {
-      ...{ titleText: 'Town & Country', authorText: 'Miller & Sons' },
+      titleText: 'Town & Country',
+      authorText: 'Miller & Sons',
       copyrightText: map.attribution!.domNode.textContent,
       customTextElements: [{ Project: '' }, { Sheet: '7' }],
     },
@@ -57,7 +60,10 @@ test('prints with what the layout has room for, and with nothing of the layout b
   await userEvent.fill(page.getByLabelText(nls.title), '')
   await choose(nls.layout, 'MAP_ONLY')
   expect((await press()).layoutOptions).toMatchObject({
-    ...{ titleText: '', authorText: '', copyrightText: '', customTextElements: [] },
+    titleText: '',
+    authorText: '',
+    copyrightText: '',
+    customTextElements: [],
     legendOptions: { operationalLayers: [] },
   })
 })

@@ -68,7 +68,10 @@ export default class Print extends Control {
     this.title = this.own(
       new ValidationTextBox(
         {
-          ...{ label: nls.title, required: true, trim: true, invalidMessage: nls.titleNeeded },
+          label: nls.title,
+          required: true,
+          trim: true,
+          invalidMessage: nls.titleNeeded,
           value: stripHTML(defaultTitle || appConfig.title),
         },
         this.attached('title'),

@@ -26,8 +26,12 @@ const printServices = {
   /** What a service answers without being given anything. */
   ask<T = PrintServiceDescription>(url: string, signal?: AbortSignal): Promise<T> {
     return request<T>({
-      ...{ url, content: { f: 'json' }, callbackParamName: 'callback', handleAs: 'json' },
-      ...{ signal, timeout: patience },
+      url,
+      content: { f: 'json' },
+      callbackParamName: 'callback',
+      handleAs: 'json',
+      signal,
+      timeout: patience,
     })
   },
 }

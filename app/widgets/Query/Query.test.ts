@@ -14,11 +14,13 @@ import type Widget from './Widget'
 const services = inject('services')
 
 const queryOf = (layer: string, more: Partial<QueryTaskConfig> = {}): QueryTaskConfig => ({
-  ...{ name: '<b>Monuments</b>', url: `${services}/server/rest/services/${layer}` },
+  name: '<b>Monuments</b>',
+  url: `${services}/server/rest/services/${layer}`,
   filter: { logicalOperator: 'AND', parts: [], expr: 'OBJECTID <= 2100' },
   popup: { title: '${NAME}', fields: [{ name: 'KIND', alias: 'Kind' }] },
   resultsSymbol: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 9, color: [255, 0, 0, 255] } as never,
-  ...{ objectIdField: 'OBJECTID', orderByFields: ['NAME ASC'] },
+  objectIdField: 'OBJECTID',
+  orderByFields: ['NAME ASC'],
   ...more,
 })
 

@@ -20,8 +20,12 @@ async function prepare(layer: string, { where = 'OBJECTID <= 2100', kind, ...mor
   const state = SingleTask.getCleanCurrentAttrsTemplate()
   const task = new SingleTask(map, state)
   state.config = {
-    ...{ name: '', url: `${server}/${layer}`, filter: { logicalOperator: 'AND', parts: [] } },
-    ...{ popup: { title: '${NAME} ${GONE}', fields: [] }, resultsSymbol: null, objectIdField: 'OBJECTID' },
+    name: '',
+    url: `${server}/${layer}`,
+    filter: { logicalOperator: 'AND', parts: [] },
+    popup: { title: '${NAME} ${GONE}', fields: [] },
+    resultsSymbol: null,
+    objectIdField: 'OBJECTID',
     ...more,
   }
   state.layerInfo = await task._getLayerInfoWithRelationships(state.config.url)
@@ -81,7 +85,8 @@ test('a service that can do neither gives what it gives at once', async () => {
 
 test('results come in their order, with the records that belong to them', async () => {
   const { task, state } = await prepare('Planning/LandAndBuildings/FeatureServer/1', {
-    ...{ where: 'STOREYS >= 14', orderByFields: ['BUILDING_NO DESC'] },
+    where: 'STOREYS >= 14',
+    orderByFields: ['BUILDING_NO DESC'],
   })
   const { features, relatedResults, relatedTableIds } = await task.executeQueryForFirstTime()
   const numbers = features.map(({ attributes }) => attributes['BUILDING_NO'] as number)

@@ -66,8 +66,13 @@ export default class SingleTask {
       askForValues: null,
       queryType: -1,
       query: {
-        ...{ maxRecordCount: 1000, resultLayer: null, where: '', geometry: null },
-        ...{ nextIndex: 0, allCount: 0, objectIds: [] },
+        maxRecordCount: 1000,
+        resultLayer: null,
+        where: '',
+        geometry: null,
+        nextIndex: 0,
+        allCount: 0,
+        objectIds: [],
       },
     }
   }
@@ -251,7 +256,10 @@ export default class SingleTask {
   async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
     const describe = (address: string) =>
       request<LayerDefinitionJSON>({
-        ...{ url: address, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback' },
+        url: address,
+        content: { f: 'json' },
+        handleAs: 'json',
+        callbackParamName: 'callback',
         signal,
       })
     const layer = await describe(url)

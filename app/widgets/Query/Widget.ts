@@ -141,7 +141,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const task = new SingleTask(this.map, state)
     const config = reCreateObject(queryTr.singleConfig)
     Object.assign(state, {
-      ...{ queryTr, config, layerInfo: queryTr.layerInfo ?? null },
+      queryTr,
+      config,
+      layerInfo: queryTr.layerInfo ?? null,
       askForValues: new FilterUtils().isAskForValues(config.filter),
     })
     this.currentSingleTask = task

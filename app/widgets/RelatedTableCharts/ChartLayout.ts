@@ -85,7 +85,9 @@ export default class ChartLayout extends Control {
     const hasLabels = !this.config.isPreview
     return {
       ...this.makeData('bar'),
-      ...{ barSizes: [10, 15], longestLabel: 30, fromZero: true },
+      barSizes: [10, 15],
+      longestLabel: 30,
+      fromZero: true,
       ...(scrolls && { categoryRoom: barRoom }),
       valueAxis: { title: this.axisTitle(labelXAxis), hasLabels },
       categoryAxis: { title: this.axisTitle(labelYAxis), hasLabels },
@@ -95,7 +97,8 @@ export default class ChartLayout extends Control {
   private makePie(): Drawn {
     return {
       ...this.makeData('pie'),
-      ...{ longestLabel: 20, startAngle: 80 },
+      longestLabel: 20,
+      startAngle: 80,
       radius: (width) => Math.min(100, Math.max(45, (width - 180) / 2)),
       sliceLabels: this.config.chartConfig.labelField !== noField,
     }

@@ -63,9 +63,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { appConfig, map, config, nls } = this
     const finder = new PlaceFinder(
       {
-        ...{ map, portalUrl: appConfig.portalUrl, searchExtent: config.searchExtent },
+        map,
+        portalUrl: appConfig.portalUrl,
+        searchExtent: config.searchExtent,
         tooltip: this.layers.some(Boolean) ? nls.mouseOverTooltip : '',
-        ...{ header: nls.searchHeaderText, addressTitle: nls.addressInfowindowTitle },
+        header: nls.searchHeaderText,
+        addressTitle: nls.addressInfowindowTitle,
       },
       this.attached('search'),
     )

@@ -31,14 +31,18 @@ export default function chartDataOf(entry: ChartEntry, records: { attributes: At
     const y = numberOf(attributes[dataSeriesField])
     const text = label === '' ? '' : (nameOf(label, field?.['domain'] as CodedDomain) ?? writeDate(label))
     return {
-      ...{ y, tooltip: y === null ? '' : numberText(y), text: hasLabels ? text : '' },
+      y,
+      tooltip: y === null ? '' : numberText(y),
+      text: hasLabels ? text : '',
       ...(hasLabels && { sortValue: label }),
       ...(colors && { fill: colorOf(colors, attributes) }),
     }
   })
   if (hasLabels) chartSeries.sort((a, b) => compare(a.sortValue, b.sortValue))
   const chartLabels = chartSeries.map(({ y, text, sortValue }, index) => ({
-    ...{ value: index + 1, y, text },
+    value: index + 1,
+    y,
+    text,
     ...(hasLabels && { sortValue }),
   }))
   return { chartSeries, chartLabels, ...colorsOf(chartColor) }

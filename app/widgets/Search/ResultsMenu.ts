@@ -59,7 +59,9 @@ export default class ResultsMenu extends Control<Events> {
     const list = make('div', '', { role: 'menu', ariaLabel: this.nls.showAll })
     list.append(
       ...suggestionGroups(results, value, {
-        ...{ id: `${this.domNode.id}_result`, sources, role: 'menuitem' },
+        id: `${this.domNode.id}_result`,
+        sources,
+        role: 'menuitem',
         hasHeaders: sources.length > 1 && activeSourceIndex === 'all',
         limitOf: ({ maxResults }) => maxResults || usual.maxResults,
       }),

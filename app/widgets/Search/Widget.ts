@@ -131,7 +131,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.searchControl?.destroy()
     const control = this.own(
       new Search({
-        ...{ map, sources, theme: 'orluneSearch' },
+        map,
+        sources,
+        theme: 'orluneSearch',
         activeSourceIndex: sources.length === 1 ? 0 : 'all',
         allPlaceholder: stripHTML(config.allPlaceholder),
         enableHighlight: showInfoWindowOnSelect,

@@ -25,7 +25,9 @@ export default async function toSearchSource(
 
 function common({ name, placeholder, ...source }: ConfiguredSource): SearchSource {
   return {
-    ...{ name: stripHTML(name), placeholder: stripHTML(placeholder), outFields: ['*'] },
+    name: stripHTML(name),
+    placeholder: stripHTML(placeholder),
+    outFields: ['*'],
     maxResults: source.maxResults || usual.maxResults,
     zoomScale: source.zoomScale || usual.zoomScale,
     useMapExtent: !!source.searchInCurrentMapExtent,

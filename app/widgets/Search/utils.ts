@@ -77,8 +77,12 @@ const utils = {
   async describeGeocoder(url: string, signal?: AbortSignal): Promise<GeocoderDescription> {
     if (worldGeocoder.isAt(url)) return worldGeocoder.description
     return request<GeocoderDescription>({
-      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback' },
-      ...{ signal, timeout: patience },
+      url,
+      content: { f: 'json' },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+      signal,
+      timeout: patience,
     })
   },
 }
@@ -115,9 +119,16 @@ function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
     const url = info.getUrl() || (subLayer === undefined ? layer.url : `${layer.url}/${subLayer}`)
     if (!url) return []
     return {
-      ...{ name: info.title ?? '', layerId, url, placeholder: hintText },
-      ...{ searchFields: [field.name], displayField: field.name, exactMatch: !!field.exactMatch },
-      ...{ maxResults: usual.maxResults, searchInCurrentMapExtent: false, type: 'query' as const },
+      name: info.title ?? '',
+      layerId,
+      url,
+      placeholder: hintText,
+      searchFields: [field.name],
+      displayField: field.name,
+      exactMatch: !!field.exactMatch,
+      maxResults: usual.maxResults,
+      searchInCurrentMapExtent: false,
+      type: 'query' as const,
     }
   })
 }
@@ -128,8 +139,13 @@ async function toLocatorSource(geocoder: Geocoder): Promise<LocatorSource | null
   const singleLineFieldName = geocoder.singleLineFieldName || (await singleLineFieldOf(url))
   if (!singleLineFieldName) return null
   return {
-    ...{ name, url, singleLineFieldName, placeholder },
-    ...{ maxResults: usual.maxResults, searchInCurrentMapExtent: false, type: 'locator' },
+    name,
+    url,
+    singleLineFieldName,
+    placeholder,
+    maxResults: usual.maxResults,
+    searchInCurrentMapExtent: false,
+    type: 'locator',
   }
 }
 

@@ -16,10 +16,15 @@ const attributes = { NAME: 'Spill', LAND_USE: 'mixed' }
 async function open(config: Partial<IncidentConfig> = {}) {
   const map = await openWebMap('demonstration', 'width: 900px; height: 500px')
   const widget = await openWidget<Widget>('SituationAwareness', {
-    ...{ map, width: 1200, height: 140 },
+    map,
+    width: 1200,
+    height: 140,
     config: {
-      ...{ saveEnabled: true, editLayer: 'projects', editTemplate: { prototype: { attributes } } },
-      ...{ bufferRange: { minimum: 0.2, maximum: 1 }, ...config },
+      saveEnabled: true,
+      editLayer: 'projects',
+      editTemplate: { prototype: { attributes } },
+      bufferRange: { minimum: 0.2, maximum: 1 },
+      ...config,
     },
   })
   await widget.setIncident(place)

@@ -130,7 +130,10 @@ it('lets the author write the page, and see it again', () => {
   page.confirmText.value = 'I <i>do</i>'
   const splash = {
     splashContent: '<p>Hello</p>',
-    ...{ requireConfirm: true, confirmText: 'I do', showOption: true, confirmEverytime: false },
+    requireConfirm: true,
+    confirmText: 'I do',
+    showOption: true,
+    confirmEverytime: false,
     backgroundColor: '#485566',
   }
   expect(page.getConfig()).toBe(config)

@@ -18,19 +18,26 @@ const baseMap = {
   ],
 }
 const stream = (id: string, service: string, more: object = {}) => ({
-  ...{ id, title: id, url: `${server}/${service}/StreamServer`, layerType: 'OrluneStreamLayer' },
+  id,
+  title: id,
+  url: `${server}/${service}/StreamServer`,
+  layerType: 'OrluneStreamLayer',
   ...more,
 })
 
 const filter = (name: string, field: string, value: string, more: object = {}): FilterEntry => ({
-  ...{ inherited: false, definitionExpression: '', name },
+  inherited: false,
+  definitionExpression: '',
+  name,
   filterInfo: {
     logicalOperator: 'AND',
     parts: [
       {
         fieldObj: { name: field, label: field, shortType: 'string', type: 'corvaneFieldTypeString' },
-        ...{ operator: 'stringOperatorIs', valueObj: { isValid: true, type: 'value', value } },
-        ...{ caseSensitive: true, ...more },
+        operator: 'stringOperatorIs',
+        valueObj: { isValid: true, type: 'value', value },
+        caseSensitive: true,
+        ...more,
       },
     ],
     expr: `${field} = '${value}'`,
@@ -41,8 +48,16 @@ const one = filter('One', 'BUS', '101', { interactiveObj: { prompt: 'Which bus',
 const unfinished: FilterEntry = { ...red, name: 'Unfinished', filterInfo: null }
 
 const all = (layerId: string, more: Partial<StreamLayerEntry> = {}): StreamLayerEntry => ({
-  ...{ layerId, layerName: layerId, startStop: true, clear: true, drawPrevious: true, spatialFilter: true },
-  ...{ mapExtentFilter: true, drawExtentFilter: true, attrFilter: true, filterList: [red, one] },
+  layerId,
+  layerName: layerId,
+  startStop: true,
+  clear: true,
+  drawPrevious: true,
+  spatialFilter: true,
+  mapExtentFilter: true,
+  drawExtentFilter: true,
+  attrFilter: true,
+  filterList: [red, one],
   ...more,
 })
 

@@ -65,11 +65,16 @@ export default class FieldFilter {
   private async askValues(signal: AbortSignal): Promise<unknown[]> {
     const { name } = this.field
     const count = new StatisticDefinition({
-      ...{ statisticType: 'count', onStatisticField: name, outStatisticFieldName: 'STAT_COUNT' },
+      statisticType: 'count',
+      onStatisticField: name,
+      outStatisticFieldName: 'STAT_COUNT',
     })
     const asked = this.layer.queryFeatures({
-      ...{ where: '1=1', returnGeometry: false, outStatistics: [count] },
-      ...{ orderByFields: [name], groupByFieldsForStatistics: [name] },
+      where: '1=1',
+      returnGeometry: false,
+      outStatistics: [count],
+      orderByFields: [name],
+      groupByFieldsForStatistics: [name],
     })
     return (await abortable(asked, signal)).features.map(({ attributes }) => attributes[name])
   }

@@ -46,7 +46,9 @@ async function askService({ extent }: CorvaneMap, where = million): Promise<numb
   const outStatistics = (['count', 'sum', 'avg', 'max'] as const).map(
     (statisticType) =>
       new StatisticDefinition({
-        ...{ statisticType, onStatisticField: 'POPULATION', outStatisticFieldName: statisticType },
+        statisticType,
+        onStatisticField: 'POPULATION',
+        outStatisticFieldName: statisticType,
       }),
   )
   const query = new Query({ where, geometry: extent, outStatistics })
@@ -202,7 +204,8 @@ const notes = {
   baseMap: { baseMapLayers: [{ id: 'ground', url: `${server}/Light/MapServer` }] },
   operationalLayers: [
     {
-      ...{ id: 'notes', title: 'Notes' },
+      id: 'notes',
+      title: 'Notes',
       featureCollection: {
         layers: [
           {

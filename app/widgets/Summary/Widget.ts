@@ -62,7 +62,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { map, label } = this
     this.counters = [0, 1, 2, 3].map((index) => this.makeCounter(this.attached(`counter${index}Node`)))
     this.clusterLayer = new ClusterLayer({
-      ...{ id: label, map, clusterSize: 120, color: '#6e6e6e', features: [], visible: false },
+      id: label,
+      map,
+      clusterSize: 120,
+      color: '#6e6e6e',
+      features: [],
+      visible: false,
     })
     map.addLayer(this.clusterLayer)
     this.own({ remove: () => this.letGo() })
@@ -123,8 +128,12 @@ export default class Widget extends BaseWidget<typeof texts> {
   private makeCounter(node: HTMLElement): OdometerCounter {
     const images = `${this.folderUrl}images/`
     const counter = new OdometerCounter(node, {
-      ...{ digitsNumber, direction: OdometerCounter.ScrollDirection.Upwards, characterSet: '0123456789.,- ' },
-      ...{ charsImageUrl: `${images}c.png`, markerImageUrl: `${images}m.png`, imageDensity: 2 },
+      digitsNumber,
+      direction: OdometerCounter.ScrollDirection.Upwards,
+      characterSet: '0123456789.,- ',
+      charsImageUrl: `${images}c.png`,
+      markerImageUrl: `${images}m.png`,
+      imageDensity: 2,
     })
     counter.value = 0
     return counter

@@ -5,7 +5,9 @@ import OdometerCounter, { type OdometerCounterOptions } from './c'
 
 const images = '/widgets/Summary/images/'
 const given = {
-  ...{ characterSet: '0123456789.,- ', charsImageUrl: `${images}c.png`, markerImageUrl: `${images}m.png` },
+  characterSet: '0123456789.,- ',
+  charsImageUrl: `${images}c.png`,
+  markerImageUrl: `${images}m.png`,
   imageDensity: 2,
 }
 const { Upwards, Downwards, Mixed } = OdometerCounter.ScrollDirection

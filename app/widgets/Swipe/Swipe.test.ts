@@ -11,10 +11,14 @@ import type { Config, default as Widget } from './Widget'
 
 const server = `${inject('services')}/server/rest/services`
 const service = (id: string, name: string) => ({
-  ...{ id, title: id, url: `${server}/${name}/MapServer`, layerType: 'OrluneMapServiceLayer' },
+  id,
+  title: id,
+  url: `${server}/${name}/MapServer`,
+  layerType: 'OrluneMapServiceLayer',
 })
 const sketch = (id: string) => ({
-  ...{ id, title: id },
+  id,
+  title: id,
   layerDefinition: { geometryType: 'corvaneGeometryPoint', drawingInfo: {} },
 })
 const baseMap = { baseMapLayers: [service('base', 'Light')] }

@@ -128,7 +128,9 @@ export default class AreaChoice extends Control<{ change: [] }> {
   async #areasAt({ x, y, spatialReference }: Point): Promise<[id: unknown, area: Graphic][]> {
     const query = new Query({
       geometry: new Extent(x, y, x, y, spatialReference),
-      ...{ returnGeometry: true, outFields: ['*'], outSpatialReference: this.map.spatialReference },
+      returnGeometry: true,
+      outFields: ['*'],
+      outSpatialReference: this.map.spatialReference,
     })
     const { features, objectIdFieldName, fields } = await new QueryTask(this.config.selectUrl!).execute(query)
     // Older map services name it only by its type.

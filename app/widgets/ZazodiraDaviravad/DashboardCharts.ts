@@ -140,7 +140,9 @@ export default class DashboardCharts extends Control {
       return { ...shared, kind: 'bar', categories, barSizes: [1, 15] }
     }
     return {
-      ...{ ...shared, kind: 'pie', radius: () => 80 },
+      ...shared,
+      kind: 'pie',
+      radius: () => 80,
       categories: entries.map((entry) => this.#labelOf(entry)),
       sliceLabels: entries.map(({ count }) => String(count)),
     }

@@ -13,7 +13,9 @@ export default function countPhases({ fieldValues, counts, filters }: DashboardR
     if (phase) byPhase.set(phase, (byPhase.get(phase) ?? 0) + counts[index]!)
   }
   return Object.assign(new DashboardResult(), {
-    ...{ fieldName: 'lifecyclephase', filters },
-    ...{ fieldValues: [...byPhase.keys()], counts: [...byPhase.values()] },
+    fieldName: 'lifecyclephase',
+    filters,
+    fieldValues: [...byPhase.keys()],
+    counts: [...byPhase.values()],
   })
 }

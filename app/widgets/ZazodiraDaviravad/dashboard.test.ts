@@ -8,7 +8,8 @@ import ReviewerMapHelper from './ReviewerMapHelper'
 const resultOf = (fieldName: string, values: Record<string, number> | [string | number, number][]) => {
   const entries = Array.isArray(values) ? values : Object.entries(values)
   return Object.assign(new DashboardResult(), {
-    ...{ fieldName, fieldValues: entries.map(([value]) => value) },
+    fieldName,
+    fieldValues: entries.map(([value]) => value),
     counts: entries.map(([, count]) => count),
   })
 }

@@ -61,7 +61,8 @@ export default tool({
     if (values.goal === 'MaximizeCoverage' && !Number.isFinite(most))
       throw new ServiceFault(400, 'Tell how far away people may live to be served.')
     const measured = await routerFor(work).measureWays({
-      ...{ manner, from: facilities.map(({ at }) => at) },
+      manner,
+      from: facilities.map(({ at }) => at),
       to: places.map(({ at }) => at),
     })
     const costs = measured.map((row) => row.map((cost) => (cost <= most ? cost : Number.POSITIVE_INFINITY)))
@@ -70,7 +71,10 @@ export default tool({
       0,
     )
     const chosen = await routerFor(work).chooseFacilities({
-      ...{ costs, demand, required: required.length, onlyCovers: values.goal === 'MaximizeCoverage' },
+      costs,
+      demand,
+      required: required.length,
+      onlyCovers: values.goal === 'MaximizeCoverage',
       count: wantsMore ? values.candidateCount : 0,
       penalty: 10 * farthest + 1,
     })
@@ -110,7 +114,8 @@ export default tool({
     const facility = text('FACILITY', 'Facility', 250)
     return {
       assignedFacilitiesLayer: await work.make({
-        ...{ name: `Facilities for ${input.name}`, geometryType: 'corvaneGeometryPoint' },
+        name: `Facilities for ${input.name}`,
+        geometryType: 'corvaneGeometryPoint',
         fields: [
           facility,
           text('KIND', 'Kind', 20),
@@ -123,13 +128,15 @@ export default tool({
           FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY place`,
       }),
       allocatedDemandLocationsLayer: await work.make({
-        ...{ name: `${input.name} with their facility`, geometryType: input.geometryType },
+        name: `${input.name} with their facility`,
+        geometryType: input.geometryType,
         fields: renamed([...copied, facility, cost]),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::float8
           FROM ${rowsFrom(values.add(JSON.stringify(links), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>4)::int ORDER BY place`,
       }),
       allocationLinesLayer: await work.make({
-        ...{ name: `Lines to ${input.name}`, geometryType: 'corvaneGeometryPolyline' },
+        name: `Lines to ${input.name}`,
+        geometryType: 'corvaneGeometryPolyline',
         fields: [facility, cost, decimal('DEMAND', 'Demand')],
         select: (
           values,

@@ -58,7 +58,8 @@ export default tool({
     if (routes.length < wanted)
       work.run.warn(`No way was found for ${wanted - routes.length} of ${wanted} places.`)
     const routesLayer = await work.make({
-      ...{ name: `Routes to ${destinations.name}`, geometryType: 'corvaneGeometryPolyline' },
+      name: `Routes to ${destinations.name}`,
+      geometryType: 'corvaneGeometryPolyline',
       fields: [...routeFields, ...ends],
       select: (
         values,

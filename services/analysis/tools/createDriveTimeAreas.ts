@@ -28,8 +28,11 @@ export default tool({
   outputs: { driveTimeAreasLayer: 'Areas' },
   async run({ inputLayer, breakValues, breakUnits, travelMode, overlapPolicy, ringType }, work) {
     const driveTimeAreasLayer = await reachAreas(work, await work.read(inputLayer, 'inputLayer'), {
-      ...{ travelMode, breaks: breakValues, unit: breakUnits },
-      ...{ isCommon: overlapPolicy === 'Dissolve', areRings: ringType === 'Rings' },
+      travelMode,
+      breaks: breakValues,
+      unit: breakUnits,
+      isCommon: overlapPolicy === 'Dissolve',
+      areRings: ringType === 'Rings',
     })
     return { driveTimeAreasLayer }
   },

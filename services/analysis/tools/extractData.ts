@@ -77,7 +77,10 @@ function within(work: Workspace, sheet: Sheet, bounds: Sheet, clip: boolean): Pr
   const area = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, part.shape))`
   const shape = clip && dimension > 1 ? onlyOf(dimension, overlapOf('part.shape', 'area')) : 'part.shape'
   return work.make({
-    ...{ name, geometryType, fields, from: sheet },
+    name,
+    geometryType,
+    fields,
+    from: sheet,
     select: () =>
       `SELECT ${shape}${columnsIn('part', fields)} FROM part, ${once(area, 'area')} WHERE area IS NOT NULL ORDER BY "OBJECTID"`,
   })

@@ -21,7 +21,11 @@ export default tool({
     const fields = dataFields(input)
     const columns = (geometryType ? 'part.shape' : '') + columnsIn('part', fields)
     const resultLayer = await work.make({
-      ...{ name: `Found ${input.name}`, geometryType, renderer, fields, from: input },
+      name: `Found ${input.name}`,
+      geometryType,
+      renderer,
+      fields,
+      from: input,
       select: (values) => {
         // They hold in their order: each together with all before it.
         const condition = conditions.reduce((before, expression) => {

@@ -89,7 +89,8 @@ export default tool({
     })
     const copied = dataFields(input)
     const hotSpotsResultLayer = await work.make({
-      ...{ name: `Hot Spots of ${given.name}`, geometryType: input.geometryType },
+      name: `Hot Spots of ${given.name}`,
+      geometryType: input.geometryType,
       fields: renamed([...copied, ...results]),
       renderer: rendererFor(input),
       select: (
@@ -117,7 +118,9 @@ async function countPoints(
     given.boundingPolygonLayer && (await work.read(given.boundingPolygonLayer, 'boundingPolygonLayer'))
   if (bounds) needAreas(bounds)
   const cells = await work.make({
-    ...{ name: 'Cells', geometryType: 'corvaneGeometryPolygon', fields: [] },
+    name: 'Cells',
+    geometryType: 'corvaneGeometryPolygon',
+    fields: [],
     select:
       () => `SELECT cell.geom FROM (SELECT ST_SetSRID(ST_Extent(shape)::geometry, 3857) AS extent FROM ${(bounds || points).table}) AS whole,
       LATERAL ST_HexagonGrid(greatest(1, sqrt(ST_Area(ST_Expand(extent, 1)) / ${usualCells} / 2.6)), extent) AS cell

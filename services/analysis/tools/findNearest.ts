@@ -44,7 +44,8 @@ export default tool({
     const most = Math.max(1, Math.min(100, maxCount))
     const distance = decimal('DISTANCE', `Distance (${units.toLowerCase()})`)
     const common = {
-      ...{ name: `From ${places.name} to ${near.name}`, geometryType: 'corvaneGeometryPolyline' as const },
+      name: `From ${places.name} to ${near.name}`,
+      geometryType: 'corvaneGeometryPolyline' as const,
       fields: [...ranks, integer('TO_ID', 'Record'), distance],
     }
     const lines =

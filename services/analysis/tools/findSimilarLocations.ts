@@ -38,7 +38,8 @@ export default tool({
       compared.map(([own, its], index) => write(own, its, index)).join(', ')
     const copied = dataFields(search)
     const similarResultLayer = await work.make({
-      ...{ name: `Similar ${search.name}`, geometryType: search.geometryType },
+      name: `Similar ${search.name}`,
+      geometryType: search.geometryType,
       fields: renamed([...copied, ...results]),
       select: (values) => {
         const chosen = compileWhere(inputQuery, dataFields(input), values)

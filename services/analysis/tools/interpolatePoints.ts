@@ -45,7 +45,10 @@ export default tool({
     const grid = gridOver(await extentOf(work, bounds ?? input), 0)
     const surface = await fillGrid(work.run, grid, (x, y) => valueAt(longitudeOf(x), latitudeOf(y)))
     const resultLayer = await areasOf(work, grid, surface, {
-      ...{ name: `${alias} between ${input.name}`, label: alias, bounds, ...classes },
+      name: `${alias} between ${input.name}`,
+      label: alias,
+      bounds,
+      ...classes,
     })
     if (!predictAtPointLayer) return { resultLayer }
     const wanted = await work.read(predictAtPointLayer, 'predictAtPointLayer')
@@ -58,7 +61,8 @@ export default tool({
     })
     const copied = dataFields(wanted)
     const predictedPointLayer = await work.make({
-      ...{ name: `${alias} at ${wanted.name}`, geometryType: wanted.geometryType },
+      name: `${alias} at ${wanted.name}`,
+      geometryType: wanted.geometryType,
       fields: renamed([...copied, decimal('PREDICTED', alias)]),
       select: (values) => `SELECT place.shape${columnsIn('place', copied)}, (one->>1)::float8
         FROM jsonb_array_elements(${values.add(JSON.stringify(predicted), 'text')}::jsonb) AS list(one)

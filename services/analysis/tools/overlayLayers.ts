@@ -60,7 +60,9 @@ export default tool({
     })
     const nothing = (count: number) => ', NULL'.repeat(count)
     const outputLayer = await work.make({
-      ...{ name: `${input.name} with ${overlay.name}`, geometryType: 'corvaneGeometryPolygon', fields },
+      name: `${input.name} with ${overlay.name}`,
+      geometryType: 'corvaneGeometryPolygon',
+      fields,
       select: () => `SELECT shape${columnsIn('common', fields)} FROM ${common.table} AS common
         UNION ALL SELECT shape${columnsIn('own', own)}${nothing(its.length)} FROM ${ownRest.table} AS own
         UNION ALL SELECT shape${nothing(own.length)}${columnsIn('its', its)} FROM ${itsRest.table} AS its`,

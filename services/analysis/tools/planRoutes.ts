@@ -51,7 +51,9 @@ export default tool({
       work.run.signal.throwIfAborted()
       const all = [start, ...own, ...(end ? [end] : [])]
       const answer = await routerFor(work).solve({
-        ...{ manner, barriers: [], avoidsClosed: true },
+        manner,
+        barriers: [],
+        avoidsClosed: true,
         stops: all.map(({ at }) => ({ at, curb: 0 })),
         order: { keepsFirst: true, keepsLast: !!end },
         counts: ['Kilometers', manner.time],
@@ -71,7 +73,8 @@ export default tool({
     const copied = dataFields(input)
     return {
       routesLayer: await work.make({
-        ...{ name: `Routes to ${input.name}`, geometryType: 'corvaneGeometryPolyline' },
+        name: `Routes to ${input.name}`,
+        geometryType: 'corvaneGeometryPolyline',
         fields: [...routeFields, integer('STOPS', 'Stops')],
         select: (
           values,
@@ -79,7 +82,8 @@ export default tool({
           FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY place`,
       }),
       assignedStopsLayer: await work.make({
-        ...{ name: `${input.name} by route`, geometryType: input.geometryType },
+        name: `${input.name} by route`,
+        geometryType: input.geometryType,
         fields: renamed([...copied, ...stopFields]),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::int
           FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>0)::int ORDER BY place`,

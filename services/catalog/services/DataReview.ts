@@ -32,15 +32,24 @@ const service: ServiceEntry = {
   review: true,
   layers: [
     {
-      ...{ id: 0, name: 'Reported points', ...source(reviewPoints), displayField: 'reviewstatus' },
+      id: 0,
+      name: 'Reported points',
+      ...source(reviewPoints),
+      displayField: 'reviewstatus',
       renderer: bySeverity((colour) => marker(colour, 9, [60, 50, 40, 255])),
     },
     {
-      ...{ id: 1, name: 'Reported lines', ...source(reviewLines), displayField: 'reviewstatus' },
+      id: 1,
+      name: 'Reported lines',
+      ...source(reviewLines),
+      displayField: 'reviewstatus',
       renderer: bySeverity((colour) => line(colour, 5)),
     },
     {
-      ...{ id: 2, name: 'Reported areas', ...source(reviewAreas), displayField: 'reviewstatus' },
+      id: 2,
+      name: 'Reported areas',
+      ...source(reviewAreas),
+      displayField: 'reviewstatus',
       renderer: bySeverity(([r, g, b]) => fill([r, g, b, 110], [r, g, b, 255], 1.5)),
     },
     { id: 3, name: 'Sessions', ...source(reviewSessions), displayField: 'sessionname' },

@@ -10,11 +10,19 @@ const byDistrict = { keyField: 'DISTRICT_NO', relatedKeyField: 'DISTRICT_NO' }
 const cardinality = 'corvaneRelCardinalityOneToMany'
 
 const toTable = (id: number, name: string, relatedTableId: number): RelationshipEntry => ({
-  ...{ id, name, relatedTableId, cardinality, role: 'corvaneRelRoleOrigin' },
+  id,
+  name,
+  relatedTableId,
+  cardinality,
+  role: 'corvaneRelRoleOrigin',
   ...byDistrict,
 })
 const toDistrict = (id: number): RelationshipEntry => ({
-  ...{ id, name: 'District', relatedTableId: 0, cardinality, role: 'corvaneRelRoleDestination' },
+  id,
+  name: 'District',
+  relatedTableId: 0,
+  cardinality,
+  role: 'corvaneRelRoleDestination',
   ...byDistrict,
 })
 

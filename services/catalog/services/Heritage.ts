@@ -4,7 +4,9 @@ import { marker, simple } from '../symbols'
 import type { LayerEntry, ServiceEntry } from '../types'
 
 const register = (id: number, name: string, limits?: LayerEntry['limits']): LayerEntry => ({
-  ...{ id, name, limits },
+  id,
+  name,
+  limits,
   ...source(monuments),
   displayField: 'NAME',
   hidden: id > 0,

@@ -18,7 +18,10 @@ const service: ServiceEntry = {
   editable: true,
   layers: [
     {
-      ...{ id: 0, name: 'Incidents', ...source(incidents), displayField: 'NAME' },
+      id: 0,
+      name: 'Incidents',
+      ...source(incidents),
+      displayField: 'NAME',
       renderer: uniqueValues(
         'KIND',
         Object.entries(incidentKinds).map(([kind, name]) => {
@@ -27,7 +30,9 @@ const service: ServiceEntry = {
         }),
       ),
       templates: Object.entries(incidentKinds).map(([kind, name]) => ({
-        ...{ name, description: '', drawingTool: 'corvaneFeatureEditToolPolygon' },
+        name,
+        description: '',
+        drawingTool: 'corvaneFeatureEditToolPolygon',
         prototype: { attributes: { KIND: kind, NAME: name, STATE: 'active' } },
       })),
     },

@@ -16,12 +16,22 @@ export interface Flight {
 
 export const flights: Flight[] = [
   {
-    ...{ year: 2016, taken: Date.UTC(2016, 9, 21, 17), sensor: 'Plains Survey M1' },
-    ...{ offNadir: 14, leanAzimuth: 285, sunElevation: 36, sunAzimuth: 160 },
+    year: 2016,
+    taken: Date.UTC(2016, 9, 21, 17),
+    sensor: 'Plains Survey M1',
+    offNadir: 14,
+    leanAzimuth: 285,
+    sunElevation: 36,
+    sunAzimuth: 160,
   },
   {
-    ...{ year: 2025, taken: Date.UTC(2025, 5, 14, 16), sensor: 'Plains Survey M3' },
-    ...{ offNadir: 20, leanAzimuth: 70, sunElevation: 54, sunAzimuth: 125 },
+    year: 2025,
+    taken: Date.UTC(2025, 5, 14, 16),
+    sensor: 'Plains Survey M3',
+    offNadir: 20,
+    leanAzimuth: 70,
+    sunElevation: 54,
+    sunAzimuth: 125,
   },
 ]
 
@@ -74,8 +84,11 @@ const table: Table = {
       yield {
         geometry: rectangle(west, south, width, height),
         attributes: {
-          ...{ NAME: name, TAKEN: flight.taken, SENSOR: flight.sensor },
-          ...{ OFF_NADIR: flight.offNadir, SUN_ELEVATION: flight.sunElevation },
+          NAME: name,
+          TAKEN: flight.taken,
+          SENSOR: flight.sensor,
+          OFF_NADIR: flight.offNadir,
+          SUN_ELEVATION: flight.sunElevation,
         },
       }
     }

@@ -23,7 +23,8 @@ const table: Table = {
         yield {
           geometry: { type: 'Point', coordinates: place(east, north) },
           attributes: {
-            ...{ NAME: `${line.name} at ${crossings[at].name}`, LINE: String(10 + index) },
+            NAME: `${line.name} at ${crossings[at].name}`,
+            LINE: String(10 + index),
             EVERY: `Every ${10 + (index % 3) * 5} minutes`,
           },
         }

@@ -23,9 +23,11 @@ const table: Table = {
       yield {
         geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
-          ...{ DOCTOR: `Dr ${person(chance)}`, FIELD: fields[index % fields.length] },
+          DOCTOR: `Dr ${person(chance)}`,
+          FIELD: fields[index % fields.length],
           HOURS: `Monday to Friday, ${chance.whole(7, 9)} am to ${chance.whole(4, 7)} pm`,
-          ...{ ADDRESS: lot.address, PHONE: `402-555-03${index + 10}` },
+          ADDRESS: lot.address,
+          PHONE: `402-555-03${index + 10}`,
         },
       }
     }

@@ -41,8 +41,12 @@ const table: Table = {
       yield {
         geometry: { type: 'Polygon', coordinates: [circle(middle, radius)] },
         attributes: {
-          ...{ KIND: kind, NAME: name, STATE: index ? 'active' : 'over', PEOPLE: people },
-          ...{ REPORTED: Date.UTC(2026, 0, 8 + index, 15, 40), NOTE: null },
+          KIND: kind,
+          NAME: name,
+          STATE: index ? 'active' : 'over',
+          PEOPLE: people,
+          REPORTED: Date.UTC(2026, 0, 8 + index, 15, 40),
+          NOTE: null,
         },
       }
     }

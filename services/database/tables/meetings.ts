@@ -38,7 +38,10 @@ const table: Table = {
       yield {
         geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
-          ...{ DISTRICT_NO: number, MEMBER: council, PLACE: hall, ADDRESS: lot.address },
+          DISTRICT_NO: number,
+          MEMBER: council,
+          PLACE: hall,
+          ADDRESS: lot.address,
           HOURS: `Every ${day}, 5 to 7 pm`,
           PHONE: `402-555-01${String(number * 7).padStart(2, '0')}`,
         },

@@ -20,7 +20,8 @@ const table: Table = {
       yield {
         geometry: rectangle(west + 10, south + 10, 100, 100),
         attributes: {
-          ...{ NAME: name, OFFERS: chance.pick(offers) },
+          NAME: name,
+          OFFERS: chance.pick(offers),
           OPEN: 'From dawn to dusk',
         },
       }

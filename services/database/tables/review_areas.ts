@@ -6,16 +6,25 @@ import greenery from './greenery'
 import parcels from './parcels'
 
 const overlap: Omit<Finding, 'feature'> = {
-  ...{ session: 3, layer: 'Parcels', wrong: 'Shape Error', severity: 2 },
+  session: 3,
+  layer: 'Parcels',
+  wrong: 'Shape Error',
+  severity: 2,
   check: ['Geometry', 'Overlaps its neighbour'],
 }
 const noOwner: Omit<Finding, 'feature'> = {
-  ...{ session: 3, layer: 'Parcels', wrong: 'Attribute Error', severity: 4 },
+  session: 3,
+  layer: 'Parcels',
+  wrong: 'Attribute Error',
+  severity: 4,
   check: ['Attributes', 'Owner isn’t in the register'],
 }
 const bed: Omit<Finding, 'feature'> = {
-  ...{ session: 1, layer: 'Greenery', severity: 5 },
-  ...{ wrong: 'Attribute Error', notes: 'These are shrubs by now.' },
+  session: 1,
+  layer: 'Greenery',
+  severity: 5,
+  wrong: 'Attribute Error',
+  notes: 'These are shrubs by now.',
 }
 
 function* records(): Iterable<TableRecord> {

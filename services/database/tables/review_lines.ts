@@ -6,13 +6,19 @@ import streets from './streets'
 
 const findings: Omit<Finding, 'feature'>[] = [
   {
-    ...{ session: 1, layer: 'Streets', severity: 3 },
-    ...{ wrong: 'Attribute Error', notes: 'One way, but not in this direction.' },
+    session: 1,
+    layer: 'Streets',
+    severity: 3,
+    wrong: 'Attribute Error',
+    notes: 'One way, but not in this direction.',
   },
   { session: 2, layer: 'Streets', wrong: 'Attribute Error', notes: 'Two lanes, not four.', severity: 4 },
   { session: 2, layer: 'Streets', wrong: 'Shape Error', notes: 'Bends round the new square.', severity: 2 },
   {
-    ...{ session: 3, layer: 'Streets', wrong: 'Attribute Error', severity: 5 },
+    session: 3,
+    layer: 'Streets',
+    wrong: 'Attribute Error',
+    severity: 5,
     check: ['Attributes', 'Speed limit doesn’t fit the class'],
   },
 ]

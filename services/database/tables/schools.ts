@@ -29,8 +29,12 @@ const table: Table = {
       yield {
         geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
-          ...{ NAME: `${name} ${kinds[kind]}`, KIND: kind, PUPILS: chance.whole(180, 1400) },
-          ...{ HEAD: person(chance), ADDRESS: lot.address, PHONE: `402-555-02${index + 10}` },
+          NAME: `${name} ${kinds[kind]}`,
+          KIND: kind,
+          PUPILS: chance.whole(180, 1400),
+          HEAD: person(chance),
+          ADDRESS: lot.address,
+          PHONE: `402-555-02${index + 10}`,
         },
       }
     }

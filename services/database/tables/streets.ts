@@ -29,7 +29,10 @@ const table: Table = {
         yield {
           geometry: { type: 'LineString', coordinates: ends },
           attributes: {
-            ...{ NAME: name, CLASS: kind, SPEED_LIMIT: speedLimits[kind], LANES: lanes[kind] },
+            NAME: name,
+            CLASS: kind,
+            SPEED_LIMIT: speedLimits[kind],
+            LANES: lanes[kind],
             ONE_WAY: oneWay ?? null,
           },
         }

@@ -81,7 +81,8 @@ const aerial: Raster = {
             rasterFunction: 'NDVI',
             rasterFunctionArguments: { VisibleBandID: 0, InfraredBandID: 3 },
           },
-          ...{ Min: -0.3, Max: 0.7 },
+          Min: -0.3,
+          Max: 0.7,
           Colors: [
             [150, 110, 90],
             [240, 230, 190],

@@ -45,8 +45,12 @@ const grey: Style = {
   dot: '#8f969b',
   sea: '#9aa3a9',
   town: {
-    ...{ ground: '#e9ebec', park: '#dce5d9', house: '#d8dbdd' },
-    ...{ street: '#ffffff', arterial: '#ffffff', curb: '#c3c8cb' },
+    ground: '#e9ebec',
+    park: '#dce5d9',
+    house: '#d8dbdd',
+    street: '#ffffff',
+    arterial: '#ffffff',
+    curb: '#c3c8cb',
   },
 }
 
@@ -68,8 +72,12 @@ const styles: Record<StyleName, Style> = {
     dot: '#5b544c',
     sea: '#6d95aa',
     town: {
-      ...{ ground: '#efebe2', park: '#cfe6c0', house: '#e2dace' },
-      ...{ street: '#ffffff', arterial: '#fbdf9d', curb: '#d5ccbe' },
+      ground: '#efebe2',
+      park: '#cfe6c0',
+      house: '#e2dace',
+      street: '#ffffff',
+      arterial: '#fbdf9d',
+      curb: '#d5ccbe',
     },
   },
   dark: {
@@ -89,8 +97,12 @@ const styles: Record<StyleName, Style> = {
     dot: '#aeb7c0',
     sea: '#5d7f99',
     town: {
-      ...{ ground: '#2b333d', park: '#26402f', house: '#3a434e' },
-      ...{ street: '#4a5462', arterial: '#7a6a45', curb: '#1f252d' },
+      ground: '#2b333d',
+      park: '#26402f',
+      house: '#3a434e',
+      street: '#4a5462',
+      arterial: '#7a6a45',
+      curb: '#1f252d',
     },
   },
   grey,
@@ -113,8 +125,12 @@ const styles: Record<StyleName, Style> = {
     dot: '#3a2d34',
     sea: '#2f7299',
     town: {
-      ...{ ground: '#f7efd8', park: '#bfdca0', house: '#e6d9bd' },
-      ...{ street: '#ffffff', arterial: '#fbd27a', curb: '#c3a98f' },
+      ground: '#f7efd8',
+      park: '#bfdca0',
+      house: '#e6d9bd',
+      street: '#ffffff',
+      arterial: '#fbd27a',
+      curb: '#c3a98f',
     },
   },
   parchment: {
@@ -134,8 +150,12 @@ const styles: Record<StyleName, Style> = {
     dot: '#6f4f2a',
     sea: '#7d6238',
     town: {
-      ...{ ground: '#ecdcb4', park: '#d3d3a0', house: '#d9c294' },
-      ...{ street: '#fbf3dc', arterial: '#e7c07a', curb: '#a5814f' },
+      ground: '#ecdcb4',
+      park: '#d3d3a0',
+      house: '#d9c294',
+      street: '#fbf3dc',
+      arterial: '#e7c07a',
+      curb: '#a5814f',
     },
   },
   night: {
@@ -156,8 +176,12 @@ const styles: Record<StyleName, Style> = {
     dot: '#ffe2ac',
     sea: '#3f5f92',
     town: {
-      ...{ ground: '#18233a', park: '#142a2c', house: '#22304c' },
-      ...{ street: '#8a6f47', arterial: '#ffc76b', curb: '#0b1222' },
+      ground: '#18233a',
+      park: '#142a2c',
+      house: '#22304c',
+      street: '#8a6f47',
+      arterial: '#ffc76b',
+      curb: '#0b1222',
     },
   },
 }

@@ -29,7 +29,8 @@ interface DrawnRecord {
 export default function unpack(records: Records, toPixels: ToPixels): DrawnRecord[] {
   if (Array.isArray(records)) {
     return records.map(({ attributes, geometry, symbol }) => ({
-      ...{ attributes, ownSymbol: symbol },
+      attributes,
+      ownSymbol: symbol,
       shape: shapeOf(geometry, toPixels),
     }))
   }

@@ -27,7 +27,12 @@ const plain = (service: string, title: string, snippet: string): BaseMap => ({
 /** Of shapes that the page draws: the ground below all other layers, the names above them. */
 const drawn = (look: string, title: string, snippet: string): BaseMap => {
   const part = (id: string, title: string, more: object = {}) => ({
-    ...{ id, title, type: 'VectorTileLayer', layerType: 'VectorTileLayer', visibility: true, opacity: 1 },
+    id,
+    title,
+    type: 'VectorTileLayer',
+    layerType: 'VectorTileLayer',
+    visibility: true,
+    opacity: 1,
     styleUrl: `${server}/Streets/VectorTileServer/resources/styles/${id}${look}.json`,
     ...more,
   })

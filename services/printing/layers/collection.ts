@@ -35,7 +35,8 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
     paint: (context) => paintMap(context, { view, layers, wording }, read),
     legend: () =>
       layers.map(({ id, layer: { name }, drawingInfo }) => ({
-        ...{ id, name },
+        id,
+        name,
         items: itemsOf(drawingInfo, features[id].features),
       })),
   }

@@ -34,13 +34,18 @@ const featureLayer: Kind = async (layer, print) => {
   const system = JSON.stringify(view.reference.json)
   const [xmin, ymin, xmax, ymax] = view.box
   const form = {
-    ...{ outSR: system, outFields: '*', returnGeometry: true, token },
+    outSR: system,
+    outFields: '*',
+    returnGeometry: true,
+    token,
     maxAllowableOffset: (xmax - xmin) / view.width / 2,
   }
   const question = {
     where: layerDefinition.definitionExpression || '1=1',
     geometry: JSON.stringify({ xmin, ymin, xmax, ymax }),
-    ...{ geometryType: 'corvaneGeometryEnvelope', spatialRel: 'corvaneSpatialRelIntersects', inSR: system },
+    geometryType: 'corvaneGeometryEnvelope',
+    spatialRel: 'corvaneSpatialRelIntersects',
+    inSR: system,
     time: timeText(time),
   }
   const ask = (parameters: Parameters) => reader.json<Page>(`${url}/query`, parameters)

@@ -11,7 +11,10 @@ const imageService: Kind = async (
     ...(renderingRule && { renderingRule: JSON.stringify(renderingRule) }),
   }
   const parameters = {
-    ...{ ...look, token, format: format || 'png32', time: timeText(time) },
+    ...look,
+    token,
+    format: format || 'png32',
+    time: timeText(time),
     ...(mosaicRule && { mosaicRule: JSON.stringify(mosaicRule) }),
   }
   const picture = await drawnBy(reader, `${url}/exportImage`, parameters, view)

@@ -13,8 +13,12 @@ const mapService: Kind = async (layer, { reader, view, time, wording }) => {
   const description = await reader.json<ServiceDescription>(url!, { token })
   const parameters = {
     ...exportParameters(layer, description),
-    ...{ transparent: true, format: 'png32', token, time: timeText(time) },
-    ...{ locale: wording.language, timeZone: wording.timeZone },
+    transparent: true,
+    format: 'png32',
+    token,
+    time: timeText(time),
+    locale: wording.language,
+    timeZone: wording.timeZone,
   }
   const picture = await drawnBy(reader, `${url}/export`, parameters, view)
   return {
@@ -41,7 +45,8 @@ export function drawnBy(reader: AnswerReader, address: string, parameters: Param
     ...parameters,
     f: 'image',
     bbox: view.box.join(),
-    ...{ bboxSR: system, imageSR: system },
+    bboxSR: system,
+    imageSR: system,
     size: [view.width, view.height].map((side) => Math.round(side * part)).join(),
     dpi: Math.round(view.dpi * part),
   })
@@ -70,7 +75,8 @@ export async function legendOf(
   return layers
     .filter(({ layerId }) => !visibleLayers || visibleLayers.includes(layerId))
     .map(({ layerId, layerName, layerType, legend }) => ({
-      ...{ id: layerId, name: layerName },
+      id: layerId,
+      name: layerName,
       items: isImage || layerType === 'Raster Layer' ? labelled(legend) : legend,
     }))
 }

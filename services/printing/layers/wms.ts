@@ -20,13 +20,19 @@ const wms: Kind = async (layer, { database, reader, view }) => {
   const part = Math.min(1, largest / Math.max(view.width, view.height))
   const [width, height] = [view.width, view.height].map((side) => Math.max(1, Math.round(side * part)))
   const picture = await reader.picture(url, {
-    ...{ SERVICE: 'WMS', REQUEST: 'GetMap', VERSION: version, STYLES: '', TRANSPARENT: 'TRUE' },
+    SERVICE: 'WMS',
+    REQUEST: 'GetMap',
+    VERSION: version,
+    STYLES: '',
+    TRANSPARENT: 'TRUE',
     LAYERS: visibleLayers.join(),
     FORMAT: /^image\//.test(format ?? '') ? format : 'image/png',
     [isNew ? 'CRS' : 'SRS']: `EPSG:${name}`,
     // The newer version writes a place as its system does, many with the north first.
     BBOX: (isNew && isNorthFirst ? [south, west, north, east] : [west, south, east, north]).join(),
-    ...{ WIDTH: width, HEIGHT: height, token },
+    WIDTH: width,
+    HEIGHT: height,
+    token,
   })
   const map = bent ? unbend(picture, bent, width, height) : picture
   return {

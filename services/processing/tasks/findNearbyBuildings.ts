@@ -54,16 +54,22 @@ export default task({
     say(`Measuring ${Math.round(distance)} m around ${geometries.length} places.`)
     const reach = (await buffer(database, {
       geometries: JSON.stringify({ geometries }),
-      ...{ inSR: JSON.stringify(own), outSR: outSR ?? '102100' },
-      ...{ distances: String(distance), unit: '9001', unionResults: 'true' },
+      inSR: JSON.stringify(own),
+      outSR: outSR ?? '102100',
+      distances: String(distance),
+      unit: '9001',
+      unionResults: 'true',
     })) as { geometries: FeatureSet['features'][number]['geometry'][] }
     signal.throwIfAborted()
     say('Looking for buildings.')
     const { service, layer } = buildingsIn(catalog)
     const within = {
       geometry: JSON.stringify(reach.geometries[0]),
-      ...{ geometryType: 'corvaneGeometryPolygon', spatialRel: 'corvaneSpatialRelIntersects' },
-      ...{ inSR: outSR ?? '102100', outSR: outSR ?? '102100', outFields: '*' },
+      geometryType: 'corvaneGeometryPolygon',
+      spatialRel: 'corvaneSpatialRelIntersects',
+      inSR: outSR ?? '102100',
+      outSR: outSR ?? '102100',
+      outFields: '*',
     }
     const buildings = JSON.parse((await query(database, service, layer, within)) as string) as FeatureSet
     // Of very many, only some come along.
@@ -75,7 +81,9 @@ export default task({
     const { spatialReference } = buildings
     return {
       Reach: {
-        ...{ geometryType: 'corvaneGeometryPolygon', spatialReference, fields: reachFields },
+        geometryType: 'corvaneGeometryPolygon',
+        spatialReference,
+        fields: reachFields,
         features: reach.geometries.map((geometry) => ({ geometry, attributes: { Distance: distance } })),
       },
       Buildings: buildings,

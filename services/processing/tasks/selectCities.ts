@@ -186,7 +186,9 @@ export default task({
     }))
     return {
       Cities: {
-        ...{ geometryType: 'corvaneGeometryPoint', spatialReference: reference.json, fields },
+        geometryType: 'corvaneGeometryPoint',
+        spatialReference: reference.json,
+        fields,
         features: records,
       },
       List: tableFrom(values.With_Table ? records.map(({ attributes }) => attributes) : [], fields),

@@ -87,8 +87,11 @@ export default task({
     const distance = metresOf(Distance, { least: isAreal ? 0 : 1, most: 5000 })
     const { geometries } = (await buffer(database, {
       geometries: JSON.stringify({ geometries: places }),
-      ...{ inSR: systemOf(Area), outSR: '102100' },
-      ...{ distances: String(distance), unit: '9001', unionResults: 'true' },
+      inSR: systemOf(Area),
+      outSR: '102100',
+      distances: String(distance),
+      unit: '9001',
+      unionResults: 'true',
     })) as { geometries: GeometryJson[] }
     const reach = await shapesIn(database, { features: [{ geometry: geometries[0] }] }, 'Area')
     const [area] = await database.query<{ HECTARES: number }>(
@@ -116,7 +119,9 @@ export default task({
         for (const row of some) rows.push(row)
       }
       summary.push({
-        ...{ KIND: kind, UNIT: thing.unit ?? '', NUMBER: rows.length },
+        KIND: kind,
+        UNIT: thing.unit ?? '',
+        NUMBER: rows.length,
         AMOUNT: thing.unit ? round(rows.reduce((sum, { amount }) => sum + amount, 0)) : null,
         PER_HECTARE: round(rows.length / area.HECTARES),
       })

@@ -10,7 +10,10 @@ const cars = Array.from({ length: 1000 }, (_, index) => ({
   name: String(index + 1),
   ride: {
     corners: roundTrip(chance, 20),
-    ...{ leg: 120, drive: chance.whole(9, 16), rest: chance.whole(0, 8), ahead: chance.whole(0, 9000) },
+    leg: 120,
+    drive: chance.whole(9, 16),
+    rest: chance.whole(0, 8),
+    ahead: chance.whole(0, 9000),
   },
 }))
 

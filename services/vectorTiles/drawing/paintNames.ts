@@ -13,8 +13,15 @@ type Box = [left: number, top: number, right: number, bottom: number]
 
 /** Where a text goes from its place: its middle, in halves of its size. */
 const anchors: Record<string, [x: number, y: number]> = {
-  ...{ center: [0, 0], left: [1, 0], right: [-1, 0], top: [0, 1], bottom: [0, -1] },
-  ...{ 'top-left': [1, 1], 'top-right': [-1, 1], 'bottom-left': [1, -1], 'bottom-right': [-1, -1] },
+  center: [0, 0],
+  left: [1, 0],
+  right: [-1, 0],
+  top: [0, 1],
+  bottom: [0, -1],
+  'top-left': [1, 1],
+  'top-right': [-1, 1],
+  'bottom-left': [1, -1],
+  'bottom-right': [-1, -1],
 }
 
 /** Writes names and draws icons, so that none covers another; the first keep their places. */
@@ -48,7 +55,9 @@ export default class Names {
     const fontSize = value<number>('text-size') * unit
     const names = value<string[]>('text-font').join(' ')
     context.font = fontText({
-      ...{ size: fontSize, bold: /bold|medium/i.test(names), italic: /italic|oblique/i.test(names) },
+      size: fontSize,
+      bold: /bold|medium/i.test(names),
+      italic: /italic|oblique/i.test(names),
     })
     const spacing = value<number>('text-letter-spacing') * fontSize
     context.letterSpacing = `${spacing}px`
@@ -134,7 +143,9 @@ function placeOn(line: [number, number][], way: number) {
   const angle = Math.atan2(by - ay, bx - ax)
   const isUpsideDown = Math.abs(angle) > Math.PI / 2 + 1e-6
   return {
-    ...{ x: ax + (bx - ax) * part, y: ay + (by - ay) * part, length },
+    x: ax + (bx - ax) * part,
+    y: ay + (by - ay) * part,
+    length,
     angle: isUpsideDown ? angle - Math.sign(angle) * Math.PI : angle,
   }
 }

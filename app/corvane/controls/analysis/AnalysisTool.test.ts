@@ -134,7 +134,9 @@ test('only what the map shows is looked at where that is wished', async () => {
 test('what a tool may not do is not offered', async () => {
   const lists = { analysisLayers: ['schools' as const], nearLayers: ['doctors' as const] }
   await openTool('FindNearest', lists, {
-    ...{ returnFeatureCollection: false, showSelectFolder: false, enableTravelModes: false },
+    returnFeatureCollection: false,
+    showSelectFolder: false,
+    enableTravelModes: false,
     disableRunAnalysis: true,
   })
   expect(input('Measure distances by').checkVisibility()).toBe(false)
@@ -168,7 +170,8 @@ test('a ready-to-use layer of the portal will do where the map has none that fit
   answer('Places to start from', 'Choose a ready-to-use layer')
   const { layersSelect } = tool._browsedlg!
   const selection = {
-    ...{ id: 'schools', title: 'All_schools' },
+    id: 'schools',
+    title: 'All_schools',
     url: `${services}/server/rest/services/Neighbourhood/FeatureServer`,
   }
   await tool._handleBrowseItemsSelect({ selection, layersSelect } as never)

@@ -293,7 +293,9 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     // Those chosen may be of the portal.
     const featureLayers = [...new Set([...lists.flat(), ...this.#chosenLayers])]
     const { validationMessage } = utils.isValidAnalysisLayer({
-      ...{ toolName, featureLayers, analysisLayer: this.#layerFields[0]?.layer },
+      toolName,
+      featureLayers,
+      analysisLayer: this.#layerFields[0]?.layer,
       showReadyToUseLayers: options.showReadyToUseLayers,
     })
     return validationMessage

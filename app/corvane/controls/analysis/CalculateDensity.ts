@@ -22,7 +22,9 @@ export default class CalculateDensity extends AnalysisTool {
   radiusUnits = this.add('radiusUnits', new UnitField(this.radius))
   areaUnits = this.add('areaUnits', new ChoiceField(texts.per, units.areas))
   bounds = this.layer('boundingPolygonLayer', surface.bounds, {
-    ...{ isOptional: true, nothing: surface.everywhere, draws: 'polygon' },
+    isOptional: true,
+    nothing: surface.everywhere,
+    draws: 'polygon',
   })
   _bndgPolyDrawBtn = this.bounds.drawButton
   classes = this.add('classificationType', new ChoiceField(surface.classes, surface.classTypes))

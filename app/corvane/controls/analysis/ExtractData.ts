@@ -13,7 +13,11 @@ export default class ExtractData extends AnalysisTool {
 
   input = this.add('inputLayers', new LayersField(texts.layers, this.layers('featureLayers').filter(isFree)))
   bounds = this.layer('extent', texts.bounds, {
-    ...{ from: 'featureLayers', shape: 'area', isOptional: true, nothing: texts.everywhere, draws: 'extent' },
+    from: 'featureLayers',
+    shape: 'area',
+    isOptional: true,
+    nothing: texts.everywhere,
+    draws: 'extent',
   })
   _drawExtentBtn = this.bounds.drawButton
   clips = this.add('clip', new CheckField(texts.clips))

@@ -16,7 +16,9 @@ export default class FindHotSpots extends AnalysisTool {
   value = this.add('analysisField', new ColumnField(texts.value, this.input, { nothing: texts.count }))
   cells = this.layer('aggregationPolygonLayer', texts.cells, { isOptional: true, nothing: texts.equalCells })
   bounds = this.layer('boundingPolygonLayer', texts.bounds, {
-    ...{ isOptional: true, nothing: texts.wherePoints, draws: 'polygon' },
+    isOptional: true,
+    nothing: texts.wherePoints,
+    draws: 'polygon',
   })
   _boundingDrawBtn = this.bounds.drawButton
   band = this.add(

@@ -15,7 +15,9 @@ export default class InterpolatePoints extends AnalysisTool {
   input = this.layer('inputLayer', texts.input)
   value = this.add('field', new ColumnField(texts.value, this.input))
   bounds = this.layer('boundingPolygonLayer', surface.bounds, {
-    ...{ isOptional: true, nothing: surface.everywhere, draws: 'polygon' },
+    isOptional: true,
+    nothing: surface.everywhere,
+    draws: 'polygon',
   })
   _bndgPolyDrawBtn = this.bounds.drawButton
   places = this.layer('predictAtPointLayer', texts.places, { isOptional: true, draws: 'points' })

@@ -137,13 +137,19 @@ test('the ways to travel are those of the portal, without markup in their names'
   const emit = vi.fn()
   const url = `${services}/server/rest/services/Utilities/Routing/GPServer`
   const widget = {
-    ...{ emit, portalUrl: '', signInPromise: Promise.resolve() },
+    emit,
+    portalUrl: '',
+    signInPromise: Promise.resolve(),
     get: () => ({ routingUtilities: { url } }),
     _getSelf: async () => ({}),
   }
   const selectWidget = new Select()
   await utils.populateTravelModes({
-    ...{ widget, selectWidget, addStraightLine: true, allowmode: 'time', selectDefaultMode: true },
+    widget,
+    selectWidget,
+    addStraightLine: true,
+    allowmode: 'time',
+    selectDefaultMode: true,
   } as never)
   const values = selectWidget.getOptions().map(({ value }) => value)
   expect(values).toEqual(['StraightLine', 'Driving', 'Walking'])

@@ -25,7 +25,9 @@ export default async function makeLayer(
     if (resourceInfo.singleFusedMapCache && takesTiles && !visibleLayers)
       return new (await classOf('OrluneTiledMapServiceLayer'))(url, {
         ...options,
-        ...{ resourceInfo, displayLevels, exclusionAreas },
+        resourceInfo,
+        displayLevels,
+        exclusionAreas,
       })
     const layer = new (await classOf('OrluneDynamicMapServiceLayer'))(url, { ...options, resourceInfo })
     if (visibleLayers)
@@ -47,7 +49,16 @@ function typedEntry(record: BasemapLayer, type: string) {
   return {
     id: type === 'OpenStreetMap' ? 'layer_osm' : isBing ? 'layer_bing' : undefined,
     type: isBing && !/^BingMaps(Aerial|Road)$/.test(type) ? 'BingMapsHybrid' : type,
-    ...{ opacity, isReference, templateUrl, url, copyright, subDomains },
-    ...{ fullExtent, initialExtent, tileInfo, tileServers, styleUrl },
+    opacity,
+    isReference,
+    templateUrl,
+    url,
+    copyright,
+    subDomains,
+    fullExtent,
+    initialExtent,
+    tileInfo,
+    tileServers,
+    styleUrl,
   }
 }

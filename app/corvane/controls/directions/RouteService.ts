@@ -117,7 +117,8 @@ export default class RouteService {
     const all = how.returnsToStart && stops[0] ? [...stops, stops[0]] : stops
     this.parameters.stops = this.#featuresOf(all, sent)
     Object.assign(this.parameters, {
-      ...{ findBestSequence: how.findsBestOrder, returnStops: true },
+      findBestSequence: how.findsBestOrder,
+      returnStops: true,
       startTime: how.usesTraffic ? new Date() : null,
       startTimeIsUTC: how.usesTraffic ? true : null,
     })
@@ -127,7 +128,10 @@ export default class RouteService {
   /** The line alone, while somebody is still dragging. */
   async solveLine(stops: Stops): Promise<Graphic | null> {
     const parameters = Object.assign(new RouteParameters(), this.parameters, {
-      ...{ returnDirections: false, returnRoutes: true, returnStops: false, findBestSequence: false },
+      returnDirections: false,
+      returnRoutes: true,
+      returnStops: false,
+      findBestSequence: false,
       stops: this.#featuresOf(stops, []),
     })
     const { routeResults } = await within(patience.route, this.task.solve(parameters))

@@ -91,7 +91,8 @@ export async function addMapPicture(page: Window, wish: MapPicture): Promise<voi
 async function printed({ map, extent }: MapPicture, url: string): Promise<HTMLImageElement | null> {
   const template = Object.assign(new PrintTemplate(), {
     exportOptions: { width: 670, height: 750, dpi: 96 },
-    ...{ preserveScale: false, showAttribution: false },
+    preserveScale: false,
+    showAttribution: false,
   })
   const wish = { map, template, outSpatialReference: map.spatialReference }
   const task = new PrintTask(url)

@@ -537,7 +537,9 @@ it('knows who is signed in, where anybody may edit, too', async () => {
   const server = `${services}/portal/sharing`
   const content = { f: 'json', ...publisher, referer: location.origin }
   const { token } = await request<{ token: string }>({
-    ...{ url: `${server}/rest/generateToken`, method: 'POST', content },
+    url: `${server}/rest/generateToken`,
+    method: 'POST',
+    content,
   })
   IdentityManager.registerToken({ server, token, userId: publisher.username })
   const { layer } = await open(requests('OwnRequests'))

@@ -32,10 +32,14 @@ function open(options: TemplatePickerOptions): { changes: () => number } {
 }
 
 const marker = (size: number) => ({
-  ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size },
+  type: 'corvaneSMS',
+  style: 'corvaneSMSCircle',
+  color: [200, 0, 0, 255],
+  size,
 })
 const template = (name: string, KIND: string | null = name) => ({
-  ...{ name, drawingTool: 'corvaneFeatureEditToolPoint' },
+  name,
+  drawingTool: 'corvaneFeatureEditToolPoint',
   prototype: KIND === null ? null : { attributes: { KIND } },
 })
 

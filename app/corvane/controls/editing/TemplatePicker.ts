@@ -277,7 +277,12 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
       const cell = control?.domNode.parentElement ?? make('div', 'cell', { role: 'option', tabIndex: -1 })
       control?.destroy()
       control = new TemplatePickerItem({
-        ...{ label, symbol, legendOverride, template, surfaceWidth, surfaceHeight },
+        label,
+        symbol,
+        legendOverride,
+        template,
+        surfaceWidth,
+        surfaceHeight,
       }).placeAt(cell)
       control.startup()
       this.#controls.set(source, control)

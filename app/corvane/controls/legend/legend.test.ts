@@ -117,7 +117,9 @@ it('completes and orders the colours of a heat map', () => {
 it('knows renderers that are made of others', () => {
   const simple = (label?: string) => ({ type: 'simple', symbol: marker, label })
   const temporal = rendererFromJson({
-    ...{ type: 'temporal', latestObservationRenderer: simple('Here'), observationRenderer: simple() },
+    type: 'temporal',
+    latestObservationRenderer: simple('Here'),
+    observationRenderer: simple(),
   })!
   expect(textsOf(temporal)).toEqual(['Here', 'Previous observations'])
   const byLevel = rendererFromJson({
@@ -173,7 +175,8 @@ it('gives white symbols a ground, and no others', async () => {
 
 it('puts the entries of a service in order', () => {
   const entry = (label: string, value?: number): LegendEntry => ({
-    ...{ label, imageData: 'x' },
+    label,
+    imageData: 'x',
     ...(value != null && { values: [value] }),
   })
   const shown = (legend: LegendEntry[], options: object = {}) =>

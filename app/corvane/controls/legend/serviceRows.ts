@@ -52,7 +52,9 @@ export default function serviceRows(
   const isImage = layer.kind === 'image'
   const renderer = layerDrawingOptions?.[legend.layerId]?.renderer as { type?: string } | undefined
   const entries = shownEntries(legend, {
-    ...{ version, hidesDefault, isImageService: isImage },
+    version,
+    hidesDefault,
+    isImageService: isImage,
     rendererType: renderer?.type,
   })
   if (!entries.length) return []

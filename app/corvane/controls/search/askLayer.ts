@@ -24,7 +24,8 @@ export async function suggestRecords(
   if (!where) return undefined
   const query = new Query({
     ...source.suggestQueryParams,
-    ...{ where, num },
+    where,
+    num,
     outFields: [...new Set([...outFields, layer.objectIdField])],
     returnGeometry: false,
     outSpatialReference: referenceOf(map),

@@ -38,7 +38,10 @@ export async function findPlaces(
       signal,
       locatorFor(source, map).addressToLocations({
         ...whereabouts(source, map),
-        ...{ address, magicKey, maxLocations, outFields },
+        address,
+        magicKey,
+        maxLocations,
+        outFields,
       }),
     )
     // Some services name an address that they can't place.

@@ -62,7 +62,10 @@ export function sourceItems(sources: SearchSource[], active: SourceIndex, hasAll
   const item = (index: SourceIndex, textContent: string) => {
     const isActive = index === active
     const node = make('li', isActive ? css.activeSource : '', {
-      ...{ role: 'menuitemradio', ariaChecked: String(isActive), tabIndex: 0, textContent },
+      role: 'menuitemradio',
+      ariaChecked: String(isActive),
+      tabIndex: 0,
+      textContent,
     })
     node.dataset['index'] = String(index)
     return node

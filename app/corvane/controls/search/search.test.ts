@@ -15,7 +15,8 @@ import type { SearchSource } from './types'
 import whereClause from './whereClause'
 
 const field = (name: string, type: string, names?: Record<string, string | number>) => ({
-  ...{ name, type: `corvaneFieldType${type}` },
+  name,
+  type: `corvaneFieldType${type}`,
   domain: names && {
     type: 'codedValue' as const,
     codedValues: Object.entries(names).map(([label, code]) => ({ name: label, code })),
@@ -23,7 +24,9 @@ const field = (name: string, type: string, names?: Record<string, string | numbe
 })
 const layer = new FeatureLayer({
   layerDefinition: {
-    ...{ objectIdField: 'ID', displayField: 'STATE', geometryType: 'corvaneGeometryPoint' },
+    objectIdField: 'ID',
+    displayField: 'STATE',
+    geometryType: 'corvaneGeometryPoint',
     fields: [
       field('ID', 'OID'),
       field('NAME', 'String'),
@@ -103,7 +106,8 @@ describe('the name of a result', () => {
       '0 floors, Open',
       record({ FLOORS: 0, STATE: 1 }),
       {
-        ...{ featureLayer: layer, searchTemplate: '${FLOORS} floors, ${STATE}' },
+        featureLayer: layer,
+        searchTemplate: '${FLOORS} floors, ${STATE}',
       },
     ],
     ['Hall', record({ NAME: 'Hall' }), { featureLayer: layer, suggestionTemplate: '${NAME}' }, true],
@@ -187,7 +191,10 @@ it('takes a place on a shape for all of it', () => {
 it('keeps the answers of sources apart', () => {
   const [gone, one] = [new Error('gone'), { name: 'a', feature: null, extent: null }]
   expect(sortAnswers([[one], gone, undefined, [one, one]], 'all', 'x')).toEqual({
-    ...{ activeSourceIndex: 'all', value: 'x', numResults: 3, numErrors: 1 },
+    activeSourceIndex: 'all',
+    value: 'x',
+    numResults: 3,
+    numErrors: 1,
     errors: { 1: gone },
     results: { 0: [one], 3: [one, one] },
   })

@@ -20,7 +20,9 @@ export default function sortAnswers<T>(
   const numErrors = Object.keys(errors).length
   return {
     activeSourceIndex: index,
-    ...{ value, numResults, numErrors },
+    value,
+    numResults,
+    numErrors,
     errors: numErrors ? errors : null,
     results: numResults ? results : null,
   }

@@ -88,7 +88,10 @@ export default function readCsv(text: string, description: CsvDescription): Feat
   return {
     layerDefinition: {
       ...layerDefinition,
-      ...{ type: 'Feature Layer', geometryType, spatialReference, objectIdField: key },
+      type: 'Feature Layer',
+      geometryType,
+      spatialReference,
+      objectIdField: key,
       fields: [{ name: key, alias: key, type: 'corvaneFieldTypeOID' }, ...fields],
       extent: extentOf(features.flatMap(({ geometry }) => geometry ?? [])),
     },

@@ -54,7 +54,10 @@ export function lookOf(symbol: MapSymbol, whenReady: () => void): Look {
   const [left, top, right, bottom] = mark?.box ?? [0, 0, 0, 0]
   const far = Math.hypot(Math.max(-left, right), Math.max(-top, bottom))
   return {
-    ...{ mark, stroke, fill, uses: 0 },
+    mark,
+    stroke,
+    fill,
+    uses: 0,
     angle: (angle * Math.PI) / 180,
     x: xoffset,
     y: -yoffset,

@@ -53,7 +53,11 @@ export async function* readAnswers(
 
   const form: Partial<Query> = {
     ...query,
-    ...{ where: null, text: null, geometry: null, distance: null, timeExtent: null },
+    where: null,
+    text: null,
+    geometry: null,
+    distance: null,
+    timeExtent: null,
     outFields: withKey(query.outFields, key),
   }
   const readSlice = async (slice: Ids): Promise<FoundFeatures> => {

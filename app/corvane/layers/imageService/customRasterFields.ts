@@ -20,7 +20,12 @@ export default function getCustomRasterFields(
   const double = 'corvaneFieldTypeDouble'
   const type = version >= 10.3 ? double : 'corvaneFieldTypeString'
   const made = (name: string, alias: string, more: Partial<RasterField> = {}): RasterField => ({
-    ...{ name: prefix + name, alias, domain: null, editable: false, type: double, ...more },
+    name: prefix + name,
+    alias,
+    domain: null,
+    editable: false,
+    type: double,
+    ...more,
   })
   const hasNone = !functions.length || functions.some(({ name }) => isNone(name))
   const hasRaw =

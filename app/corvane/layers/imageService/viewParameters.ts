@@ -11,7 +11,8 @@ export default function viewParameters(
   const reference = encodeReference(spatialReference)
   return {
     bbox: [xmin, ymin, xmax, ymax].join(),
-    ...{ imageSR: reference, bboxSR: reference },
+    imageSR: reference,
+    bboxSR: reference,
     size: `${width},${height}`,
     ...(isFresh && { _ts: Date.now() }),
   }

@@ -124,7 +124,9 @@ function parametersOf(
   const map = layer.getMap()
   const { extent } = map ?? {}
   return Object.assign(new ImageServiceIdentifyParameters(), {
-    ...{ geometry, timeExtent, mosaicRule: layer.mosaicRule ?? null },
+    geometry,
+    timeExtent,
+    mosaicRule: layer.mosaicRule ?? null,
     returnGeometry: !!map?.spatialReference.equals(layer.spatialReference),
     returnCatalogItems: !fieldInfos || fieldInfos.some(needsItems),
     renderingRule: isNew ? null : analyticRule,
@@ -196,7 +198,10 @@ async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | nu
     }>({
       url: addressBelow(layer.url, 'query'),
       content: {
-        ...{ f: 'json', objectIds: ids.join(), returnGeometry: true, outFields: idField },
+        f: 'json',
+        objectIds: ids.join(),
+        returnGeometry: true,
+        outFields: idField,
         outSR: JSON.stringify(reference.toJson()),
       },
       callbackParamName: 'callback',
@@ -232,7 +237,9 @@ function pixelAttributes(
   if (!layer.pixelFilter || itemBands.some((band) => !Number.isFinite(Number(band)))) return attributes
   const numbers = itemBands.map(Number)
   const pixelBlock = new PixelBlock({
-    ...{ width: 1, height: 1, pixelType: 'F32' },
+    width: 1,
+    height: 1,
+    pixelType: 'F32',
     pixels: numbers.map((number) => Float32Array.of(number)),
     statistics: numbers.map((number) => ({ minValue: number, maxValue: number, noDataValue: null })),
   })

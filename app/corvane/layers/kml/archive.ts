@@ -1,6 +1,11 @@
 const kinds: Record<string, string> = {
-  ...{ png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif' },
-  ...{ webp: 'image/webp', bmp: 'image/bmp', kml: 'text/xml' },
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  kml: 'text/xml',
 }
 
 /** The files of a KMZ archive: a zip of KML documents, which may point to each other, and their pictures. */

@@ -139,7 +139,10 @@ const edge = 20037508.342787
 
 /** Their levels are one less than those of pictures, whose tiles have half the side. */
 const usualTiles: TileInfoJSON = {
-  ...{ rows: 512, cols: 512, origin: { x: -edge, y: edge }, spatialReference: { wkid: 102100 } },
+  rows: 512,
+  cols: 512,
+  origin: { x: -edge, y: edge },
+  spatialReference: { wkid: 102100 },
   lods: Array.from({ length: 23 }, (_, level) => ({
     level,
     resolution: 78271.516964 / 2 ** level,

@@ -37,7 +37,12 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
     const { templateUrl, styleUrl, copyright, subDomains, tileInfo, tileServers, fullExtent } = entry
     const initialExtent = entry.initialExtent ?? fullExtent
     layer = await make(kind, styleUrl ?? templateUrl ?? url, {
-      ...{ copyright, subDomains, tileInfo, tileServers, fullExtent, initialExtent },
+      copyright,
+      subDomains,
+      tileInfo,
+      tileServers,
+      fullExtent,
+      initialExtent,
     })
   }
   layer.title = entry.title

@@ -93,7 +93,11 @@ function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
   if (!layers?.length) return
   const [[west, south] = [], [east, north] = []] = extent ?? []
   return {
-    ...{ title, version, spatialReferences, getMapURL: mapUrl, getFeatureInfoURL: featureInfoUrl },
+    title,
+    version,
+    spatialReferences,
+    getMapURL: mapUrl,
+    getFeatureInfoURL: featureInfoUrl,
     layerInfos: layers,
     extent: north === undefined ? null : new Extent(west!, south!, east!, north, { wkid: 4326 }),
   }
@@ -163,7 +167,10 @@ function commonOf(entry: OperationalLayerEntry) {
   const { id, visibility, opacity, layerDefinition } = entry
   const range: DrawingSettings = entry.minScale || entry.maxScale ? entry : (layerDefinition ?? {})
   return {
-    ...{ id, visible: visibility ?? true, opacity: opacity ?? 1 },
-    ...{ minScale: range.minScale, maxScale: range.maxScale },
+    id,
+    visible: visibility ?? true,
+    opacity: opacity ?? 1,
+    minScale: range.minScale,
+    maxScale: range.maxScale,
   }
 }

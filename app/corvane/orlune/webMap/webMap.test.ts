@@ -80,7 +80,7 @@ it('opens on a click what lies there in all layers', async () => {
     baseMap: { baseMapLayers: [{ id: 'base', url: `${services}/server/rest/services/Light/MapServer` }] },
     operationalLayers: [
       { id: 'world', url: `${world}/MapServer`, visibleLayers: [1, 2], layers: [{ id: 2, popupInfo }] },
-      { ...{ id: 'cities', url: `${world}/FeatureServer/0`, popupInfo, visibility: true }, ...large },
+      { id: 'cities', url: `${world}/FeatureServer/0`, popupInfo, visibility: true, ...large },
     ],
     initialState: {
       viewpoint: {

@@ -67,9 +67,31 @@ export function readDate(text: string, pattern: string): Date {
 
 /** Hours before UTC, by the names that services write; browsers know those of North America alone. */
 const zones: Record<string, number> = {
-  ...{ WET: 0, WEST: 1, BST: 1, CET: 1, CEST: 2, EET: 2, EEST: 3, MSK: 3, SAST: 2 },
-  ...{ HKT: 8, SGT: 8, AWST: 8, JST: 9, KST: 9, ACST: 9.5, ACDT: 10.5, AEST: 10, AEDT: 11 },
-  ...{ NZST: 12, NZDT: 13, HST: -10, AKST: -9, AKDT: -8, BRT: -3, ART: -3 },
+  WET: 0,
+  WEST: 1,
+  BST: 1,
+  CET: 1,
+  CEST: 2,
+  EET: 2,
+  EEST: 3,
+  MSK: 3,
+  SAST: 2,
+  HKT: 8,
+  SGT: 8,
+  AWST: 8,
+  JST: 9,
+  KST: 9,
+  ACST: 9.5,
+  ACDT: 10.5,
+  AEST: 10,
+  AEDT: 11,
+  NZST: 12,
+  NZDT: 13,
+  HST: -10,
+  AKST: -9,
+  AKDT: -8,
+  BRT: -3,
+  ART: -3,
 }
 
 /** Milliseconds from a zone's time to UTC. */

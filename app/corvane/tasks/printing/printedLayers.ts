@@ -41,7 +41,11 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
   const { id, opacity, minScale, maxScale, copyright, timeInfo, useMapTime } = layer
   const title = layer.title ?? layer.name
   const common = {
-    ...{ id, ...(title && { title }), opacity, minScale, maxScale },
+    id,
+    ...(title && { title }),
+    opacity,
+    minScale,
+    maxScale,
     ...(copyright && { copyright: stripHTML(copyright) }),
     ...(timeInfo && !useMapTime && { timeAnimation: false }),
   }

@@ -37,7 +37,8 @@ describe('with a service', () => {
     expect(featureSet.features[0]!.attributes).toMatchObject({ notes, severity: 2, lifecyclestatus: 2 })
     record.severity = '9'
     await expect(results.writeResult(record, place)).rejects.toMatchObject({
-      ...{ code: 'error', message: expect.stringContaining('between 1 and 5') },
+      code: 'error',
+      message: expect.stringContaining('between 1 and 5'),
     })
   })
 

@@ -21,7 +21,10 @@ export function mouseOn(element: Element) {
   let at: Pixel = [0, 0]
   const send = (type: string, more: object = {}) =>
     (cdp() as Input).send('Input.dispatchMouseEvent', {
-      ...{ type: `mouse${type}`, ...onPage(element, at), button: 'left', clickCount: 1 },
+      type: `mouse${type}`,
+      ...onPage(element, at),
+      button: 'left',
+      clickCount: 1,
       ...more,
     })
   const mouse = {

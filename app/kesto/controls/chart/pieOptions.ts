@@ -40,10 +40,16 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
     animation: true,
     stateAnimation: { duration: matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : 400 },
     series: {
-      ...{ type: 'pie', silent: true, center: [x, y], radius, startAngle: 90 - startAngle },
+      type: 'pie',
+      silent: true,
+      center: [x, y],
+      radius,
+      startAngle: 90 - startAngle,
       // Only a slice that is pointed at takes its time.
-      ...{ animationDuration: 0, animationDurationUpdate: 0 },
-      ...{ selectedMode: 'single', selectedOffset: 7 },
+      animationDuration: 0,
+      animationDurationUpdate: 0,
+      selectedMode: 'single',
+      selectedOffset: 7,
       data: sizes.map((value, index) => {
         const itemStyle = { color: categoryColors?.[shown[index]!] ?? colors[index] ?? page.quiet }
         const name = shorten(nameOf(shown[index]), longestLabel)
@@ -52,8 +58,13 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
       // Neighbours stay apart whatever their colours.
       itemStyle: { borderColor: page.ground, borderWidth: shown.length > 60 ? 0.5 : 1.5 },
       label: {
-        ...{ show: sliceLabels !== false, color: page.text, fontSize, fontFamily: room.fontFamily },
-        ...{ width: Math.max(40, x - radius - besidePie), overflow: 'break', lineHeight },
+        show: sliceLabels !== false,
+        color: page.text,
+        fontSize,
+        fontFamily: room.fontFamily,
+        width: Math.max(40, x - radius - besidePie),
+        overflow: 'break',
+        lineHeight,
       },
       labelLine: { show: sliceLabels !== false, ...leader(sliceLabels), lineStyle: { color: page.quiet } },
       emphasis: { scaleSize: radius * 0.05 },

@@ -73,7 +73,8 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     const totals = [...this.totals].filter(([, { box }]) => box.getValue())
     const items: ChosenItem[] = [
       ...totals.map(([type, { label }]) => ({
-        ...{ type, expression: this.layer!.objectIdField },
+        type,
+        expression: this.layer!.objectIdField,
         label: sanitizeHTML(label?.value ?? '') || this.nls[type],
       })),
       ...this.fieldTable.getValue().map((row) => row.getItem()),
@@ -109,8 +110,11 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     this.own(box).placeAt(place)
     if (!this.hasLabels) return { box }
     const label = new ValidationTextBox({
-      ...{ label: nls[`${type}_label`], placeholder: nls[`${type}_label`], disabled: true },
-      ...{ validator: fitsColumn, invalidMessage: nls.invalid_string_width },
+      label: nls[`${type}_label`],
+      placeholder: nls[`${type}_label`],
+      disabled: true,
+      validator: fitsColumn,
+      invalidMessage: nls.invalid_string_width,
     })
     this.own(label).placeAt(place)
     box.onChange = (isChecked) => {

@@ -36,8 +36,10 @@ export default class FieldRow {
     }
     if (!hasLabel) return
     this.labelText = new ValidationTextBox({
-      ...{ label: nls.layerLabel, value: item?.label },
-      ...{ validator: fitsColumn, invalidMessage: nls.invalid_string_width },
+      label: nls.layerLabel,
+      value: item?.label,
+      validator: fitsColumn,
+      invalidMessage: nls.invalid_string_width,
     })
     let { alias } = this
     this.selectFields.addEventListener('change', () => {

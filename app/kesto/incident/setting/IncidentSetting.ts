@@ -55,7 +55,8 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   buffer_min = this.bound(
     'bufferRange.minimum',
     this.distance('buffer_min', 'buffer_min_lbl', {
-      ...{ required: true, invalidMessage: this.nls.invalidRange },
+      required: true,
+      invalidMessage: this.nls.invalidRange,
       validator: (minimum: string) =>
         Number(minimum) < (this.buffer_max.getValue() ?? Number.POSITIVE_INFINITY),
     }),
@@ -72,7 +73,10 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
           { name: 'type', title: this.nls.layerType, type: 'empty', width: 180 },
           { name: 'label', title: this.nls.layerLabel, type: 'empty' },
           {
-            ...{ name: 'actions', title: this.nls.actions, type: 'actions', width: 150 },
+            name: 'actions',
+            title: this.nls.actions,
+            type: 'actions',
+            width: 150,
             actions: ['edit', 'up', 'down', 'delete'],
           },
         ],
@@ -176,7 +180,8 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
 
   private openEditor(editor: EntryEditor<SettingTexts>, title: string, take: () => void): void {
     this.dialog = editor.openDialog({
-      ...{ title: escapeHTML(title), width: 830 },
+      title: escapeHTML(title),
+      width: 830,
       onOk: () => {
         take()
         editor.popup?.close()

@@ -16,7 +16,10 @@ export function poolOf(count: number, more: Partial<ConfigElement>[] = [], durat
 /** A group whose widgets have their names as ids, too. */
 export function groupOf(label: string, index: number, names: string[]): GroupElement {
   return {
-    ...{ id: label, label, index, visible: true, openAtStart: false },
+    label,
+    index,
+    visible: true,
+    openAtStart: false,
     ...inTrialPanel({ id: label, widgets: [] }),
     widgets: names.map((name) => inTrialPanel(trialWidget(name, { label: name, gid: label }))),
   }
@@ -45,8 +48,13 @@ export function openHeader<T extends BaseWidget>(
   widgetManager.appConfig = appConfig
   const groupSetting = groups.map(({ label }) => ({ label, type: 'dropDown' }))
   const header = new Header({
-    ...{ id: 'header', label: 'Tools', folderUrl: '/', config: { groupSetting } },
-    ...{ nls, appConfig, widgetManager },
+    id: 'header',
+    label: 'Tools',
+    folderUrl: '/',
+    config: { groupSetting },
+    nls,
+    appConfig,
+    widgetManager,
   })
   header.postCreate()
   header.setPosition({ left: 0, top: 0, right: 0, height, relativeTo: 'browser' })

@@ -7,12 +7,21 @@ import type Setting from './Setting'
 
 const shown = { showHelp: true, showCredits: false, showChooseExtent: true, showReadyToUseLayers: false }
 const merge = {
-  ...{ ...shown, name: 'MergeLayers', toolLabel: 'Join', showHelp: false, showReadyToUseLayers: true },
-  ...{ allowToExport: true, returnFeatureCollection: true, disableRunAnalysis: true },
+  ...shown,
+  name: 'MergeLayers',
+  toolLabel: 'Join',
+  showHelp: false,
+  showReadyToUseLayers: true,
+  allowToExport: true,
+  returnFeatureCollection: true,
+  disableRunAnalysis: true,
 }
 const buffers = {
-  ...{ ...shown, name: 'CreateBuffers', toolLabel: 'Around' },
-  ...{ allowToExport: false, returnFeatureCollection: false },
+  ...shown,
+  name: 'CreateBuffers',
+  toolLabel: 'Around',
+  allowToExport: false,
+  returnFeatureCollection: false,
 }
 
 test('what was stored is saved as it was, in the order of the tools; a new tool has the usual options', async () => {

@@ -90,7 +90,9 @@ test('layers whose services are down are named, and keep their columns', async (
     operationalLayers: [
       { id: 'cities', title: 'Cities', url: `${services}/${world}`, layerType: 'OrluneFeatureLayer' },
       {
-        ...{ id: 'away', title: 'Away', url: `${services}/switch/error:500/${world}` },
+        id: 'away',
+        title: 'Away',
+        url: `${services}/switch/error:500/${world}`,
         layerType: 'OrluneFeatureLayer',
       },
     ],

@@ -27,12 +27,20 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     new SimpleTable<LayerEntry>({
       fields: [
         {
-          ...{ name: 'show', title: this.nls.show, type: 'checkbox', class: 'show', width: 120 },
+          name: 'show',
+          title: this.nls.show,
+          type: 'checkbox',
+          class: 'show',
+          width: 120,
           onChange: (row: Row, box: CheckBox) => this._verifiedOnShowClick(row, box),
         },
         { name: 'label', title: this.nls.label, type: 'text' },
         {
-          ...{ name: 'actions', title: this.nls.actions, type: 'actions', class: 'symbol', width: 200 },
+          name: 'actions',
+          title: this.nls.actions,
+          type: 'actions',
+          class: 'symbol',
+          width: 200,
           actions: ['edit'],
         },
       ],

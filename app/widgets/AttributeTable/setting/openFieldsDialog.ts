@@ -31,7 +31,11 @@ export default function openFieldsDialog(
       { name: 'name', title: nls.fieldName, type: 'text' },
       { name: 'alias', title: nls.fieldAlias, type: 'text', editable: true },
       {
-        ...{ name: 'actions', title: nls.fieldActions, type: 'actions', class: 'symbol', width: 90 },
+        name: 'actions',
+        title: nls.fieldActions,
+        type: 'actions',
+        class: 'symbol',
+        width: 90,
         actions: ['up', 'down'],
       },
     ],
@@ -39,7 +43,11 @@ export default function openFieldsDialog(
   })
   table.setValue(fields)
   const popup = new Popup({
-    ...{ titleLabel: nls.configureLayerFields, width: 640, maxHeight: 600, autoHeight: true, content: table },
+    titleLabel: nls.configureLayerFields,
+    width: 640,
+    maxHeight: 600,
+    autoHeight: true,
+    content: table,
     buttons: [
       {
         label: nls.ok,

@@ -28,7 +28,10 @@ const boxOf = (page: Setting, title: string) =>
     .querySelector<HTMLElement>('[role="checkbox"]')!
 const symbol = { type: 'corvaneSMS', style: 'corvaneSMSSquare', size: 7, color: [1, 2, 3, 255] }
 const stored: BatchConfig = {
-  ...{ selectByShape: false, selectByFeature: false, selectByFeatureQuery: true, toggleLayersOnOpen: true },
+  selectByShape: false,
+  selectByFeature: false,
+  selectByFeatureQuery: true,
+  toggleLayersOnOpen: true,
   selectByLayer: { id: 'furniture', name: 'Street Furniture', queryField: 'STATE', selectionSymbol: symbol },
   updateLayers: [{ id: 'signs', name: 'Signs', queryField: 'STATE', selectionSymbol: symbol }],
   commonFields: [
@@ -65,7 +68,8 @@ test('wants a layer and a field; several layers leave the fields that all of the
     page.commonFieldsTable.getRows()[rows.indexOf(state)]!.querySelector('[role="checkbox"]')!,
   )
   expect(saved(page)).toMatchObject({
-    ...{ selectByShape: true, selectByLayer: {} },
+    selectByShape: true,
+    selectByLayer: {},
     updateLayers: [
       { id: 'furniture', queryField: null, selectionSymbol: { type: 'corvaneSMS' } },
       { id: 'signs' },

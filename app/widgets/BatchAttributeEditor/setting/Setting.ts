@@ -42,13 +42,12 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
         { name: 'fieldName', title: this.nls.page3.fieldTable.colName, type: 'text' },
         { name: 'label', title: this.nls.page3.fieldTable.colAlias, type: 'text', editable: true },
         {
-          ...{
-            name: 'actions',
-            title: this.nls.page3.fieldTable.colAction,
-            type: 'actions',
-            class: 'editable',
-          },
-          ...{ actions: ['up', 'down'], width: 100 },
+          name: 'actions',
+          title: this.nls.page3.fieldTable.colAction,
+          type: 'actions',
+          class: 'editable',
+          actions: ['up', 'down'],
+          width: 100,
         },
       ],
       toRow: ({ name, alias, isOffered }) => ({ isEditable: isOffered, fieldName: name, label: alias }),
@@ -231,7 +230,9 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
         },
       ],
       toRow: ({ layer, title, isUpdated, isSelectedBy }) => ({
-        ...{ update: layer.isEditable() ? isUpdated : null, label: title, selectByLayer: isSelectedBy },
+        update: layer.isEditable() ? isUpdated : null,
+        label: title,
+        selectByLayer: isSelectedBy,
       }),
     })
     this.layersTable = this.own(table).placeAt(this.attached('tableLayerInfos'))

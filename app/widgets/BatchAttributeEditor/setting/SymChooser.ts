@@ -10,7 +10,10 @@ export default function chooseSymbol(
   take: (symbol: SymbolJSON) => void,
 ): Popup {
   const popup = new Popup({
-    ...{ titleLabel: nls.symbolPopup, width: 425, height: 475, content: symbolSelector },
+    titleLabel: nls.symbolPopup,
+    width: 425,
+    height: 475,
+    content: symbolSelector,
     buttons: [
       {
         label: nls.ok,

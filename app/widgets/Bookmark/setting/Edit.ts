@@ -46,7 +46,9 @@ export default class Edit extends EntryEditor<typeof texts> {
     super(options)
     const label = this.nls.title
     this.displayName = this.textBox('displayName', 'title', {
-      ...{ required: true, trim: true, placeholder: label },
+      required: true,
+      trim: true,
+      placeholder: label,
       invalidMessage: this.nls.errorNameNull,
     })
     this.listen(this.displayName.inputNode, 'input', () => this._checkRequiredField())

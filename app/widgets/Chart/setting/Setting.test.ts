@@ -16,8 +16,12 @@ const trees = `${land}/3`
 const axes = { horizontalAxis: true, verticalAxis: true }
 
 const stored: ChartEntry = {
-  ...{ url: trees, filter: { expr: '1=1' }, name: 'Trees', mode: 'count', categoryField: 'SPECIES' },
-  ...{ bar: { colors: ['#123456'] } },
+  url: trees,
+  filter: { expr: '1=1' },
+  name: 'Trees',
+  mode: 'count',
+  categoryField: 'SPECIES',
+  bar: { colors: ['#123456'] },
 }
 
 beforeEach(() => {
@@ -102,13 +106,14 @@ test.each(modes)(
     expect(Object.keys(charts![0]!)).toEqual([...common, ...Object.keys(own)])
     expect(charts).toMatchObject([
       {
-        ...{
-          url: expect.stringMatching(/CitizenRequests\/FeatureServer\/0$/),
-          name: 'Citizen Requests',
-          mode,
-        },
-        ...{ filter: { logicalOperator: 'AND', parts: [], expr: '1=1' }, symbol: { type: 'corvaneSMS' } },
-        ...{ column: { colors: ['#5d9cd3'], ...axes }, pie: { label: true }, ...own },
+        url: expect.stringMatching(/CitizenRequests\/FeatureServer\/0$/),
+        name: 'Citizen Requests',
+        mode,
+        filter: { logicalOperator: 'AND', parts: [], expr: '1=1' },
+        symbol: { type: 'corvaneSMS' },
+        column: { colors: ['#5d9cd3'], ...axes },
+        pie: { label: true },
+        ...own,
       },
     ])
 
@@ -169,7 +174,9 @@ it('charts a table, which has no symbol of its own', async () => {
   await tick('Lines')
   expect(saved(setting).charts).toMatchObject([
     {
-      ...{ name: 'Inspections', categoryField: 'KIND', symbol: { type: 'corvaneSMS' } },
+      name: 'Inspections',
+      categoryField: 'KIND',
+      symbol: { type: 'corvaneSMS' },
       filter: { expr: "RESULT = 'Passed'", parts: [{ fieldObj: { name: 'RESULT' } }] },
     },
   ])

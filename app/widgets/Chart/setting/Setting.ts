@@ -24,7 +24,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
         fields: [
           { name: 'name', title: this.nls.charts, type: 'text' },
           {
-            ...{ name: 'actions', title: this.nls.actions, type: 'actions', width: 110 },
+            name: 'actions',
+            title: this.nls.actions,
+            type: 'actions',
+            width: 110,
             actions: ['up', 'down', 'delete'],
           },
         ],

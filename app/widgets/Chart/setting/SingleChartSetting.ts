@@ -57,11 +57,15 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
 
   declare definitions: Map<string, LayerFields>
   mode = this.choice('mode', {
-    ...{ feature: 'featureOption', category: 'categoryOption' },
-    ...{ count: 'countOption', field: 'fieldOption' },
+    feature: 'featureOption',
+    category: 'categoryOption',
+    count: 'countOption',
+    field: 'fieldOption',
   })
   titleBox = this.textBox('titleBox', 'chartTitle', {
-    ...{ required: true, trim: true, invalidMessage: this.nls.setChartTitleTip },
+    required: true,
+    trim: true,
+    invalidMessage: this.nls.setChartTitleTip,
   })
   dataFields = this.own(new DataFields(this.nls, this.attached('dataFieldsNode')))
   kinds = this.own(new ChartKinds(this.nls, this.attached('kindsNode')))
@@ -169,7 +173,10 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   private async describe(url: string, signal: AbortSignal): Promise<LayerFields> {
     try {
       const definition = await request<LayerFields>({
-        ...{ url, content: { f: 'json' }, callbackParamName: 'callback', signal },
+        url,
+        content: { f: 'json' },
+        callbackParamName: 'callback',
+        signal,
       })
       if (!Array.isArray(definition?.fields)) throw new Error(`${url} describes no layer.`)
       this.definitions.set(url, definition)
@@ -255,7 +262,10 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
       mode: this.mode.value as ChartTask['mode'],
       symbol: this.symbol,
       highLightColor: this.colorPicker.getColor().toHex(),
-      ...{ column: undefined, pie: undefined, bar: undefined, line: undefined },
+      column: undefined,
+      pie: undefined,
+      bar: undefined,
+      line: undefined,
       ...this.kinds.getValue(),
       labelField: this.labelField.value,
       categoryField: this.categoryField.value,

@@ -16,7 +16,9 @@ afterEach(() => page.destroy())
 function open(wkid = 102100, spatialReferences: OutputSystem[] = []): Setting {
   const layout = freshPage()
   page = new Setting({
-    ...{ nls, templateString, config: { spatialReferences, kept: 1 } },
+    nls,
+    templateString,
+    config: { spatialReferences, kept: 1 },
     map: { spatialReference: new SpatialReference(wkid) } as CorvaneMap,
     appConfig: {
       geometryService: `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`,
@@ -70,11 +72,16 @@ it('takes systems that there are, each once, with what the readout needs to know
     addSeparator: true,
     spatialReferences: [
       {
-        ...{ wkid: 27700, outputUnit: 'KILOMETERS', transformationWkid: 1314, transformForward: false },
+        wkid: 27700,
+        outputUnit: 'KILOMETERS',
+        transformationWkid: 1314,
+        transformForward: false,
         options: { isProjectedCS: true, spheroidCS: 4277, defaultUnit: 'METER', unitRate: 0.001 },
       },
       {
-        ...{ wkid: 3857, outputUnit: 'METER', transformationWkid: null },
+        wkid: 3857,
+        outputUnit: 'METER',
+        transformationWkid: null,
         options: { sameSRWithMap: true, unitRate: 1 },
       },
     ],
@@ -88,7 +95,7 @@ it('takes systems that there are, each once, with what the readout needs to know
 })
 
 it('opens a line as it was, and asks for a transformation between datums only', async () => {
-  const system = { ...{ wkid: '4277', label: 'OSGB 1936', outputUnit: 'MGRS' }, options: {} }
+  const system = { wkid: '4277', label: 'OSGB 1936', outputUnit: 'MGRS', options: {} }
   const way = { transformationWkid: '1314', transformationLabel: 'Some way', transformForward: 'true' }
   open(102100, [{ ...system, ...way } as OutputSystem])
   await edit('[data-action="edit"]')

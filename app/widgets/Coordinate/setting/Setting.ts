@@ -74,7 +74,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   private makeTable(): SimpleTable<OutputSystem> {
     const text = (name: keyof typeof texts, more: Partial<SimpleTableField> = {}): SimpleTableField => ({
-      ...{ name, title: this.nls[name], type: 'text' },
+      name,
+      title: this.nls[name],
+      type: 'text',
       ...more,
     })
     const fields = [

@@ -15,7 +15,9 @@ async function open(config: object = stored, item = 'districts'): Promise<Settin
   const map = await openWebMap(item)
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const setting = await openSetting<Setting>('DarUzuzur', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone(config) as Record<string, unknown>,
   })
   await expect.poll(() => document.querySelector('[aria-busy]')).toBe(null)

@@ -39,8 +39,12 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
             { name: 'enrich', title: colEnrich, type: 'checkbox', class: 'enrich', width: 110 },
             { name: 'label', title: colLabel, type: 'text' },
             {
-              ...{ name: 'actions', title: colFieldSelector, type: 'actions', actions: ['edit'] },
-              ...{ class: 'fieldselector', width: 110 },
+              name: 'actions',
+              title: colFieldSelector,
+              type: 'actions',
+              actions: ['edit'],
+              class: 'fieldselector',
+              width: 110,
             },
           ],
         },
@@ -128,11 +132,13 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   private showLayerFields(layer: LayerItem): void {
     const { nls, selectedFields } = this
     const editor = new FieldsEditor({
-      ...{ layer, fields: selectedFields.get(layer.id) ?? [] },
+      layer,
+      fields: selectedFields.get(layer.id) ?? [],
       nls: { ...nls, ok: nls.saveFields, cancel: nls.cancelFields },
     })
     this.dialog = editor.openDialog({
-      ...{ title: nls.settingsConfigureTitle, width: 640 },
+      title: nls.settingsConfigureTitle,
+      width: 640,
       onOk: () => {
         selectedFields.set(layer.id, editor.getValue())
         this.dialog!.close()
@@ -156,7 +162,9 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
       if (page.getConfig()) popup.close()
     }
     const popup = new Popup({
-      ...{ titleLabel: nls.advSettings.label, content: page, width: 640 },
+      titleLabel: nls.advSettings.label,
+      content: page,
+      width: 640,
       buttons: [
         { label: nls.saveAdv, onClick: save },
         { label: nls.cancelAdv, classNames: ['kesto-btn-vacation'] },

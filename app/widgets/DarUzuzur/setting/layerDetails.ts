@@ -81,7 +81,10 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
     const { geometryTypes, layersOnly } = this.options
     try {
       const { fields = [], geometryType } = await request<{ fields?: FieldJSON[]; geometryType?: string }>({
-        ...{ url: layer.url, content: { f: 'json' }, handleAs: 'json', timeout: patience },
+        url: layer.url,
+        content: { f: 'json' },
+        handleAs: 'json',
+        timeout: patience,
       })
       if (!layersOnly) layer.children = fields.flatMap((field) => fieldItem(field, layer))
       layer.geometryType = geometryType ?? ''
@@ -115,7 +118,10 @@ function itemOf(entry: OperationalLayerEntry): LayerItem | ServiceItem | null {
   if (!entry.layers && layerType !== 'OrluneMapServiceLayer') return null
   const children = (layer.layerInfos ?? []).map(
     (info): LayerItem => ({
-      ...{ type: 'Layer', id: `${id}.${info.id}`, label: info.name, url: `${url}/${info.id}` },
+      type: 'Layer',
+      id: `${id}.${info.id}`,
+      label: info.name,
+      url: `${url}/${info.id}`,
       children: [],
     }),
   )

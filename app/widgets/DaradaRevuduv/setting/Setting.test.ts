@@ -11,7 +11,8 @@ const vqsUrl = inject('services') + extension
 
 const open = async (config: ReportConfig, map = 'data-review') =>
   openSetting<Setting>('DaradaRevuduv', {
-    ...{ map: await openWebMap(map), width: 780 },
+    map: await openWebMap(map),
+    width: 780,
     config: structuredClone(config),
   })
 const sessions = (setting: Setting) => [...setting.defaultSessionSelect.options].map(({ text }) => text)
@@ -30,8 +31,13 @@ test('layers are those of the web map, as they were named before', async () => {
   const saved = setting.getConfig() as ReportConfig
   expect(saved).toMatchObject({ vqsUrl, sessionID: '2', includeReportedBy: 'logon', later: 1 })
   expect(saved.layers!.find(({ id }) => id === 'hydrants')).toEqual({
-    ...{ label: 'Hydrants', id: 'hydrants', alias: 'Fire hydrants', show: false, theirs: 1 },
-    ...{ layerType: 'OrluneMapServiceLayer', url: expect.stringMatching(/\/Hydrants\/MapServer$/) },
+    label: 'Hydrants',
+    id: 'hydrants',
+    alias: 'Fire hydrants',
+    show: false,
+    theirs: 1,
+    layerType: 'OrluneMapServiceLayer',
+    url: expect.stringMatching(/\/Hydrants\/MapServer$/),
   })
   expect(saved.layers!.find(({ id }) => id === 'signs')).toMatchObject({ alias: 'Signs', show: true })
 })
@@ -49,7 +55,11 @@ test('a session counts for its own service only', async () => {
   await refuses(setting, nls.noUserName)
   await userEvent.fill(setting.defaultUserName.inputNode, 'Ann')
   expect(setting.getConfig()).toEqual({
-    ...{ vqsUrl, sessionID: 3, layers: [], includeReportedBy: 'default', defaultUserName: 'Ann' },
+    vqsUrl,
+    sessionID: 3,
+    layers: [],
+    includeReportedBy: 'default',
+    defaultUserName: 'Ann',
   })
   // The same sessions may be others elsewhere.
   await userEvent.fill(setting.vqsUrl.inputNode, `${vqsUrl}?token=1`)

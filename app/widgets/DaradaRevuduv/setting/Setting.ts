@@ -112,7 +112,10 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
       const known = stored.find((layer) => layer.id.toLowerCase() === id.toLowerCase())
       this.layerTable.keep({
         ...known,
-        ...{ label: title, id, alias: known?.alias || title, show: known?.show ?? true },
+        label: title,
+        id,
+        alias: known?.alias || title,
+        show: known?.show ?? true,
         layerType: layerType ?? 'OrluneMapServiceLayer',
         ...(url && { url: onPage(url) }),
       })

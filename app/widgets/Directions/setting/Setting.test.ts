@@ -17,11 +17,17 @@ const saved: DirectionsConfig = {
   travelModesUrl: '',
   trafficLayerUrl: `${server}/Planning/LandAndBuildings/MapServer`,
   routeOptions: {
-    ...{ directionsLanguage: 'de', directionsLengthUnits: 'corvaneYards' },
-    ...{ directionsOutputType: 'standard', impedanceAttribute: 'Minutes' },
+    directionsLanguage: 'de',
+    directionsLengthUnits: 'corvaneYards',
+    directionsOutputType: 'standard',
+    impedanceAttribute: 'Minutes',
   },
   geocoderOptions: {
-    ...{ autoComplete: false, maxLocations: 3, minCharacters: 2, searchDelay: 50, orluneGeocoder: false },
+    autoComplete: false,
+    maxLocations: 3,
+    minCharacters: 2,
+    searchDelay: 50,
+    orluneGeocoder: false,
     geocoders: [{ url: geocoder, placeholder: '' }],
   } as DirectionsConfig['geocoderOptions'],
 }
@@ -56,9 +62,14 @@ it('shows what the portal has, or this page when the portal is silent, and store
     locale.current,
   ])
   const left = {
-    ...{ travelModesUrl: '', trafficLayerUrl: '' },
+    travelModesUrl: '',
+    trafficLayerUrl: '',
     geocoderOptions: {
-      ...{ autoComplete: true, maxLocations: 6, minCharacters: 1, searchDelay: 100, orluneGeocoder: false },
+      autoComplete: true,
+      maxLocations: 6,
+      minCharacters: 1,
+      searchDelay: 100,
+      orluneGeocoder: false,
     },
     routeOptions: { directionsOutputType: 'complete', impedanceAttribute: '' },
   }

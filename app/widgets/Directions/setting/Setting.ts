@@ -32,7 +32,8 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   directionsLanguage = this.bound(
     'routeOptions.directionsLanguage',
     this.textBox('directionsLanguage', 'directionsLanguage', {
-      ...{ trim: true, invalidMessage: this.nls.parametersTip },
+      trim: true,
+      invalidMessage: this.nls.parametersTip,
       validator: (text) => /^[a-z]{2,3}([-_][a-z\d]{2,8})*$/i.test(text),
     }),
   )

@@ -12,7 +12,9 @@ async function open(config: object = stored, item = 'districts'): Promise<Settin
   const map = await openWebMap(item)
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const setting = await openSetting<Setting>('DistrictLookup', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone(config) as Record<string, unknown>,
   })
   await expect.poll(() => setting.routeService.value).toBeTruthy()
@@ -26,8 +28,11 @@ test('what was stored comes back, with what the web map says of the layers', asy
   const config = { ...stored, travelModeService: `${services}/modes/GPServer`, symbols, later: 1 }
   const { precinctLayerInfo, pollingPlaceLayerInfo, ...others } = saved(await open(config))
   expect(others).toEqual({
-    ...{ routeService: config.routeService, travelModeService: config.travelModeService },
-    ...{ directionLengthUnit: config.directionLengthUnit, symbols, later: 1 },
+    routeService: config.routeService,
+    travelModeService: config.travelModeService,
+    directionLengthUnit: config.directionLengthUnit,
+    symbols,
+    later: 1,
   })
   expect(precinctLayerInfo).toMatchObject({ ...stored.precinctLayerInfo, popupInfo: { title: '{NAME}' } })
   expect(pollingPlaceLayerInfo).toMatchObject({

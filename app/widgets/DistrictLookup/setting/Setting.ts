@@ -24,9 +24,12 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
   private way = this.own(
     new RouteFields(
       {
-        ...{ map: this.map, portalUrl: this.appConfig.portalUrl, units: this.units },
+        map: this.map,
+        portalUrl: this.appConfig.portalUrl,
+        units: this.units,
         words: {
-          ...{ ...this.nls.routeSetting, set: this.nls.set },
+          ...this.nls.routeSetting,
+          set: this.nls.set,
           lengthUnit: this.nls.routeSetting.directionLengthUnitText,
         },
         usualSymbol: this.usualSymbol('routeSymbol'),
@@ -124,19 +127,20 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     const { map, appConfig, nls } = this
     const { layerSelector: words } = nls
     const chooser = new LayerChooser({
-      ...{ map, appConfig },
+      map,
+      appConfig,
       nls: {
         ...words,
-        ...{
-          relatedLabel: words.selectRelatedPointLayerLabel,
-          relatedHint: words.selectRelatedPointLayerHintText,
-        },
-        ...{ nothingRelated: words.polygonLayerNotHavingRelatedLayer },
-        ...{ ok: words.okButton, cancel: words.cancelButton },
+        relatedLabel: words.selectRelatedPointLayerLabel,
+        relatedHint: words.selectRelatedPointLayerHintText,
+        nothingRelated: words.polygonLayerNotHavingRelatedLayer,
+        ok: words.okButton,
+        cancel: words.cancelButton,
       },
     })
     this.dialog = chooser.openDialog({
-      ...{ title: nls.layerSetting.selectLayersLabel, width: 830 },
+      title: nls.layerSetting.selectLayersLabel,
+      width: 830,
       onOk: () => {
         const pair = chooser.getLayerDetails()
         if (!pair) return

@@ -35,7 +35,11 @@ export default class UnitTable extends Control {
             { ...column('abbr'), type: 'text', width: 130 },
             { ...column('conversion'), type: 'text', width: 150 },
             {
-              ...{ name: 'actions', title: nls.actions, class: 'actions', type: 'actions', width: 110 },
+              name: 'actions',
+              title: nls.actions,
+              class: 'actions',
+              type: 'actions',
+              width: 110,
               actions: ['up', 'down', 'delete'],
             },
           ],

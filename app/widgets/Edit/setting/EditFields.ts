@@ -15,20 +15,34 @@ export default class EditFields extends Control {
     const { nls, _layerInfo } = options
     this.#table = this.own(
       new SimpleTable<FieldEntry>({
-        ...{ selectable: false, autoHeight: false, style: 'height: 300px; max-height: 300px' },
+        selectable: false,
+        autoHeight: false,
+        style: 'height: 300px; max-height: 300px',
         fields: [
           {
-            ...{ name: 'visible', title: nls.display, type: 'checkbox', class: 'display', width: 120 },
+            name: 'visible',
+            title: nls.display,
+            type: 'checkbox',
+            class: 'display',
+            width: 120,
             onChange: (row) => this._onDisplayFieldChanged(row),
           },
           {
-            ...{ name: 'isEditable', title: nls.edit, type: 'checkbox', class: 'editable', width: 150 },
+            name: 'isEditable',
+            title: nls.edit,
+            type: 'checkbox',
+            class: 'editable',
+            width: 150,
             onChange: (row) => this._onIsEditableFieldChanged(row),
           },
           { name: 'fieldName', title: nls.editpageName, type: 'text' },
           { name: 'label', title: nls.editpageAlias, type: 'text', editable: true },
           {
-            ...{ name: 'actions', title: nls.actions, type: 'actions', class: 'actions', width: 90 },
+            name: 'actions',
+            title: nls.actions,
+            type: 'actions',
+            class: 'actions',
+            width: 90,
             actions: ['up', 'down'],
           },
         ],
@@ -41,8 +55,11 @@ export default class EditFields extends Control {
   popupEditPage(): Popup {
     const { ok, cancel } = kestoNls.common
     const popup = new Popup({
-      ...{ titleLabel: this.options.nls.configureFields, content: this },
-      ...{ width: 640, maxHeight: 600, autoHeight: true },
+      titleLabel: this.options.nls.configureFields,
+      content: this,
+      width: 640,
+      maxHeight: 600,
+      autoHeight: true,
       buttons: [
         {
           label: ok,

@@ -36,7 +36,9 @@ test('an empty list stands for all layers, none for no layer', async () => {
   expect(idsOf(page)).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
   const copy = structuredClone(saved(page))
   expect(copy.editor).toMatchObject({
-    ...{ toolbarVisible: false, enableUndoRedo: true, useFilterEdit: false },
+    toolbarVisible: false,
+    enableUndoRedo: true,
+    useFilterEdit: false,
     toolbarOptions: { mergeVisible: false, cutVisible: false, reshapeVisible: false },
   })
   page.setConfig(structuredClone(copy))

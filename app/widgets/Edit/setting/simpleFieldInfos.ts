@@ -29,7 +29,9 @@ function fieldsOfWebMap(fields: WebMapField[]): FieldEntry[] {
         isEditableOnLayer || (isEditableOnLayer === false && isKey(fieldName)),
     )
     .map(({ fieldName, label, isEditable, visible }) => ({
-      ...{ fieldName, label, visible },
+      fieldName,
+      label,
+      visible,
       isEditable: isKey(fieldName) && isEditable !== true ? null : isEditable,
     }))
 }

@@ -43,7 +43,7 @@ export default class MultiValueEditor extends BaseEditor {
     const dataType = param.dataType.replace(/^.*?:/, '')
     const editor = this.own(
       this.editorManager.createEditor(
-        { ...{ name: '', label: this.label, dataType }, ...(defaultValue !== undefined && { defaultValue }) },
+        { name: '', label: this.label, dataType, ...(defaultValue !== undefined && { defaultValue }) },
         'input',
         context,
         { uid: this.widgetUID, config, appConfig },

@@ -71,8 +71,10 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     this.#loading.show()
     try {
       const query = new Query({
-        ...{ geometry: map.extent, outSpatialReference: map.spatialReference },
-        ...{ returnGeometry: true, outFields: ['*'] },
+        geometry: map.extent,
+        outSpatialReference: map.spatialReference,
+        returnGeometry: true,
+        outFields: ['*'],
       })
       const task = new QueryTask(featureSetUrl.value)
       const { features, geometryType } = await abortable(task.execute(query), this.#life.signal)

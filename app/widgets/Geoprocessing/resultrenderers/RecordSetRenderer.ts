@@ -33,7 +33,8 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     if (config.shareResults) void this.#share(value, fields, title)
     const records = value.features.map(({ attributes }) => attributes)
     this.offerExport(this.attached('exportNode'), {
-      ...{ type: 'table', filename: param.name },
+      type: 'table',
+      filename: param.name,
       data: { fields, datas: records },
     })
     this.listen(this.attached('magnifyNode'), 'click', () => this.magnifyTable())
@@ -44,7 +45,9 @@ export default class RecordSetRenderer extends BaseResultRenderer {
         { name, type },
       )
       return {
-        ...{ field: name, label: alias || name, sortable: true },
+        field: name,
+        label: alias || name,
+        sortable: true,
         align: /Integer|Double|Single/.test(type ?? '') ? 'end' : undefined,
         get: (row) => fieldText(row, name, value, format),
       }
@@ -70,8 +73,11 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     const content = make('div', 'gp-table-magnified')
     content.append(this.#grid.domNode)
     const popup = new Popup({
-      ...{ titleLabel: tooltip || label, content, container: page },
-      ...{ width: page.clientWidth * 0.9, height: page.clientHeight * 0.9 },
+      titleLabel: tooltip || label,
+      content,
+      container: page,
+      width: page.clientWidth * 0.9,
+      height: page.clientHeight * 0.9,
       onClose: () => {
         this.attached('tableNode').append(this.#grid.domNode)
         this.#grid.resize()

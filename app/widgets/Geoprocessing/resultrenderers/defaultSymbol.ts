@@ -7,10 +7,15 @@ import symbols from './symbol.json'
 export default {
   pointSymbol: fromJson(symbols.pointSymbol)!,
   lineSymbol: new SimpleLineSymbol({
-    ...{ type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 69, 117, 255], width: 2 },
+    type: 'corvaneSLS',
+    style: 'corvaneSLSSolid',
+    color: [0, 69, 117, 255],
+    width: 2,
   }),
   polygonSymbol: new SimpleFillSymbol({
-    ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [0, 100, 255, 153] },
+    type: 'corvaneSFS',
+    style: 'corvaneSFSSolid',
+    color: [0, 100, 255, 153],
     outline: { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [110, 110, 110, 255], width: 1 },
   }),
 }

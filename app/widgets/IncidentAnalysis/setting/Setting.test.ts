@@ -10,7 +10,9 @@ import type Setting from './Setting'
 const item = (type: string, expression: string, label: string) => ({ value: 0, type, expression, label })
 const weather = { label: 'Weather', type: 'weather', layers: 'Closures', url: usual.special_layer.url }
 const houses = {
-  ...{ label: '', type: 'summary', layers: 'Houses' },
+  label: '',
+  type: 'summary',
+  layers: 'Houses',
   advConfig: { url: 'somewhere', fields: [item('count', 'OBJECTID', 'COUNT')] },
 }
 const gone = { label: 'Hospitals', type: 'closest', layers: 'Hospitals' }
@@ -20,7 +22,9 @@ async function open(config: object = {}): Promise<Setting> {
   const map = await openWebMap('incidents')
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const setting = await openSetting<Setting>('IncidentAnalysis', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone({ ...stored, ...config }),
   })
   await expect.poll(() => setting.domNode.querySelector('[aria-busy]') ?? setting.domNode.ariaBusy).toBe(null)
@@ -84,7 +88,8 @@ test('a summary tells numbers and totals, and other tabs three fields of any kin
   await confirm()
   const url = expect.stringContaining('/LandAndBuildings/MapServer/4')
   expect(tabs()[0]).toMatchObject({
-    ...{ type: 'summary', layers: 'Streets' },
+    type: 'summary',
+    layers: 'Streets',
     advConfig: { url, fields: [item('length', 'OBJECTID', 'LENGTH'), { type: 'max' }] },
   })
 

@@ -127,14 +127,17 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
       : undefined
     const isUsual = symbolType === 'LayerSymbol' && iconType === 'LayerIcon' && !clusteringEnabled
     return {
-      ...{ symbolType, symbol: symbol?.toJson() },
+      symbolType,
+      symbol: symbol?.toJson(),
       ...(clusteringEnabled && { clusterSymbol }),
       clusteringEnabled,
       icon: iconType === 'CustomIcon' ? ownIcon : symbol && recordOf(symbol),
       ...(clusteringEnabled && { clusterType }),
-      ...{ iconType, renderer: layerInfo.layer.renderer },
+      iconType,
+      renderer: layerInfo.layer.renderer,
       s: picture || this.attached('layerSym').querySelector('.imageDataGFX')?.innerHTML || '',
-      ...{ userDefinedSymbol: !isUsual, layerId: layerInfo.title },
+      userDefinedSymbol: !isUsual,
+      layerId: layerInfo.title,
     }
   }
 }

@@ -17,7 +17,9 @@ async function open(webMap: string | object, config: object = stored, itemId?: s
   if (itemId) map.itemId = itemId
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   return openSetting<Setting>('InfoSummary', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone(config) as Record<string, unknown>,
   })
 }
@@ -52,12 +54,14 @@ test('lines know their layers by id, and each has its own symbol', async () => {
   const point = { x: 0, y: 0, spatialReference: { wkid: 4326 } }
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 30 }
   const twin = (id: string) => ({
-    ...{ id, title: 'Places' },
+    id,
+    title: 'Places',
     featureCollection: {
       layers: [
         {
           layerDefinition: {
-            ...{ name: 'Places', geometryType: 'corvaneGeometryPoint' },
+            name: 'Places',
+            geometryType: 'corvaneGeometryPoint',
             drawingInfo: { renderer: { type: 'simple', symbol } },
           },
           featureSet: { features: [{ attributes: {}, geometry: point }] },

@@ -27,7 +27,11 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
           { name: 'image', title: this.nls.iconColumnText, type: 'empty', class: 'imageTest', width: 60 },
           { name: 'refresh', title: this.nls.layerRefresh, type: 'empty', width: 90 },
           {
-            ...{ name: 'actions', title: this.nls.actions, type: 'actions', class: 'actions2', width: 150 },
+            name: 'actions',
+            title: this.nls.actions,
+            type: 'actions',
+            class: 'actions2',
+            width: 150,
             actions: ['edit', 'up', 'down', 'delete'],
           },
         ],
@@ -55,7 +59,10 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   refreshInterval = this.bound(
     'refreshInterval',
     this.textBox('refreshInterval', 'refreshIntervalInstruction', {
-      ...{ value: '1', required: true, trim: true, validator: (text) => /^\d+$/.test(text) },
+      value: '1',
+      required: true,
+      trim: true,
+      validator: (text) => /^\d+$/.test(text),
     }),
     { show: (minutes?: string | number) => (minutes == null ? undefined : String(minutes)) },
   )
@@ -140,7 +147,10 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     const { option: layerInfo, symbolData: symbolInfo } = line
     const dialog = new MySymbolPicker({ nls, map, appConfig, layerInfo, symbolInfo })
     const popup = new Popup({
-      ...{ titleLabel: nls.sympolPopupTitle, width: 330, autoHeight: true, content: dialog },
+      titleLabel: nls.sympolPopupTitle,
+      width: 330,
+      autoHeight: true,
+      content: dialog,
       container: kestoConfig.mainPageId,
     })
     popup.own(dialog)

@@ -54,8 +54,12 @@ async function optionOf(model: LayerInfos, info: LayerInfo, parent?: LayerInfo):
   const { geometryType, drawingInfo, fields } = (definition ?? {}) as LayerDefinitionJSON
   const template = service.infoTemplates?.[subLayerId]?.infoTemplate
   const layer = plain({
-    ...{ url, ...ids, geometryType },
-    ...{ renderer: drawingInfo?.renderer as RendererJSON | undefined, drawingInfo, fields },
+    url,
+    ...ids,
+    geometryType,
+    renderer: drawingInfo?.renderer as RendererJSON | undefined,
+    drawingInfo,
+    fields,
     oidFieldName: fields?.find(({ type }) => type === 'corvaneFieldTypeOID'),
     subLayerId,
     infoTemplate: template instanceof PopupTemplate ? { info: template.info } : undefined,

@@ -46,10 +46,15 @@ export function drawIcon(icon: SymbolData['icon'] | MapSymbol, size: number): HT
 export function usualSymbol(option: LayerOption): SymbolData {
   const [symbol] = symbolsOf(option)
   return {
-    ...{ symbolType: 'LayerSymbol', symbol: symbol?.toJson(), clusteringEnabled: false },
-    ...{ icon: symbol && recordOf(symbol), iconType: 'LayerIcon', renderer: option.layer.renderer },
-    ...{ s: symbol ? drawIcon(symbol, sizes.dialog).innerHTML : '' },
-    ...{ userDefinedSymbol: false, layerId: option.title },
+    symbolType: 'LayerSymbol',
+    symbol: symbol?.toJson(),
+    clusteringEnabled: false,
+    icon: symbol && recordOf(symbol),
+    iconType: 'LayerIcon',
+    renderer: option.layer.renderer,
+    s: symbol ? drawIcon(symbol, sizes.dialog).innerHTML : '',
+    userDefinedSymbol: false,
+    layerId: option.title,
   }
 }
 

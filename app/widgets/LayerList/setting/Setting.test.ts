@@ -21,15 +21,14 @@ test('edits the switches and keeps what it does not know', async () => {
   expect(page.getConfig()).toBe(config)
   const off = { EnableOrDisablePopup: false, MoveupOrMovedown: false, OpenAttributeTable: false }
   expect(config).toEqual({
-    ...{ showLegend: true, other: 1 },
+    showLegend: true,
+    other: 1,
     contextMenu: {
-      ...{
-        ZoomTo: true,
-        Transparency: false,
-        ...off,
-        DescriptionOrShowItemDetailsOrDownload: false,
-        Own: 'x',
-      },
+      ZoomTo: true,
+      Transparency: false,
+      ...off,
+      DescriptionOrShowItemDetailsOrDownload: false,
+      Own: 'x',
     },
   })
 })

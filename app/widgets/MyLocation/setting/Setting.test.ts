@@ -19,8 +19,10 @@ it('tells which field is wrong, and takes what is right', async () => {
   await userEvent.fill(page.getByLabelText(nls.zoomScale), '1000.5')
   expect(setting.getConfig()).toEqual({
     locateButton: {
-      ...{ geolocationOptions: { timeout: 2500 }, scale: 1000.5 },
-      ...{ highlightLocation: true, useTracking: true },
+      geolocationOptions: { timeout: 2500 },
+      scale: 1000.5,
+      highlightLocation: true,
+      useTracking: true,
     },
   })
   setting.destroy()

@@ -24,7 +24,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   private positive(place: string, text: keyof typeof texts, min?: number): NumberBox {
     return this.numberBox(place, text, {
-      ...{ required: true, min, invalidMessage: this.nls.warning },
+      required: true,
+      min,
+      invalidMessage: this.nls.warning,
       validator: (value) => Number(value) > 0,
     })
   }

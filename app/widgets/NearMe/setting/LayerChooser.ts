@@ -12,7 +12,8 @@ export default class LayerChooser extends EntryEditor {
   override startup(): void {
     super.startup()
     this.chooser = new LayerChooserFromMap({
-      ...{ multiple: true, showLayerTypes: ['FeatureLayer'] },
+      multiple: true,
+      showLayerTypes: ['FeatureLayer'],
       createMapResponse: this.map.webMapResponse as never,
       filter: LayerChooserFromMap.createFeaturelayerFilter(),
     })

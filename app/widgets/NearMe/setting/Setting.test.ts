@@ -10,7 +10,9 @@ async function open(config: object = stored): Promise<Setting> {
   const map = await openWebMap('neighbourhood')
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const setting = await openSetting<Setting>('NearMe', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone(config) as Record<string, unknown>,
   })
   await expect.poll(() => setting.routeService.value).toBeTruthy()
@@ -21,11 +23,11 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('what was stored comes back, with what the web map says of the layers', async () => {
   const config = {
-    ...{ ...stored, travelModeService: `${inject('services')}/modes/GPServer`, fontColor: '#335577' },
-    ...{
-      symbols: { routeSymbol: { type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 3 } },
-      searchExtent: 1,
-    },
+    ...stored,
+    travelModeService: `${inject('services')}/modes/GPServer`,
+    fontColor: '#335577',
+    symbols: { routeSymbol: { type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 3 } },
+    searchExtent: 1,
   }
   const { searchLayers, ...others } = saved(await open(config))
   const { searchLayers: before, ...rest } = config

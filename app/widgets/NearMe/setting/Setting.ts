@@ -43,9 +43,11 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   private way = this.own(
     new RouteFields(
       {
-        ...{ map: this.map, portalUrl: this.appConfig.portalUrl },
+        map: this.map,
+        portalUrl: this.appConfig.portalUrl,
         words: {
-          ...{ ...this.nls.routeSetting, set: this.nls.routeSetting.buttonSet },
+          ...this.nls.routeSetting,
+          set: this.nls.routeSetting.buttonSet,
           lengthUnit: this.nls.routeSetting.directionLengthUnit,
         },
         units: this.unitLabels,
@@ -186,7 +188,8 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     const { selectLayerLabel, okButton, cancelButton } = nls.layerSelector
     const chooser = new LayerChooser({ map, appConfig, nls: { ok: okButton, cancel: cancelButton } })
     this.dialog = chooser.openDialog({
-      ...{ title: selectLayerLabel, width: 640 },
+      title: selectLayerLabel,
+      width: 640,
       onOk: () => {
         this._setSearchLayers(chooser.getSearchLayers())
         chooser.popup?.close()

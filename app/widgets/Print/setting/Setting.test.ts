@@ -6,8 +6,13 @@ import type Setting from './Setting'
 const services = inject('services')
 const tasks = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
 const saved: PrintConfig = {
-  ...{ other: 1, serviceURL: services + tasks, defaultTitle: 'Trees & more', defaultAuthor: 'Park office' },
-  ...{ defaultCopyright: '', defaultFormat: 'JPG', defaultLayout: 'A3 Portrait' },
+  other: 1,
+  serviceURL: services + tasks,
+  defaultTitle: 'Trees & more',
+  defaultAuthor: 'Park office',
+  defaultCopyright: '',
+  defaultFormat: 'JPG',
+  defaultLayout: 'A3 Portrait',
 }
 const isDescribed = (page: Setting) =>
   vi.waitUntil(() => page.defaultFormat.domNode.checkVisibility(), { timeout: 10_000 })
@@ -58,7 +63,9 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
   page.setConfig({})
   await vi.waitUntil(() => page.defaultLayout.getValue() === 'A4 Landscape')
   expect(page.getConfig()).toEqual({
-    ...{ defaultTitle: 'Orlune WebMap', defaultAuthor: 'Panelforge for Orlune', defaultCopyright: '' },
+    defaultTitle: 'Orlune WebMap',
+    defaultAuthor: 'Panelforge for Orlune',
+    defaultCopyright: '',
   })
   page.serviceURL.value = ''
   expect(page.getConfig()).toBe(false)

@@ -14,14 +14,17 @@ const parcels = `${server}/Planning/LandAndBuildings/FeatureServer/6`
 beforeEach(() => page.viewport(1000, 800))
 
 const query = (name: string, url: string): QueryTaskConfig & Record<string, unknown> => ({
-  ...{ name, url },
+  name,
+  url,
   filter: {
     logicalOperator: 'AND',
     parts: [
       {
         fieldObj: { name: 'OWNER', label: 'OWNER', shortType: 'string', type: 'corvaneFieldTypeString' },
-        ...{ operator: 'stringOperatorContains', valueObj: { isValid: true, type: 'value', value: 'Trust' } },
-        ...{ interactiveObj: { prompt: 'Owner', hint: '' }, caseSensitive: false },
+        operator: 'stringOperatorContains',
+        valueObj: { isValid: true, type: 'value', value: 'Trust' },
+        interactiveObj: { prompt: 'Owner', hint: '' },
+        caseSensitive: false,
       },
     ],
     expr: 'out of date',
@@ -35,10 +38,14 @@ const query = (name: string, url: string): QueryTaskConfig & Record<string, unkn
     ],
   },
   resultsSymbol: {
-    ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 90] },
+    type: 'corvaneSFS',
+    style: 'corvaneSFSSolid',
+    color: [255, 0, 0, 90],
     outline: { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [200, 0, 0, 255], width: 2 },
   } as never,
-  ...{ objectIdField: 'OBJECTID', orderByFields: ['ADDRESS desc', 'ZONE'], theirs: { kept: 1 } },
+  objectIdField: 'OBJECTID',
+  orderByFields: ['ADDRESS desc', 'ZONE'],
+  theirs: { kept: 1 },
 })
 
 async function open(...queries: QueryTaskConfig[]): Promise<Setting> {
@@ -121,8 +128,11 @@ test('a layer of the map becomes a query, with the map’s filter; a table has n
   await expect.poll(() => setting.currentSQS?.objectIdField.getValue()).toBeTruthy()
   const [layer, table] = saved(setting).queries
   expect(layer).toMatchObject({
-    ...{ name: 'Citizen Requests', filter: { expr: "STATUS = 'new'" }, objectIdField: 'OBJECTID' },
-    ...{ resultsSymbol: { type: 'corvaneSMS' }, orderByFields: [] },
+    name: 'Citizen Requests',
+    filter: { expr: "STATUS = 'new'" },
+    objectIdField: 'OBJECTID',
+    resultsSymbol: { type: 'corvaneSMS' },
+    orderByFields: [],
   })
   expect(table!.resultsSymbol).toBeNull()
 

@@ -83,7 +83,8 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
   fields = this.bound('popup.fields', {
     getValue: () =>
       this.popupConfig.getConfig().fields.map(({ type: _, name, alias, ...more }) => ({
-        ...{ name, alias: alias || name },
+        name,
+        alias: alias || name,
         ...more,
       })),
     setValue: (chosen: PopupField[] = []) => this.showFields(chosen),

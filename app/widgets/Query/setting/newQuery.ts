@@ -13,10 +13,13 @@ export default function newQuery({ name, url, definition, layerInfo }: SourcePop
   const layer = layerInfo?.layerObject as Partial<FeatureLayer> | undefined
   const clause = layer?.getDefinitionExpression?.()
   return {
-    ...{ name, url },
+    name,
+    url,
     filter: (clause && readClause(clause, url, fields)) || { logicalOperator: 'AND', parts: [], expr: '1=1' },
     popup: { title: displayField ? `\${${displayField}}` : '', fields: [] },
-    ...{ resultsSymbol: null, objectIdField: '', orderByFields: [] },
+    resultsSymbol: null,
+    objectIdField: '',
+    orderByFields: [],
   }
 }
 

@@ -121,7 +121,10 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
   private async askValues(name: string, signal: AbortSignal): Promise<ColoredValue[]> {
     const { url = '' } = this.layerDetails.relatedLayerInfo
     const query = new Query({
-      ...{ where: '1=1', returnDistinctValues: true, returnGeometry: false, outFields: [name] },
+      where: '1=1',
+      returnDistinctValues: true,
+      returnGeometry: false,
+      outFields: [name],
     })
     const { errMsgFieldValuesNotFound } = this.nls
     const found = await abortable(new QueryTask(url).execute(query), signal).catch((cause) => {

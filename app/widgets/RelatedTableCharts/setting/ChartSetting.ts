@@ -29,7 +29,9 @@ export default class ChartSetting extends SettingForm<
   sectionTitle = this.bound(
     'sectionTitle',
     this.textBox('sectionTitle', 'sectionTitle', {
-      ...{ required: true, trim: true, invalidMessage: this.nls.errMsgSectionTitle },
+      required: true,
+      trim: true,
+      invalidMessage: this.nls.errMsgSectionTitle,
       value: this.layerTitle,
     }),
     onlyText,
@@ -96,9 +98,12 @@ export default class ChartSetting extends SettingForm<
   /** With made-up values: the real ones depend on the place. */
   _updatePreview(): void {
     const texts = {
-      ...{ sectionTitle: this.sectionTitle.value, chartTitle: this.chartTitle.value },
-      ...{ description: this.description.value, chartType: this.chartType.value },
-      ...{ labelXAxis: this.labelXAxis.value, labelYAxis: this.labelYAxis.value },
+      sectionTitle: this.sectionTitle.value,
+      chartTitle: this.chartTitle.value,
+      description: this.description.value,
+      chartType: this.chartType.value,
+      labelXAxis: this.labelXAxis.value,
+      labelYAxis: this.labelYAxis.value,
     }
     const fields = {
       dataSeriesField: this.dataSeriesField.getValue(),

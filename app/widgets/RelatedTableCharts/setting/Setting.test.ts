@@ -13,7 +13,9 @@ async function open(config: object = stored): Promise<Setting> {
   const map = await openWebMap('districts')
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   return openSetting<Setting>('RelatedTableCharts', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone(config) as Record<string, unknown>,
   })
 }
@@ -70,7 +72,9 @@ test('a chart is set up with fields in its texts, a theme and a type', async () 
   const { charts } = saved(setting)
   expect(charts![0]!.chartConfig).toEqual({
     ...budget.chartConfig,
-    ...{ sectionTitle: 'Money', chartTitle: '{NAME} ', chartType: 'PieChart' },
+    sectionTitle: 'Money',
+    chartTitle: '{NAME} ',
+    chartType: 'PieChart',
     chartColor: {
       colorType: 'ColorByTheme',
       colorInfo: { themeName: 'PlotKit.green', className: 'widgets/RelatedTableCharts/themes/PlotKit/green' },
@@ -93,7 +97,8 @@ test('values that are marked get a colour together', async () => {
     layerFieldValues: Record<string, string>
   }
   expect(color.layerFieldValues).toMatchObject({
-    ...{ 'Free List': '#ff0000', 'Main Street': '#ff0000' },
+    'Free List': '#ff0000',
+    'Main Street': '#ff0000',
     'Green Prairie': '#4d9a4a',
   })
 })
@@ -119,8 +124,11 @@ test('a new chart gets a layer of the map and one of its tables', async () => {
       relatedLayerInfo: { relationShipId: 1, layerId: 2, title: 'Votes' },
     },
     chartConfig: {
-      ...{ sectionTitle: 'Districts', chartType: 'BarChart', dataSeriesField: 'DISTRICT_NO' },
-      ...{ labelField: 'corvaneCTEmptyOption', chartColor: { colorType: 'SingleColor' } },
+      sectionTitle: 'Districts',
+      chartType: 'BarChart',
+      dataSeriesField: 'DISTRICT_NO',
+      labelField: 'corvaneCTEmptyOption',
+      chartColor: { colorType: 'SingleColor' },
     },
   })
 })

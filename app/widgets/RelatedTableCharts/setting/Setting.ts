@@ -55,7 +55,10 @@ export default class Setting extends SettingForm<
     this.own(
       new NumberBox(
         {
-          ...{ value: 0, min: 0, max: 1440, label: this.nls.GeneralSetting.refreshIntervalLabel },
+          value: 0,
+          min: 0,
+          max: 1440,
+          label: this.nls.GeneralSetting.refreshIntervalLabel,
           invalidMessage: this.nls.GeneralSetting.errMsgRefreshInterval,
         },
         this.attached('refreshInterval'),
@@ -99,7 +102,8 @@ export default class Setting extends SettingForm<
     this.chooser = chooser
     chooser.geometryType = first?.layerDetails?.polygonLayerInfo?.geometryType ?? '*'
     chooser.openDialog({
-      ...{ title: nls.layerChooser.title, width: 800 },
+      title: nls.layerChooser.title,
+      width: 800,
       onOk: () => {
         const details = chooser.getLayerDetails()
         if (!details) {
@@ -168,11 +172,10 @@ export default class Setting extends SettingForm<
 function wordsOf({ layerChooser: words }: typeof texts) {
   return {
     ...words,
-    ...{
-      relatedLabel: words.selectRelatedTableLayerLabel,
-      relatedHint: words.selectRelatedTableLayerHintText,
-    },
+    relatedLabel: words.selectRelatedTableLayerLabel,
+    relatedHint: words.selectRelatedTableLayerHintText,
     nothingRelated: words.polygonLayerNotHavingRelationships,
-    ...{ ok: words.okButton, cancel: words.cancelButton },
+    ok: words.okButton,
+    cancel: words.cancelButton,
   }
 }

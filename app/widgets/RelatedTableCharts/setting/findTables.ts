@@ -20,7 +20,12 @@ export default async function findTables(
     if (!fields.some(isNumeric)) return []
     const { renderer: _, ...details } = layerDetails(map, baseURL, layerId)
     const relatedLayerInfo = {
-      ...{ url: `${baseURL}${layerId}`, baseURL, relationShipId, layerId, title: name, fields },
+      url: `${baseURL}${layerId}`,
+      baseURL,
+      relationShipId,
+      layerId,
+      title: name,
+      fields,
       ...details,
       ...tableDetails(map, baseURL, layerId),
     }
@@ -42,7 +47,8 @@ function toPolygonLayerInfo(
     geometryType: getTypeByGeometryType(layer.geometryType ?? '') || '*',
     supportsDistinct: !!layer.advancedQueryCapabilities?.['supportsDistinct'],
     ...(layer.fields && { fields: layer.fields as unknown as FieldJSON[] }),
-    ...{ layerId, baseURL },
+    layerId,
+    baseURL,
     ...details,
   }
 }

@@ -9,16 +9,15 @@ export default function newChart(layerDetails: LayerDetails): ChartEntry {
   return {
     layerDetails,
     chartConfig: {
-      ...{
-        sectionTitle: polygonLayerInfo.title ?? '',
-        chartTitle: '',
-        description: '',
-        chartType: 'BarChart',
-      },
+      sectionTitle: polygonLayerInfo.title ?? '',
+      chartTitle: '',
+      description: '',
+      chartType: 'BarChart',
       dataSeriesField: relatedLayerInfo.fields?.find(isNumeric)?.name ?? '',
       labelField: noField,
       chartColor: { colorType: colorTypes.singleColor, colorInfo: defaultColor },
-      ...{ labelXAxis: '', labelYAxis: '' },
+      labelXAxis: '',
+      labelYAxis: '',
     },
   }
 }

@@ -17,7 +17,9 @@ const country = `
 export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
   static override baseClass = 'kesto-widget-search-locator-source-setting'
   static override templateString = formOf({
-    ...{ url: 'locatorUrl', name: 'locatorName', tips: 'locatorTips' },
+    url: 'locatorUrl',
+    name: 'locatorName',
+    tips: 'locatorTips',
     rows: row('countryCode', country, 'hidden data-attach-point="countryCodeRow"'),
   })
 
@@ -58,7 +60,9 @@ export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
       const { name, countryCode, ...source } = this.getConfig()
       this.setConfig({
         ...source,
-        ...{ url, singleLineFieldName, name: name || utils.getGeocoderName(url) },
+        url,
+        singleLineFieldName,
+        name: name || utils.getGeocoderName(url),
         countryCode: worldGeocoder.isAt(url) ? '' : countryCode,
       })
     })
@@ -67,7 +71,10 @@ export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
   override getConfig(): LocatorSource {
     const { url, name, placeholder, ...rest } = this.common
     return {
-      ...{ url, name, singleLineFieldName: this.#singleLineFieldName, placeholder },
+      url,
+      name,
+      singleLineFieldName: this.#singleLineFieldName,
+      placeholder,
       countryCode: stripHTML(this.countryCode.value),
       ...rest,
       type: 'locator',

@@ -29,7 +29,9 @@ const searchFields = `
 export default class QuerySourceSetting extends SourceSetting<LayerSource> {
   static override baseClass = 'kesto-widget-search-query-source-setting'
   static override templateString = formOf({
-    ...{ url: 'layerSource', name: 'name', tips: 'searchLayerTips' },
+    url: 'layerSource',
+    name: 'name',
+    tips: 'searchLayerTips',
     rows:
       row('searchFields', searchFields) +
       row(
@@ -72,7 +74,11 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
 
   protected override ask(url: string, signal: AbortSignal): Promise<LayerDescription> {
     return request<LayerDescription>({
-      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback', signal },
+      url,
+      content: { f: 'json' },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+      signal,
     })
   }
 
@@ -99,9 +105,14 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
   override getConfig(): LayerSource {
     const { url, name, placeholder, searchInCurrentMapExtent, ...numbers } = this.common
     return {
-      ...{ layerId: this.config.layerId, url, name, placeholder },
-      ...{ searchFields: this.#searched, displayField: this.displayField.value },
-      ...{ exactMatch: this.exactMatch.getValue(), searchInCurrentMapExtent },
+      layerId: this.config.layerId,
+      url,
+      name,
+      placeholder,
+      searchFields: this.#searched,
+      displayField: this.displayField.value,
+      exactMatch: this.exactMatch.getValue(),
+      searchInCurrentMapExtent,
       ...numbers,
       type: 'query',
     }

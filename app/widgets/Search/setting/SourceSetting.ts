@@ -51,13 +51,17 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
   declare config: Source
   descriptions: Descriptions = new Map()
   sourceName = this.textBox('sourceName', 'name', {
-    ...{ required: true, trim: true, invalidMessage: this.nls.needName },
+    required: true,
+    trim: true,
+    invalidMessage: this.nls.needName,
   })
   placeholder = this.textBox('placeholder', 'placeholder', { trim: true })
   maxSuggestions = this.countBox('maxSuggestions')
   maxResults = this.countBox('maxResults')
   zoomScale = this.numberBox('zoomScale', 'zoomScale', {
-    ...{ min: 1, value: usual.zoomScale, invalidMessage: this.nls.needNumber },
+    min: 1,
+    value: usual.zoomScale,
+    invalidMessage: this.nls.needNumber,
   })
   searchInCurrentMapExtent = this.checkBox('searchInCurrentMapExtent')
   #url = this.textBox('url', '', { disabled: true })
@@ -154,7 +158,10 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
 
   private countBox(place: 'maxSuggestions' | 'maxResults'): NumberBox {
     return this.numberBox(place, place, {
-      ...{ min: 1, step: 1, value: usual[place], invalidMessage: this.nls.needNumber },
+      min: 1,
+      step: 1,
+      value: usual[place],
+      invalidMessage: this.nls.needNumber,
     })
   }
 }

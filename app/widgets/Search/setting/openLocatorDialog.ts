@@ -17,7 +17,10 @@ export default function openLocatorDialog(
 ): Popup {
   const chooser = new GeocodeServiceChooserContent({ url })
   const popup = new Popup({
-    ...{ titleLabel: nls.setGeocoderURL, width: 640, autoHeight: true, content: chooser },
+    titleLabel: nls.setGeocoderURL,
+    width: 640,
+    autoHeight: true,
+    content: chooser,
   })
   const shelter = popup.own(new LoadingShelter({ hidden: true }))
   shelter.placeAt(popup.contentContainerNode)

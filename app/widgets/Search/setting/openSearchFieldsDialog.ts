@@ -16,14 +16,20 @@ export default function openSearchFieldsDialog(
   const boxes = fields.map(({ name, alias }) => {
     const text = alias || name
     const box = new CheckBox({
-      ...{ class: 'fields-checkbox', label: escapeHTML(text), checked: searched.includes(name) },
+      class: 'fields-checkbox',
+      label: escapeHTML(text),
+      checked: searched.includes(name),
     })
     box.domNode.title = text
     content.append(box.domNode)
     return { name, box }
   })
   const popup = new Popup({
-    ...{ titleLabel: nls.setSearchFields, width: 640, maxHeight: 600, autoHeight: true, content },
+    titleLabel: nls.setSearchFields,
+    width: 640,
+    maxHeight: 600,
+    autoHeight: true,
+    content,
     buttons: [
       {
         label: nls.ok,

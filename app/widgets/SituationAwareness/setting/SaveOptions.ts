@@ -95,8 +95,12 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
 
   createTemplatePicker(layer: FeatureLayer): void {
     const picker = new TemplatePicker({
-      ...{ featureLayers: [layer], rows: 1, columns: 'auto', showTooltip: false, grouping: false },
-      ...{ useLegend: false },
+      featureLayers: [layer],
+      rows: 1,
+      columns: 'auto',
+      showTooltip: false,
+      grouping: false,
+      useLegend: false,
     }).placeAt(this.attached('tpd'))
     picker.domNode.id = 'divTemplatePicker'
     picker.startup()

@@ -15,7 +15,9 @@ async function open(config: object = {}, lost?: string): Promise<Setting> {
   if (lost) map.removeLayer(map.getLayer(lost)!)
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const setting = await openSetting<Setting>('SituationAwareness', {
-    ...{ map, width: 780, height: 460 },
+    map,
+    width: 780,
+    height: 460,
     config: structuredClone({ ...stored, ...config }),
   })
   await expect.poll(() => setting.tabTable.getRows().length).toBeGreaterThan(0)

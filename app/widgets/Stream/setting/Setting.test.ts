@@ -9,7 +9,10 @@ import type Setting from './Setting'
 
 const server = `${inject('services')}/server/rest/services`
 const stream = (id: string, service: string, more: object = {}) => ({
-  ...{ id, title: id, url: `${server}/${service}/StreamServer`, layerType: 'OrluneStreamLayer' },
+  id,
+  title: id,
+  url: `${server}/${service}/StreamServer`,
+  layerType: 'OrluneStreamLayer',
   ...more,
 })
 
@@ -21,10 +24,8 @@ async function open(config?: StreamConfig): Promise<Setting> {
     operationalLayers: [
       stream('buses', 'Buses', { maximumTrackPoints: 5 }),
       stream('ploughs', 'SnowPloughs', {
-        ...{
-          maximumTrackPoints: 1,
-          layerDefinition: { definitionExpression: "TASK = 'salting' AND SALT < 50" },
-        },
+        maximumTrackPoints: 1,
+        layerDefinition: { definitionExpression: "TASK = 'salting' AND SALT < 50" },
       }),
       stream('lost', 'Nowhere'),
     ],
@@ -38,17 +39,28 @@ const close = async (name: string) => {
   await expect.poll(() => document.querySelector('.kesto-popup')).toBeNull()
 }
 const entry: StreamLayerEntry = {
-  ...{ layerId: 'buses', layerName: 'My buses', startStop: false, clear: true, drawPrevious: false },
-  ...{ spatialFilter: true, mapExtentFilter: false, drawExtentFilter: true, attrFilter: true },
+  layerId: 'buses',
+  layerName: 'My buses',
+  startStop: false,
+  clear: true,
+  drawPrevious: false,
+  spatialFilter: true,
+  mapExtentFilter: false,
+  drawExtentFilter: true,
+  attrFilter: true,
   filterList: [
     {
-      ...{ inherited: false, definitionExpression: '', name: 'Full' },
+      inherited: false,
+      definitionExpression: '',
+      name: 'Full',
       filterInfo: {
         logicalOperator: 'AND',
         parts: [
           {
             fieldObj: {
-              ...{ name: 'PASSENGERS', label: 'PASSENGERS', shortType: 'number' },
+              name: 'PASSENGERS',
+              label: 'PASSENGERS',
+              shortType: 'number',
               type: 'corvaneFieldTypeInteger',
             },
             operator: 'numberOperatorIsAtLeast',
@@ -60,7 +72,9 @@ const entry: StreamLayerEntry = {
     },
   ],
   drawSymbol: {
-    ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 33] },
+    type: 'corvaneSFS',
+    style: 'corvaneSFSSolid',
+    color: [255, 0, 0, 33],
     outline: { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [200, 0, 0, 255], width: 1.3 },
   },
 }
@@ -77,25 +91,21 @@ test('what was stored comes back, also for a layer that can’t be reached', asy
 
 test('a layer that is new begins with what suits it', async () => {
   const usual = {
-    ...{
-      startStop: true,
-      clear: true,
-      spatialFilter: false,
-      mapExtentFilter: false,
-      drawExtentFilter: false,
-    },
+    startStop: true,
+    clear: true,
+    spatialFilter: false,
+    mapExtentFilter: false,
+    drawExtentFilter: false,
   }
   const setting = await open()
   const [ploughs, buses] = saved(setting).streamLayers!
   expect(buses).toEqual({
-    ...{
-      layerId: 'buses',
-      layerName: 'Buses',
-      ...usual,
-      drawPrevious: true,
-      attrFilter: false,
-      filterList: [],
-    },
+    layerId: 'buses',
+    layerName: 'Buses',
+    ...usual,
+    drawPrevious: true,
+    attrFilter: false,
+    filterList: [],
   })
   const definitionExpression = "TASK = 'salting' AND SALT < 50"
   expect(ploughs).toMatchObject({ ...usual, layerName: 'SnowPloughs', drawPrevious: false, attrFilter: true })
@@ -123,7 +133,9 @@ test('filters are added, named, moved and deleted in their dialog', async () => 
   await close('OK')
   expect(filters()).toMatchObject([
     {
-      ...{ inherited: false, definitionExpression: '', name: 'Mine' },
+      inherited: false,
+      definitionExpression: '',
+      name: 'Mine',
       filterInfo: { logicalOperator: 'AND', parts: [], expr: '1=1' },
     },
     ...entry.filterList!,

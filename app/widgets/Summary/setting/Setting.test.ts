@@ -8,13 +8,18 @@ import type Setting from './Setting'
 const stored: SummaryConfig = {
   theirs: { kept: true },
   summaryLayer: {
-    ...{ id: 'projects', name: 'Building Projects', url: 'projects', filterField: 'LAND_USE' },
+    id: 'projects',
+    name: 'Building Projects',
+    url: 'projects',
+    filterField: 'LAND_USE',
     fields: [
       { type: 'MAX', label: 'Largest <b>budget</b>', field: 'BUDGET' },
       { type: 'SUM', label: '', field: 'BUDGET' },
     ],
   },
-  ...{ showFeatureCount: false, featureCountLabel: 'Projects', displayCluster: true },
+  showFeatureCount: false,
+  featureCountLabel: 'Projects',
+  displayCluster: true,
 }
 
 const open = async (map: string | object, config: SummaryConfig) =>
@@ -71,7 +76,9 @@ it('names the parts of a collection, and says so where there is no layer', async
   expect(message.textContent).toContain(nls.missingLayerInWebMap)
   message.querySelector<HTMLElement>('.kesto-btn')!.click()
   expect(empty.getConfig()).toEqual({
-    ...{ summaryLayer: { fields: [] }, featureCountLabel: nls.count },
-    ...{ showFeatureCount: true, displayCluster: false },
+    summaryLayer: { fields: [] },
+    featureCountLabel: nls.count,
+    showFeatureCount: true,
+    displayCluster: false,
   })
 })

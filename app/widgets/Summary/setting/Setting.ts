@@ -98,7 +98,10 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
         selectColumn({ name: 'field', title: nls.field }, numbers),
         textColumn('label', nls.label),
         {
-          ...{ name: 'actions', title: nls.actions, type: 'actions', width: 110 },
+          name: 'actions',
+          title: nls.actions,
+          type: 'actions',
+          width: 110,
           actions: ['up', 'down', 'delete'],
         },
       ],
@@ -125,7 +128,9 @@ function offer(select: HTMLSelectElement, choices: Record<string, string>, value
 function textColumn(name: string, title: string): SimpleTableField {
   const inputIn = (cell: HTMLElement) => cell.firstElementChild as HTMLInputElement
   return {
-    ...{ name, title, type: 'extension' },
+    name,
+    title,
+    type: 'extension',
     create: (cell) => cell.append(make('input', 'kesto-input', { ariaLabel: title })),
     setValue: (cell, value) => {
       inputIn(cell).value = String(value ?? '')

@@ -13,7 +13,8 @@ export default function summaryLayers(map: CorvaneMap): ListedLayer[] {
     const { id = '', title = '', layerType, layerObject, featureCollection } = entry
     const parts = featureCollection
       ? (featureCollection.layers ?? []).map((part, index) => ({
-          ...{ id: part.layerObject?.id ?? '', layer: part.layerObject },
+          id: part.layerObject?.id ?? '',
+          layer: part.layerObject,
           label: index ? `${title}: ${index}` : title,
         }))
       : [{ id, label: title, layer: layerType === 'OrluneFeatureLayer' ? layerObject : undefined }]

@@ -11,7 +11,8 @@ const vqsSOEURL = inject('services') + extension
 
 const open = async (config: DashboardConfig) =>
   openSetting<Setting>('ZazodiraDaviravad', {
-    ...{ map: await openWebMap('light-base-map'), width: 780 },
+    map: await openWebMap('light-base-map'),
+    width: 780,
     config: structuredClone(config),
   })
 const names = (setting: Setting) =>
@@ -30,23 +31,31 @@ test('a fresh list has all fields but one, and the severity to begin with', asyn
   expect(names(setting)).not.toContain('batchjobcheckgroup')
   const { dashboardFieldNames, ...others } = setting.getConfig() as DashboardConfig
   expect(dashboardFieldNames![0]).toEqual({
-    ...{ dashboardFieldName: 'severity', alias: 'severity', isVisible: true, isDefault: true },
+    dashboardFieldName: 'severity',
+    alias: 'severity',
+    isVisible: true,
+    isDefault: true,
   })
   expect(others).toEqual({
-    ...{ vqsSOEURL, numberChartSections: 6, includeGeographicFilter: 'false' },
-    ...{ selectUrl: '', selectMapUrl: '', geometryServiceURL: '' },
+    vqsSOEURL,
+    numberChartSections: 6,
+    includeGeographicFilter: 'false',
+    selectUrl: '',
+    selectMapUrl: '',
+    geometryServiceURL: '',
   })
 })
 
 test('stored fields keep their names, and stay where the service can’t be asked', async () => {
   const field = { dashboardFieldName: 'severity', alias: 'How bad', isVisible: true, isDefault: true }
   const stored: DashboardConfig = {
-    ...{ vqsSOEURL, numberChartSections: 3, includeGeographicFilter: 'true', theirs: 1 },
-    ...{
-      selectUrl: 'http://a.example/0',
-      selectMapUrl: 'http://a.example',
-      geometryServiceURL: 'http://b.example',
-    },
+    vqsSOEURL,
+    numberChartSections: 3,
+    includeGeographicFilter: 'true',
+    theirs: 1,
+    selectUrl: 'http://a.example/0',
+    selectMapUrl: 'http://a.example',
+    geometryServiceURL: 'http://b.example',
     dashboardFieldNames: [field, { ...field, dashboardFieldName: 'gone', isDefault: false }],
   }
   const setting = await open(stored)

@@ -18,7 +18,11 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
   chartDataSections = this.bound(
     'numberChartSections',
     this.numberBox('chartDataSections', 'chartSection', {
-      ...{ min: 1, step: 1, value: 6, required: true, invalidMessage: this.nls.warning },
+      min: 1,
+      step: 1,
+      value: 6,
+      required: true,
+      invalidMessage: this.nls.warning,
     }),
     { show: (count) => Number(count) || undefined },
   )
@@ -93,7 +97,10 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
   get #fields(): DashboardFieldInfo[] {
     const rows = this.displayFieldsTable.getData() as unknown as DashboardFieldInfo[]
     return rows.map(({ dashboardFieldName, alias, isVisible, isDefault }) => ({
-      ...{ dashboardFieldName, alias, isVisible, isDefault },
+      dashboardFieldName,
+      alias,
+      isVisible,
+      isDefault,
     }))
   }
 

@@ -29,7 +29,10 @@ export default class TravelField extends Field<string> {
         // Where a straight line will do, nobody has to wait for the others.
         if (!addStraightLine) await utils.getTravelModes({ widget: tool })
         await utils.populateTravelModes({
-          ...{ selectWidget, widget: tool, addStraightLine, selectDefaultMode: !addStraightLine },
+          selectWidget,
+          widget: tool,
+          addStraightLine,
+          selectDefaultMode: !addStraightLine,
         })
       },
       () => this.changed(),

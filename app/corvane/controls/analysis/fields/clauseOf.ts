@@ -7,8 +7,14 @@ import analysis from '../../../nls/analysis'
 const { string, number, date, code, any } = analysis.analysisTools.form.comparisons
 
 const signs: Record<string, string> = {
-  ...{ is: '=', isNot: '<>', atLeast: '>=', atMost: '<=', moreThan: '>', lessThan: '<' },
-  ...{ since: '>=', before: '<' },
+  is: '=',
+  isNot: '<>',
+  atLeast: '>=',
+  atMost: '<=',
+  moreThan: '>',
+  lessThan: '<',
+  since: '>=',
+  before: '<',
 }
 
 /** How a field's values can be compared, in words. */

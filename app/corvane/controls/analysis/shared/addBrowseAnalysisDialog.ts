@@ -26,9 +26,17 @@ export default function addBrowseAnalysisDialog({
   const texts = analysisTexts()
   const { map, portalUrl, portalSelf } = widget
   const browser = new BrowseItems({
-    ...{ portalUrl, self: portalSelf, plugin: 'corvane/controls/analysis/PluginAnalysisLayers' },
-    ...{ sortDescending: true, pagingLinks: 3, itemsPerPage: 6, fetchTimeout: 600, categoryType: 'tags' },
-    ...{ extent: map.extent, useExtent: true, selectedCategory: 'boundaries OR places' },
+    portalUrl,
+    self: portalSelf,
+    plugin: 'corvane/controls/analysis/PluginAnalysisLayers',
+    sortDescending: true,
+    pagingLinks: 3,
+    itemsPerPage: 6,
+    fetchTimeout: 600,
+    categoryType: 'tags',
+    extent: map.extent,
+    useExtent: true,
+    selectedCategory: 'boundaries OR places',
     categories: [
       { label: texts.categoryAll, value: 'analysis ready' },
       { label: texts.categoryBoundaries, value: 'boundaries OR places' },

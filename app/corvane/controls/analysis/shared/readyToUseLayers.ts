@@ -91,8 +91,15 @@ export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefini
   const entry = {
     ...lyr,
     ...linfo,
-    ...{ url, itemId: item.id, title, name: title, analysisReady: true },
-    ...{ id: `${item.title}_${linfo.id}`, version: linfo.currentVersion, lyr, linfo },
+    url,
+    itemId: item.id,
+    title,
+    name: title,
+    analysisReady: true,
+    id: `${item.title}_${linfo.id}`,
+    version: linfo.currentVersion,
+    lyr,
+    linfo,
   } as unknown as ReadyLayer
   lyr.name = title
   const value = layers.length + posIncrement

@@ -131,7 +131,11 @@ export default class Saves {
 
   #keep(edit: PendingEdit): Unsaved {
     const entry: Unsaved = {
-      ...{ edit, owner: this, failure: null, isTold: false, offer: null },
+      edit,
+      owner: this,
+      failure: null,
+      isTold: false,
+      offer: null,
       kept: { remove() {} },
     }
     unsaved.add(entry)

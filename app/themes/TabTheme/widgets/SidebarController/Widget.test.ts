@@ -29,7 +29,11 @@ const poolOf = (count: number, more: Record<number, Partial<WidgetElement>> = {}
   )
 
 const group: GroupElement = {
-  ...{ id: 'talk', label: 'Talk', index: 9, visible: true, panel },
+  id: 'talk',
+  label: 'Talk',
+  index: 9,
+  visible: true,
+  panel,
   widgets: ['a', 'b', 'c'].map((id) => trialWidget(id, { gid: 'talk', label: id, visible: id !== 'b' })),
 }
 
