@@ -22,6 +22,10 @@ const app = fileURLToPath(new URL('./app/', import.meta.url))
 /** What the development server hands out. Other pages on this machine may ask it, too, and beside these lies `data`. */
 const served = ['app', 'node_modules', 'tests'].map((name) => fileURLToPath(new URL(name, import.meta.url)))
 
+/** What of the page's own address the services answer. */
+const ofServices =
+  '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))'
+
 /** Where nobody is there to try again: what fails twice is broken, what fails once met a busy machine. */
 const retry = process.env.CI ? 1 : 0
 
@@ -52,10 +56,8 @@ export default defineConfig({
   worker: { format: 'es' },
   server: {
     fs: { allow: served },
-    proxy: {
-      '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))':
-        services(),
-    },
+    // Tests bring services of their own, at another address.
+    proxy: process.env.VITEST ? {} : { [ofServices]: services() },
   },
   build: {
     outDir: '../dist',

@@ -60,7 +60,7 @@ test('who signs in and cuts out data has the file, there and then and later from
 
   // It is nobody else's; who isn't signed in is asked to.
   const address = new URL(
-    (await item.getByRole('link', { name: `Download ${title}` }).getAttribute('href')) ?? '',
+    (await item.getByRole('link', { name: `Download: ${title}` }).getAttribute('href')) ?? '',
     item.url(),
   )
   const stranger = await fetch(address)

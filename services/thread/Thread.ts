@@ -137,8 +137,11 @@ export default class Thread {
     const { memory } = this.options
     const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
       workerData: this.module.href,
+      stderr: true,
       resourceLimits: memory ? { maxOldGenerationSizeMb: memory, maxYoungGenerationSizeMb: 16 } : undefined,
     })
+    // Whoever listens to this process hears its threads, too.
+    worker.stderr.on('data', (text) => console.error(String(text).trimEnd()))
     worker.on('message', (message: Told | { asked: Asked }) => {
       if ('asked' in message) return this.#help(worker, message.asked)
       const question = this.#release(worker)

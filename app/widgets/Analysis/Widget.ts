@@ -142,8 +142,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Stands in place of the tools; who isn't signed in can do so there. */
   _noPrivilegeHandler(text: string, signIn?: () => void): void {
-    const { signInNow } = kestoNls.itemSelector
-    tellFailure(this.attached('noQueryTipSection'), stripHTML(text), signIn, signInNow)
+    // What failed in another way may be there the next time.
+    const label = text === this.nls.privilegeError ? kestoNls.itemSelector.signInNow : undefined
+    tellFailure(this.attached('noQueryTipSection'), stripHTML(text), signIn, label)
     this.attached('toolsSection').hidden = !!text
   }
 

@@ -172,7 +172,7 @@ test('the ground around an incident is seen beside a small panel', async () => {
   const isSeen = () => map.showsAllOf(widget.buffer!.geometry!.getExtent()!)
   await widget.setIncident(oslo)
   await type('30')
-  await expect.poll(isSeen).toBe(true)
+  await expect.poll(() => map.getScale() < 1e7 && isSeen()).toBe(true)
   const box = map.root.getBoundingClientRect()
   const [width, height] = [box.width / 2, box.height / 2]
   const panel = new DOMRect(box.left + width, box.top + height, width, height)

@@ -1,5 +1,6 @@
 import { type Canvas, createCanvas, type Image, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
 import openPicture from '../../formats/openPicture'
+import ServiceFault from '../../ServiceFault'
 import { fontText } from './fonts'
 import type { Shape } from './shapes'
 import type {
@@ -288,6 +289,8 @@ const dashesOf: Record<string, number[]> = {
   ShortDashDotDot: [4, 1.5, 1, 1.5, 1, 1.5],
 }
 
-export function css([red, green, blue, alpha = 255]: Color): string {
+export function css(color: Color): string {
+  if (!Array.isArray(color)) throw new ServiceFault(400, 'A colour is a list of numbers.')
+  const [red, green, blue, alpha = 255] = color
   return `rgba(${red},${green},${blue},${alpha / 255})`
 }
