@@ -149,8 +149,8 @@ test('the online portal has a list of its own, which follows the search once it 
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toEqual(['Atlas'])
   await userEvent.click(page.getByLabelText('Orlune Online'))
+  await expect.poll(asked).not.toEqual([])
   await expect.poll(names).toEqual(['Atlas'])
-  expect(asked()).not.toEqual([])
 })
 
 test('a portal that fails says so in its tab, with a way to try again', async () => {
