@@ -4,9 +4,14 @@ import { frontOfPage } from './openModal'
 
 /**
  * Shows a popover above all else in the page. Escape, a phone's way back and a press elsewhere than in it and its opener
- * ask `leave` to let go of the handle; then it is gone, and the focus back where it came from.
+ * ask `leave` to let go of the handle, the press by naming what was pressed; then it is gone, and the focus back where it
+ * came from.
  */
-export default function openPopover(popover: HTMLElement, leave: () => void, opener?: HTMLElement): Handle {
+export default function openPopover(
+  popover: HTMLElement,
+  leave: (pressed?: Node) => void,
+  opener?: HTMLElement,
+): Handle {
   const { activeElement } = document
   const origin = activeElement === document.body ? opener : (activeElement as HTMLElement | null)
   popover.showPopover()
@@ -23,10 +28,12 @@ export default function openPopover(popover: HTMLElement, leave: () => void, ope
     leave()
   }
   return handles(
-    ...(watcher ? [listen(watcher, 'close', leave), { remove: () => watcher.destroy() }] : []),
+    ...(watcher ? [listen(watcher, 'close', () => leave()), { remove: () => watcher.destroy() }] : []),
     listen(popover, 'keydown', press),
     listen(opener ?? popover, 'keydown', press),
-    listen(window, 'pointerdown', ({ target }) => isElsewhere(target as Node) && leave(), { capture: true }),
+    listen(window, 'pointerdown', ({ target }) => isElsewhere(target as Node) && leave(target as Node), {
+      capture: true,
+    }),
     {
       remove() {
         const hadFocus = popover.contains(document.activeElement)

@@ -72,7 +72,8 @@ export default class DropMenu extends Control<Events> {
     this.state = 'opened'
     const menu = (this.dropMenuNode ??= this._createDropMenuNode())
     this.#opened?.remove()
-    this.#opened = openPopover(menu, () => this.closeDropMenu(), this.btnNode)
+    const leave = (pressed?: Node) => (pressed && this.staysFor(pressed)) || this.closeDropMenu()
+    this.#opened = openPopover(menu, leave, this.btnNode)
     Object.assign(menu.style, getPositionStyle(inWindow(this._getDropMenuPosition(), this.domNode)))
     this.btnNode.ariaExpanded = 'true'
     this.emit('onOpenMenu', {})
@@ -121,6 +122,11 @@ export default class DropMenu extends Control<Events> {
     const [before, after] = [control.start - box.start, box.end - button.end]
     if (control.start + width > box.end && before >= after) return { top, right: control.end - box.end }
     return { top, left: 0 }
+  }
+
+  /** Whether the menu is kept while something elsewhere in the page is pressed. */
+  protected staysFor(_pressed: Node): boolean {
+    return false
   }
 
   private listenToBox(box: HTMLElement): void {

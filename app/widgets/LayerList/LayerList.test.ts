@@ -258,13 +258,14 @@ test('opens one menu at a time, however late the layers answer', async () => {
   expect(openMenus()).toEqual([part(second, '.drop-menu')])
   vi.mocked(PopupMenuInfo.prototype.getDeniedItems).mockRestore()
 
-  // It lies over the list, so it leaves those alone who go on in that.
-  for (const place of ['.checkbox', '.div-content']) {
-    await userEvent.click(part(first, place))
-    expect(openMenus()).toHaveLength(0)
-    await openMenu(second)
-  }
+  // Who switches layers meanwhile keeps it; who goes on in the list doesn't.
+  await userEvent.click(part(first, '.checkbox'))
+  expect(openMenus()).toHaveLength(1)
+  await userEvent.click(part(first, '.div-content'))
+  expect(openMenus()).toHaveLength(0)
+  await openMenu(second)
   await userEvent.keyboard('{Escape}')
+  expect(openMenus()).toHaveLength(0)
 
   // After a failure the next click tries again.
   vi.spyOn(PopupMenuInfo, 'create').mockRejectedValueOnce(new Error('no'))

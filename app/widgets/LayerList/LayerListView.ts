@@ -147,7 +147,6 @@ export default class LayerListView extends Control {
   /** The box has changed by now; the model's events bring it and the others in line. */
   _onCkSelectNodeClick(row: LayerRow, event: Event): void {
     event.stopPropagation()
-    this._hideCurrentPopupMenu()
     row.layerInfo.setTopLayerVisible(row.isChecked)
   }
 

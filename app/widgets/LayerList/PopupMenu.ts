@@ -44,6 +44,11 @@ export default class PopupMenu extends DropMenu {
   /** The row hears of the click. */
   override _onBtnClick(): void {}
 
+  /** Layers are switched beside it. */
+  protected override staysFor(pressed: Node): boolean {
+    return !!(pressed as Element).closest('.div-select')
+  }
+
   /** Clicks while the layer is asked share one opening; one that isn't wanted any more opens nothing. */
   override async openDropMenu(): Promise<void> {
     if (this.#opening) return
