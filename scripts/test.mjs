@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import startDatabaseServer from './databaseServer.mjs'
 import { executeTool, root } from './execute.mjs'
 import install from './install.mjs'
@@ -63,16 +63,25 @@ function reportOf(name) {
   return join(root, `node_modules/.cache/${name.replaceAll(' ', '-')}.json`)
 }
 
-/** From the runner's own record. A file that can't run, or an error outside every test, counts as one. */
+/**
+ * From the runner's own record; what failed is named once more, where the long output ends.
+ * A file that can't run, or an error outside every test, counts as one.
+ */
 function countTests(name, hasFailed) {
   let counts = { passed: 0, failed: 0 }
   try {
-    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(reportOf(name), 'utf8'))
-    const broken = testResults.filter(
-      ({ status, assertionResults }) =>
-        status === 'failed' && !assertionResults.some((result) => result.status === 'failed'),
-    )
-    counts = { passed: numPassedTests, failed: numFailedTests + broken.length }
+    const { numPassedTests, testResults } = JSON.parse(readFileSync(reportOf(name), 'utf8'))
+    const wrong = testResults
+      .filter(({ status }) => status === 'failed')
+      .flatMap(({ name: file, message, assertionResults }) => {
+        const tests = assertionResults.filter((result) => result.status === 'failed')
+        return tests.length
+          ? tests.map(({ fullName, failureMessages }) => [file, fullName, ...failureMessages])
+          : [[file, message]]
+      })
+    for (const [file, ...said] of wrong)
+      console.error(`\n${relative(root, file)}: ${said.join('\n').slice(0, 2000)}`)
+    counts = { passed: numPassedTests, failed: wrong.length }
   } catch (error) {
     console.error(`The tests left no record: ${error.message}`)
   }
