@@ -49,7 +49,7 @@ export default defineConfig({
     markedStyles(),
     scriptPolicy(),
     compressedFiles(),
-    ownFiles(fileURLToPath(new URL('./node_modules/.cache/built-files.json', import.meta.url))),
+    ownFiles(),
     reloadPage(app),
   ],
   // Workers share parts that are read when they are needed.
@@ -61,7 +61,6 @@ export default defineConfig({
   },
   build: {
     outDir: '../dist',
-    emptyOutDir: true,
     target: 'es2022',
     sourcemap: true,
     modulePreload: { polyfill: false },

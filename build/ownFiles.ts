@@ -1,68 +1,73 @@
 import { createHash } from 'node:crypto'
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, isAbsolute, join, relative } from 'node:path'
-import type { Plugin } from 'vite'
+import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { isAbsolute, join, relative } from 'node:path'
+import type { Plugin, Rolldown } from 'vite'
 import { firstTextsOf } from './translations.ts'
 import { gather, fileName as manifests } from './widgetManifests.ts'
 
+/** What was built, beside it: new packages or another place for the application don't part the two. */
+const list = '.built-files.json'
+
 /**
- * Keeps in the built application what people have put or changed there by hand: widgets, configurations, texts. A list
- * of what was built, in `listFile`, tells it from the rest; what is made by every build anew is never theirs.
+ * Leaves in the built application what people have put or changed there by hand: widgets, configurations, texts. A list
+ * of what was built tells it from the rest. Pages and scripts belong to the sources that they were made of.
  */
-export default function ownFiles(listFile: string): Plugin {
+export default function ownFiles(): Plugin {
   let folder = ''
   let isPassing = false
-  let kept = ''
-  let names: string[] = []
+  let known: Record<string, string> = {}
+  let kept: Record<string, string> = {}
+  const inPlace = (name: string) => join(folder, name)
+  const isChanged = (name: string) =>
+    name in known && existsSync(inPlace(name)) && known[name] !== digestOf(readFileSync(inPlace(name)))
   return {
     name: 'own-files',
     apply: 'build',
+    // Tests and measurements build for themselves, into folders that are theirs.
+    config: ({ build }) => ({ build: { emptyOutDir: isAbsolute(build!.outDir!) } }),
     configResolved({ root, build }) {
       folder = join(root, build.outDir)
-      // Tests and measurements build for themselves, and the list stays what it is.
       isPassing = isAbsolute(build.outDir)
     },
-    buildStart() {
-      if (isPassing) return
-      const built = existsSync(listFile) ? JSON.parse(readFileSync(listFile, 'utf8')) : null
-      names = built?.folder === folder ? filesIn(folder).filter((name) => isOwn(name, built.files)) : []
-      if (!names.length) return
-      kept = mkdtempSync(join(tmpdir(), 'own-files-'))
-      copy(names, folder, kept)
+    generateBundle: {
+      order: 'post',
+      handler(_, bundle) {
+        if (isPassing) return
+        known = existsSync(inPlace(list)) ? JSON.parse(readFileSync(inPlace(list), 'utf8')) : {}
+        kept = {}
+        for (const [name, file] of Object.entries(bundle)) {
+          if (isMade(name) || file.type === 'chunk' || !isChanged(name)) continue
+          kept[name] = digestOf(file.source)
+          delete bundle[name]
+        }
+        for (const name of Object.keys(bundle).filter((name) => isPage(name) && isChanged(name))) {
+          copyFileSync(inPlace(name), inPlace(`${name}.before`))
+          console.log(`${name} is new. As you had changed it, it lies beside it: ${name}.before`)
+        }
+      },
     },
     writeBundle: {
       order: 'post',
       sequential: true,
-      handler: () => {
+      handler(_, bundle) {
         if (isPassing) return
-        const files = Object.fromEntries(filesIn(folder).map((name) => [name, digestOf(join(folder, name))]))
-        mkdirSync(dirname(listFile), { recursive: true })
-        writeFileSync(listFile, JSON.stringify({ folder, files }))
-        if (!names.length) return
-        copy(names, kept, folder)
-        rmSync(kept, { recursive: true, force: true })
+        removeOld(bundle)
+        const built = Object.keys(bundle).map((name) => [name, digestOf(readFileSync(inPlace(name)))])
+        writeFileSync(inPlace(list), JSON.stringify({ ...Object.fromEntries(built), ...kept }))
         repeat()
-        console.log(`Kept as they were put there by hand: ${names.join(', ')}`)
       },
     },
   }
 
-  function isOwn(name: string, files: Record<string, string>): boolean {
-    const isMade = /^(assets|nls)\//.test(name) || name === manifests
-    return !isMade && files[name] !== digestOf(join(folder, name))
+  /** What this build no longer makes; an unchanged file of an earlier one is nobody's own. */
+  function removeOld(bundle: Rolldown.OutputBundle): void {
+    for (const name of filesIn(folder)) {
+      const isOld = /^assets\//.test(name) || (name in known && !isChanged(name))
+      if (isOld && !(name.replace(/\.br$/, '') in bundle)) rmSync(inPlace(name))
+    }
   }
 
-  /** What the page reads in one file at its start says what the kept ones say. */
+  /** What the page reads in one file at its start says what the people's own files say. */
   function repeat(): void {
     const place = `${folder}/`
     try {
@@ -74,17 +79,17 @@ export default function ownFiles(listFile: string): Plugin {
   }
 }
 
+const isPage = (name: string) => /(^|\/)index\.html$/.test(name)
+
+/** Anew by every build. */
+const isMade = (name: string) => /^(assets|nls)\//.test(name) || name === manifests || isPage(name)
+
 function filesIn(folder: string): string[] {
-  if (!existsSync(folder)) return []
   return readdirSync(folder, { withFileTypes: true, recursive: true })
     .filter((entry) => entry.isFile())
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll('\\', '/'))
 }
 
-function copy(names: string[], from: string, to: string): void {
-  for (const name of names) cpSync(join(from, name), join(to, name), { recursive: true })
-}
-
-function digestOf(file: string): string {
-  return createHash('sha256').update(readFileSync(file)).digest('base64')
+function digestOf(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('base64')
 }
