@@ -109,6 +109,8 @@ export default abstract class TiledMapServiceLayer<
         loadPicture(image, address)
       },
       wrapX,
+      // What has come is seen at once.
+      transition: 0,
     })
     this.#loads.follow(source)
     this.#source = source

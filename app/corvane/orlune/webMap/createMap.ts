@@ -119,6 +119,7 @@ export default async function createMap(
   await settled(joined, end)
   for (const { entry } of pending)
     tell(entry, new Error('The service has not answered yet; the layer joins the map when it does.'))
+  await nextFrame()
   map.loadNow()
   // The first view's tiles are asked for before whoever waits for the map gets to work.
   map.engineMap.drawNow()
@@ -131,6 +132,14 @@ export default async function createMap(
     clickEventHandle: map.popupsOnClick,
     clickEventListener: openPopupOfClick,
   }
+}
+
+/** When the page shows what is there; a page that nobody sees has no frames. */
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve))
+    setTimeout(resolve, 50)
+  })
 }
 
 /** Entries without an id get the same one at each visit: what is kept of a layer is kept under it. */
