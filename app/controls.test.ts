@@ -21,7 +21,6 @@ const asking = [
   'SourcePickers',
   'TextInputs',
 ]
-/** These ask the services that stand behind the page in development. */
 afterAll(() => history.replaceState(null, '', address))
 
 test('the page of all controls stands from right to left in a phone, and nothing sticks out', async () => {
@@ -34,7 +33,8 @@ test('the page of all controls stands from right to left in a phone, and nothing
   const error = vi.spyOn(console, 'error')
   await import('./controls')
   const root = document.documentElement
-  await expect.poll(() => root.dataset['ready']).toBe('true')
+  // Nearly all modules of the application come for it.
+  await expect.poll(() => root.dataset['ready'], { timeout: 50_000 }).toBe('true')
   expect(document.querySelectorAll('section:has(figure)')).toHaveLength(withoutServices.length)
   expect(error).not.toHaveBeenCalled()
   expect(root.scrollWidth).toBe(390)

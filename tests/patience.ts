@@ -6,3 +6,6 @@ const patience = 20_000
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options = patience) => waitFor(callback, options)
 vi.waitUntil = (callback, options = patience) => waitUntil(callback, options)
+
+// Where each module is a file, the usual 250 are full before a test asks for anything.
+performance.setResourceTimingBufferSize(5000)

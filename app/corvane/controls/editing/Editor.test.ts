@@ -1,3 +1,4 @@
+import followRequests from 'toolkit/followRequests.fixture'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import Extent from '../../geometry/Extent'
 import { planarArea } from '../../geometry/geometryEngine'
@@ -394,6 +395,20 @@ it('leaves alone whoever edits something else by the time that a new feature get
   await expect.poll(async () => (await stored()).length).toBe(2)
   await vi.waitUntil(() => editor.undoManager!.canUndo)
   expect([editor._currentGraphic, editor.attributeInspector._currentFeature]).toEqual([area, area])
+})
+
+it('keeps open what is clicked last, whatever an earlier click finds', async () => {
+  await open(requests('CitizenRequests'))
+  const answered = followRequests()
+  await draw(middle())
+  await isOpen()
+  await answered()
+  editor.templatePicker.clearSelection()
+  const feature = editor._currentGraphic!
+  click(middle().offset(300, 0))
+  editor.editToolbar.onGraphicClick(feature, { screenPoint: map.toScreen(middle()) } as never)
+  await answered()
+  expect([map.infoWindow.isShowing, editor._currentGraphic]).toEqual([true, feature])
 })
 
 it('asks before a change that had to wait replaces what somebody else has written', async () => {
