@@ -1,3 +1,4 @@
+import type { Position } from 'kesto/AppConfig'
 import HeaderAccount from 'themes/shared/header/HeaderAccount'
 import showAbout from 'themes/shared/header/showAbout'
 import make from 'toolkit/make'
@@ -40,6 +41,12 @@ export default class Widget extends HeaderAccount {
     if (!this.started) return
     this._showSwitchableElements()
     this._calcContainerAndEmptyWidth(this.getBox(), 0)
+  }
+
+  /** The sidebar may have taken its width before. */
+  override setPosition(position: Position, container?: HTMLElement | string): void {
+    super.setPosition(position, container)
+    this._onMapResize()
   }
 
   private get sidebar(): SidebarController | undefined {
