@@ -8,5 +8,7 @@ export default class FolderNotWritable extends Error {
 }
 
 export function isNotWritable(error: unknown): boolean {
-  return ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')
+  const { code = '', syscall } = error as NodeJS.ErrnoException
+  // On a full disk, Node says of a folder that it should make with all above it that there is none.
+  return (code === 'ENOENT' && syscall === 'mkdir') || ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES'].includes(code)
 }

@@ -56,6 +56,7 @@ test.each<[string, Record<string, string | object>]>([
   [`${world}/0/query`, { where: '1=1', maxAllowableOffset: '-1' }],
   [`${geocoder}/suggest`, { text: 'Oslo', searchExtent: '0' }],
   [`${geocoder}/suggest`, { text: 'Oslo', countryCode: 'N'.repeat(50_000) }],
+  ['/server/rest/services/Transportation/Route/NAServer/Route_World/solve', { stops: '1e308,0;0,0' }],
   [`${geometry}/densify`, { geometries: line, sr: '102100', maxSegmentLength: '1e-6' }],
   [`${geometry}/union`, { geometries: { geometries: {} }, sr: '102100' }],
 ])('%s refuses what it can’t answer', async (path, parameters) => {

@@ -108,7 +108,8 @@ async function start(options: Options): Promise<Services> {
     const tokens = new Tokens(settings.tokenSecret, users)
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
     const given = delivered(settings, catalog.services, options.switches)
-    const items = new Items(stores.archive('portal'), stores.counts, given)
+    const { publisher } = settings.accounts
+    const items = new Items(stores.archive('portal'), stores.counts, given, publisher.username)
     await items.refresh()
     const context: Context = {
       database,

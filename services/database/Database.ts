@@ -1,4 +1,4 @@
-import { takesTooLong } from '../ServiceFault'
+import ServiceFault, { takesTooLong } from '../ServiceFault'
 
 export type Row = Record<string, unknown>
 
@@ -13,6 +13,9 @@ export interface Statement {
 
 /** What is said of a statement that was given up. */
 export const tooLong = 'The statement took too long.'
+
+/** What is said where there's nobody to ask. */
+export const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
 
 /** What the database said of a statement that failed. */
 export class DatabaseError extends Error {

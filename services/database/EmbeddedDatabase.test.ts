@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -57,6 +57,17 @@ test('a statement without an end is given up, and what was written stays', async
 
     const half = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
     await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })
+    expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
+
+    // It may have to start again where it can't just then, as on a full disk.
+    const [needed, away] = [join(folder, 'global'), join(folder, 'away')]
+    database.timeLimit = 500
+    const tooLong = database.query('SELECT pg_sleep(60)')
+    renameSync(needed, away)
+    await expect(tooLong).rejects.toThrow('took too long')
+    await expect(database.query('SELECT 1')).rejects.toThrow('can’t be reached')
+    renameSync(away, needed)
+    database.timeLimit = 30_000
     expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
   } finally {
     await database.close()

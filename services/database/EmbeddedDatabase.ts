@@ -4,6 +4,7 @@ import { currentAsker } from './askers'
 import type Calculator from './Calculator'
 import type Database from './Database'
 import {
+  away,
   DatabaseError,
   effortOf,
   explain,
@@ -36,6 +37,9 @@ const probe: Task = {
 
 /** A long statement that nobody waits for is given up after so many milliseconds: starting again takes some, too. */
 const patience = 5000
+
+/** Milliseconds until a database that couldn't start again tries once more. */
+const pause = 5000
 
 interface Options {
   /** What it holds needn't outlast a power cut. */
@@ -72,7 +76,7 @@ export default class EmbeddedDatabase implements Database {
   ) {
     this.ready = this.#start()
     // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
-    this.ready.catch(() => {})
+    this.ready.catch((error) => this.#end(error))
   }
 
   async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
@@ -141,9 +145,8 @@ export default class EmbeddedDatabase implements Database {
       })
       const fail = (error: Error) => {
         if (this.#ended) return
-        if (this.#isReady) return this.#restart(error.message)
-        this.#end(error)
-        reject(error)
+        if (this.#isReady) this.#restart(error.message)
+        else reject(error)
       }
       worker.on('error', (error) => fail(error as Error))
       worker.on('exit', () => fail(new Error('The database has ended.')))
@@ -187,11 +190,21 @@ export default class EmbeddedDatabase implements Database {
     console.error(`The database starts again: ${reason}`)
     this.#isReady = false
     this.#worker.removeAllListeners()
-    this.#worker
-      .terminate()
-      .then(() => (this.#ended ? undefined : this.#start()))
-      .catch(() => {})
+    this.#worker.terminate().then(() => this.#startAgain())
     this.#settle({ error: { message: reason, statement: 0 } })
+  }
+
+  /** On a full disk it can't; once there is room, it goes on by itself. */
+  async #startAgain() {
+    for (let tries = 0; !this.#ended; tries++) {
+      try {
+        return await this.#start()
+      } catch (error) {
+        if (!tries) console.error(`The database can't start, and tries until it can: ${error}`)
+        for (const { reject } of this.#waiting.takeAll()) reject(away)
+        await wait(pause, undefined, { ref: false })
+      }
+    }
   }
 
   #end(error: Error) {

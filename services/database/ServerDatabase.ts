@@ -5,6 +5,7 @@ import ServiceFault from '../ServiceFault'
 import { askFor, currentAsker, Unwanted } from './askers'
 import type Database from './Database'
 import {
+  away,
   DatabaseError,
   effortOf,
   explain,
@@ -25,7 +26,6 @@ const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_s
 /** So many connections at most are busy with what takes long to compute: the others are for those who read. */
 const mostComputing = 3
 
-const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
 const unknown = new ServiceFault(
   503,
   'The connection to the database was lost before it said whether this was saved. Look before you try again.',

@@ -1,13 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { cp, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { cp, mkdir, readdir, readFile, rename, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import FolderNotWritable from '../FolderNotWritable'
 import ServiceFault from '../ServiceFault'
 import { sync, syncAll } from '../stores/sync'
 import Calculator from './Calculator'
 import type Database from './Database'
-import { DatabaseError } from './Database'
+import { DatabaseError, firstOwnSystem } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import prepare from './prepare'
 import preparePlain, { cache } from './preparePlain'
@@ -23,6 +24,27 @@ export class DatabaseUnfit extends Error {
     super(`The services can't work with the database that DATABASE_URL names. ${reason}`)
   }
 }
+
+/** Folders that are mostly empty. Some ways to copy files leave such out, and the database doesn't open without them. */
+const mostlyEmpty = [
+  'pg_commit_ts',
+  'pg_dynshmem',
+  'pg_logical/mappings',
+  'pg_logical/snapshots',
+  'pg_notify',
+  'pg_replslot',
+  'pg_serial',
+  'pg_snapshots',
+  'pg_stat',
+  'pg_stat_tmp',
+  'pg_tblspc',
+  'pg_twophase',
+  'pg_wal/archive_status',
+  'pg_wal/summaries',
+]
+
+/** Bytes that it needs at the least to begin: two files of its log. */
+const leastRoom = 32 * 1024 * 1024
 
 const here = fileURLToPath(new URL('./', import.meta.url))
 
@@ -46,13 +68,18 @@ export default async function openDatabase(
     await finish(unfinished, folder)
   }
   onProgress('Opening the database')
+  for (const name of mostlyEmpty) await mkdir(join(folder, name), { recursive: true })
   const database = new EmbeddedDatabase(folder, { calculator: new Calculator(`${folder}.passing`) })
-  await database.ready
   try {
+    await database.ready
     await bringUpToDate(database, key, tables, onProgress)
+    // There are only so many numbers for what requests bring, and no record is kept in such a system.
+    await database.query('DELETE FROM spatial_ref_sys WHERE srid >= $1::int', [firstOwnSystem])
   } catch (error) {
     await database.close()
-    throw error
+    const { bavail, bsize } = await statfs(folder)
+    // It often only says that it gave up.
+    throw bavail * bsize < leastRoom ? new FolderNotWritable(dirname(folder)) : error
   }
   return database
 }

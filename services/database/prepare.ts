@@ -47,8 +47,8 @@ export default async function prepare(
     const before = prepared.get(table.name)
     if (before?.edited) {
       await database.transaction([
-        ...columnsOf(table).map(({ name, type }) => ({
-          text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type}`,
+        ...columnsOf(table).map(({ name, type, rule = '' }) => ({
+          text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${rule}`,
         })),
         countChangesOf(table.name),
       ])

@@ -16,7 +16,7 @@ const database = await PGlite.create({
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()
 
-let tidied = Date.now()
+let tidied = performance.now()
 /** Bytes that it takes at most, once a statement has failed without a word: such a one doesn't give back what it took. */
 const mostMemory = 1e9
 
@@ -36,11 +36,14 @@ async function stamps() {
   return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
 }
 
-/** Else the log of changes would grow for ever: PostgreSQL leaves that to another process, which isn't there. */
-function tidy() {
-  if (Date.now() - tidied < 5 * 60_000) return
-  tidied = Date.now()
-  database.exec('CHECKPOINT').catch(() => {})
+/**
+ * Else the log of changes would grow for ever, and each table with what its records were before: PostgreSQL leaves
+ * that to other processes, which aren't there.
+ */
+async function tidy() {
+  if (performance.now() - tidied < 5 * 60_000) return
+  tidied = performance.now()
+  for (const text of ['VACUUM', 'CHECKPOINT']) await database.exec(text).catch(() => {})
 }
 
 async function answer({ statements, transaction, close }) {

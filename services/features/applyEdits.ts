@@ -10,7 +10,7 @@ import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import { forgetAttachments } from './attachments'
 import { findForeign, foreign, need } from './rights'
-import { change, deletion, type FeatureJson, globalIdField, insertion } from './writeRecord'
+import { change, deletion, type FeatureJson, globalIdField, insertion, markEdited } from './writeRecord'
 
 interface Result {
   objectId: number | null
@@ -106,11 +106,6 @@ const together = new ServiceFault(400, 'Not saved, because another record of the
 
 function takeBack(tasks: Task[], error = together) {
   for (const task of tasks) if (!task.result.error) fail(task, error)
-}
-
-/** An edited table is never made anew from its source. */
-function markEdited({ table }: LayerEntry): Statement {
-  return { text: 'UPDATE prepared SET edited = true WHERE name = $1 AND NOT edited', parameters: [table] }
 }
 
 function succeed({ result }: Task, row: Row) {

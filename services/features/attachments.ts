@@ -5,6 +5,7 @@ import type { LayerCall } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import portrait from './portrait'
+import { markEdited } from './writeRecord'
 
 interface Attachment extends Record<string, unknown> {
   id: number
@@ -59,14 +60,14 @@ async function openFile(context: Context, call: LayerCall, ids: number[], tries 
 export async function addAttachment(context: Context, call: LayerCall) {
   const { layer } = call
   const objectId = objectIdOf(call)
-  const row = await store(context, uploadOf(call), (values) =>
-    context.database.query<{ id: number }>(
-      `INSERT INTO attachments (name, type, size, file, layer, object_id)
+  const row = await store(context, uploadOf(call), async (values) => {
+    const text = `INSERT INTO attachments (name, type, size, file, layer, object_id)
       SELECT $1::text, $2::text, $3::int, $4::text, $5::text, "OBJECTID" FROM ${quote(layer.table!)}
-      WHERE "OBJECTID" = $6::int RETURNING id`,
-      [...values, layer.table, objectId],
-    ),
-  )
+      WHERE "OBJECTID" = $6::int RETURNING id`
+    const parameters = [...values, layer.table, objectId]
+    const [rows] = await context.database.transaction([{ text, parameters }, markEdited(layer)])
+    return rows as { id: number }[]
+  })
   if (!row) throw new ServiceFault(404, `There is no record ${objectId}.`)
   return { addAttachmentResult: { objectId: row.id, globalId: null, success: true } }
 }

@@ -81,6 +81,7 @@ test('one failure undoes an edit, unless the rest is wanted', async () => {
     ['empty', { attributes: { KIND: null }, geometry: place }],
     ['no number', { attributes: { PRIORITY: 'high' }, geometry: place }],
     ['no field', { attributes: { COLOUR: 'red' }, geometry: place }],
+    ['beyond the earth', { geometry: { x: 1e17, y: 0, spatialReference: { wkid: 102100 } } }],
     [
       'a line',
       {

@@ -68,6 +68,11 @@ export function deletion(layer: LayerEntry, objectId: number): Statement {
   }
 }
 
+/** A table is never made anew from its source once a record was edited, or got a photograph. */
+export function markEdited({ table }: LayerEntry): Statement {
+  return { text: 'UPDATE prepared SET edited = true WHERE name = $1 AND NOT edited', parameters: [table] }
+}
+
 export function globalIdField({ fields = [] }: LayerEntry): Field | undefined {
   return fields.find(({ type }) => type === 'corvaneFieldTypeGlobalID')
 }
@@ -113,6 +118,9 @@ function columnsOf(
   return columns
 }
 
+/** Metres, for whoever has drawn many times round the world. */
+const farthest = 1e9
+
 function shapeOf(
   { geometryType }: LayerEntry,
   geometry: GeometryJson,
@@ -124,6 +132,9 @@ function shapeOf(
   }
   const shape = toGeoJson(geometry)
   if (!(shape.coordinates as unknown[]).length) throw new ServiceFault(400, 'The geometry is empty.')
+  // Other systems find out by themselves. A single such record would spoil the extent of its layer.
+  if (webMercator && (shape.coordinates as number[][]).flat(3).some((metres) => Math.abs(metres) > farthest))
+    throw new ServiceFault(400, 'The geometry does not lie on the earth.')
   const text = values.add(JSON.stringify(shape), 'text')
   const given = `ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${webMercator ? 3857 : Number(srid)})`
   const stored = webMercator ? given : `ST_Transform(${given}, 3857)`

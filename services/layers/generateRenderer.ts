@@ -155,7 +155,7 @@ async function classBreaks(
 }
 
 function numberField(layer: LayerEntry, name: string | undefined, parameter: string): Field {
-  const field = findField(layer.fields ?? [], name ?? '', parameter)
+  const field = findField(layer.fields ?? [], String(name ?? ''), parameter)
   if (/String|GlobalID|Date/.test(field.type)) {
     throw new ServiceFault(400, `The field "${field.name}" holds no numbers.`)
   }

@@ -14,19 +14,20 @@ afterAll(() => {
 const delivered = (): Delivered[] =>
   ['streets', 'parks'].map((id) => ({ item: { id, title: id } as Item, data: { version: 1 } }))
 
-const open = () => new Items(new FolderStore(folder), new MemoryCounts(), delivered())
+const open = (owner?: string) => new Items(new FolderStore(folder), new MemoryCounts(), delivered(), owner)
 
 test('changes outlast a restart, and a damaged item leaves the others alone', async () => {
   const before = open()
   await before.refresh()
   await before.put({ ...before.find('streets')!, title: 'Our Streets' }, Buffer.from('{"version":2}'))
-  await before.put({ id: 'new', title: 'New' } as Item)
+  await before.put({ id: 'new', title: 'New', owner: 'publisher' } as Item)
   await before.put({ id: 'damaged', title: 'Damaged' } as Item)
   await before.remove('parks')
   writeFileSync(join(folder, 'damaged/item.json'), '{"item":')
 
-  const after = open()
+  const after = open('anna')
   await after.refresh()
+  expect(after.find('new')?.owner).toBe('anna')
   expect(after.all.map(({ title }) => title).sort()).toEqual(['New', 'Our Streets'])
   expect(String(await after.data('streets'))).toBe('{"version":2}')
   // What belongs to a damaged one mustn't be cleared away.

@@ -94,6 +94,8 @@ export default class Items {
     private archive: Archive,
     private counts: Counts,
     delivered: Delivered[],
+    /** The name, as it is today, of the one who may store items: else a new one would take them all away. */
+    private owner?: string,
   ) {
     for (const entry of delivered) {
       this.#items.set(entry.item.id, entry.item)
@@ -237,7 +239,7 @@ export default class Items {
 
   #take(id: string, { item, deleted }: Stored, since: number) {
     if (deleted) this.#items.delete(id)
-    else this.#items.set(id, item)
+    else this.#items.set(id, { ...item, owner: this.owner ?? item.owner })
     this.#known.set(id, since)
     this.#damaged.delete(id)
   }

@@ -127,8 +127,9 @@ function above({ rank }: Row, size: number): number {
 
 function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Row[] {
   const shown = groups.filter(({ items }) => items.length)
+  // Texts are numbers in some maps.
   const heading = (rank: 0 | 1, text: string): Row => {
-    const lines = wrap(text.slice(0, longestName), fontOf(rank, size), width)
+    const lines = wrap(String(text).slice(0, longestName), fontOf(rank, size), width)
     return {
       lines,
       rank,
@@ -136,7 +137,7 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
     }
   }
   const symbol = (item: LegendItem, text: string): Row => {
-    const lines = wrap(text.slice(0, longestName), { size }, width - size * 2.1)
+    const lines = wrap(String(text).slice(0, longestName), { size }, width - size * 2.1)
     return { lines, rank: 2, item, height: Math.max(1.4, lines.length * lineHeight + 0.15) * size }
   }
   if (shown.some(({ items }) => items[0].picture)) {

@@ -130,9 +130,9 @@ export default class Jobs {
       try {
         if (!isEnd && (await board.get(`${job.id}/cancel`))) this.#stop(job)
         const news = `${job.state} ${job.messages.length}`
-        if (isEnd || news !== told.news || Date.now() - told.at > sign) {
+        if (isEnd || news !== told.news || performance.now() - told.at > sign) {
           await board.put({ [job.id]: noticeOf(job) })
-          told = { news, at: Date.now() }
+          told = { news, at: performance.now() }
         }
         if (isEnd) break
       } catch (error) {

@@ -103,6 +103,8 @@ export default class Network {
 
   /** The nearest place on a street, where anybody may be. */
   find(point: Point, isOpen: (spot: Spot) => boolean): Found | undefined {
+    // From beyond all numbers there's no way, and the search for one would have no end.
+    if (!point.every(Number.isFinite)) return
     let nearest: { spot: Spot; distance: number } | undefined
     for (const { id, back, from, metres } of this.ways) {
       if (back < id) continue

@@ -32,7 +32,8 @@ export default function explore(travel: Travel, starts: Start[], goals?: Spot[])
     for (const next of network.leaving[network.ways[way].to]) {
       if (!travel.mayUse(next)) continue
       const sum = cost + travel.effortOfTurn(way, next)
-      if (sum >= costs[next]) continue
+      // One that is no number would never be the smaller, and the search never end.
+      if (!(sum < costs[next])) continue
       costs[next] = sum
       before[next] = origin
       queue.push(next, sum)

@@ -13,7 +13,7 @@ export class MemoryCounts implements Counts {
   #counts = new Map<string, { count: number; until: number }>()
 
   async add(name: string, age: number, most: number) {
-    const now = Date.now()
+    const now = performance.now()
     for (const [old, { until }] of this.#counts) if (until < now) this.#counts.delete(old)
     const { count, until } = this.#counts.get(name) ?? { count: 0, until: 0 }
     this.#counts.set(name, { count: count + 1, until: count < most ? now + age : until })

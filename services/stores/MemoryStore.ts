@@ -15,7 +15,7 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
       throw new ServiceFault(413, 'The file is too large to be kept.')
     await this.delete(Object.keys(files))
     for (const [name, file] of Object.entries(files)) {
-      this.#files.set(name, { file, since: Date.now() })
+      this.#files.set(name, { file, since: performance.now() })
       this.#size += sizeOf(file)
     }
     this.#clear()
@@ -33,7 +33,7 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
   #clear() {
     const { size, age } = this.limits
     for (const [oldest, { since }] of this.#files) {
-      if (Date.now() - since <= age) break
+      if (performance.now() - since <= age) break
       this.#remove(oldest)
     }
     if (this.#size <= size) return

@@ -25,7 +25,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
         parameters: [name, JSON.stringify(rest), data],
       })),
     )
-    if (this.limits && Date.now() - this.#cleared > 1000) await this.#clear(this.limits)
+    if (this.limits && performance.now() - this.#cleared > 1000) await this.#clear(this.limits)
   }
 
   async update(files: Record<string, File>, since: number | undefined) {
@@ -81,7 +81,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
 
   /** What another process clears away just now is left to it. */
   async #clear({ age, size }: Limits) {
-    this.#cleared = Date.now()
+    this.#cleared = performance.now()
     // The heaviest go, as elsewhere (`heaviestFirst`).
     await this.database.query(
       `DELETE FROM ${this.table} WHERE name IN (

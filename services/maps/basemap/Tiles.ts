@@ -1,6 +1,6 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { askFor } from '../../database/askers'
-import type Store from '../../stores/Store'
+import type { Archive } from '../../stores/Store'
 import type { StyleName } from './styles'
 import TilePainter from './TilePainter'
 
@@ -17,7 +17,7 @@ export default class Tiles {
   #kept = 0
   #painter = new TilePainter()
 
-  constructor(private store: Store) {}
+  constructor(private store: Archive) {}
 
   get(...tile: TilePlace): Promise<Buffer> {
     return this.#find(`${nameOf(tile)}.png`, async () => {
@@ -53,10 +53,19 @@ export default class Tiles {
   /** Whoever asks for the first tile finds the names of the world read. */
   start() {
     this.#painter.start()
+    this.#clear().catch((error) => console.error(`Old tiles can't be cleared away: ${error.message}`))
   }
 
   close(): Promise<void> {
     return this.#painter.close()
+  }
+
+  /** What an older version has drawn, and what is too much after many runs. */
+  async #clear() {
+    const names = [...(await this.store.list()).keys()]
+    const isOld = (name: string) => !name.split('/')[0].endsWith(`-${edition}`)
+    const gone = [...names.filter(isOld), ...names.filter((name) => !isOld(name)).slice(mostKept)]
+    if (gone.length) await this.store.delete(gone)
   }
 
   async #keep(file: string, data: Buffer): Promise<Buffer> {

@@ -33,7 +33,9 @@ export default class Labels {
 
   /** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
   keepFree({ lines: [[x, y]] }: Shape, reach: number) {
-    if (reach > 3 && reach < 200) this.#take([x - reach, y - reach, x + reach, y + reach])
+    // Far outside there's nothing to keep free, and cells have no end there.
+    const isSeen = x > -reach && y > -reach && x < this.width + reach && y < this.height + reach
+    if (isSeen && reach > 3 && reach < 200) this.#take([x - reach, y - reach, x + reach, y + reach])
   }
 
   /** `reach` is half the size of the feature's marker, in pixels. */

@@ -255,7 +255,7 @@ export default class Symbols {
     context.textBaseline = (
       { baseline: 'alphabetic', top: 'top', middle: 'middle', bottom: 'bottom' } as const
     )[symbol.verticalAlignment ?? 'middle']
-    const lines = text.split('\n')
+    const lines = String(text).split('\n')
     for (const [index, line] of lines.entries()) {
       const top = y + (index - (lines.length - 1) / 2) * size * 1.15
       if (symbol.haloColor && symbol.haloSize) {
