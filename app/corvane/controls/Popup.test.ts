@@ -100,3 +100,15 @@ it('gives its paging buttons to somebody else', () => {
   popup._nextFeatureButton.click()
   expect(paged).toEqual(['next'])
 })
+
+it('stays on the map when a long title or more actions come late', async () => {
+  popup.setContent('Much to read. '.repeat(99))
+  popup.show(new Point(0, -20), 'upper')
+  const isInside = () => part('Box').getBoundingClientRect().top >= map.root.getBoundingClientRect().top
+  await expect.poll(isInside).toBe(true)
+  const action = document.createElement('div')
+  action.style.blockSize = '40px'
+  popup.domNode.querySelector('.actionList')!.append(action)
+  await expect.poll(isInside).toBe(true)
+  expect(part('Content').offsetHeight).toBeGreaterThan(0)
+})

@@ -80,6 +80,8 @@ export default class Popup extends PopupBase {
     this.on('dfd-complete', () => this.#answered())
     this.on('set-features', () => this.#answered())
     this._content.after(this.failureNote)
+    // A title and actions that come late take room from the content, not from the window's upper end.
+    this.watchSize(() => this.reposition(), this._title, this.#zoomTo.parentElement!)
     this.on('clear-features', () => this.#updatePages())
     this.#updatePages()
   }

@@ -46,6 +46,8 @@ const mostWithoutTrack = 1000
 const pause = 50
 /** A page in the background is seldom woken: so many observations don't wait for that. */
 const mostWaiting = 1000
+/** Milliseconds, a day: what hasn't been heard of since isn't out there any more, and a wall screen runs for weeks. */
+const longAgo = 86_400_000
 
 /** What a stream service tells, live: each thing where it was seen last, with some of its way if wished. */
 export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
@@ -206,11 +208,11 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     this.onMessage(news)
   }
 
-  /** A service doesn't say when something has left what its filter lets through. */
+  /** A service doesn't say when something has left what its filter lets through, or has gone for good. */
   #dropSilent(): void {
     const { where, geometry } = this.#filter
-    const isFiltered = this.connected && !!(where || geometry) && !!this.timeInfo?.trackIdField
-    if (isFiltered) this.removeAll(this.#tracks.cutSilent(Date.now()))
+    if (!this.connected || !this.timeInfo?.trackIdField) return
+    this.removeAll(this.#tracks.cutSilent(Date.now(), where || geometry ? 0 : longAgo))
   }
 
   // Which of them are wanted

@@ -282,7 +282,9 @@ it('sends what only the page knows, each feature as it looks', async () => {
   const place = new Point(10, 50)
   const pin = new SimpleMarkerSymbol('path', 16, null, 'blue')
   pin.path = 'M 100,100 L 120,100 L 110,140 Z'
-  drawings.add(new Graphic(new Extent(9, 49, 11, 51, 4326), new SimpleFillSymbol('solid', outline), { a: 1 }))
+  // A tool may keep with its graphics what can't be sent.
+  const kept = { a: 1, parts: [drawings] }
+  drawings.add(new Graphic(new Extent(9, 49, 11, 51, 4326), new SimpleFillSymbol('solid', outline), kept))
   drawings.add(
     new Graphic(
       new Polyline({

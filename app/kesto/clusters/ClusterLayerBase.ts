@@ -31,6 +31,11 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
     this.clusterSize = clusterSize
   }
 
+  /** Whether paper, which may have room for more than the view, may lack points. */
+  get isReadByView(): boolean {
+    return true
+  }
+
   /** What is drawn for a cluster, the lowest first. */
   protected abstract marksOf(cluster: Cluster): Graphic[]
 

@@ -148,6 +148,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.taken = handles(this.takeRoom(), { remove: () => action.destroy() })
     this.letMove()
     if (this.shownTab) void this.showLayers(this.shownTab)
+    this._performAnalysis()
   }
 
   /** The incident stays on the map: the way there opens in the place of this widget. */
@@ -282,6 +283,12 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (!tab?.info || !incident || !tab.updateFlag || this.isSurveying) return
     tab.updateFlag = false
     tab.info.updateForIncident(incident, buffer)
+  }
+
+  /** Has a tab looked at anew, when somebody looks at it. */
+  renew(tab: Tab): void {
+    tab.updateFlag = true
+    if (this.state !== 'closed') this._performAnalysis()
   }
 
   /** Those of the map as soon as it has them. Fails where one may be missing, which is not to be taken for nothing. */

@@ -1,6 +1,9 @@
 import type Graphic from 'corvane/graphic'
+import { conditionOf } from 'corvane/layers/features/shownFeatures'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import Control from 'toolkit/Control'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import type { TabConfig } from './IncidentConfig'
@@ -16,10 +19,14 @@ export interface Tab extends TabConfig {
   info?: InfoTab
 }
 
+/** Milliseconds that the map has to show something else of the layers before they are asked again. */
+const rest = 500
+
 /** The panel of a tab: what one analysis tells of the incident. */
 export default abstract class InfoTab extends Control {
   /** What it draws; on the map as long as the tab is looked at. */
   readonly marks = new GraphicsLayer({ visible: false })
+  #following: Handle | null = null
 
   constructor(
     protected tab: Tab,
@@ -31,6 +38,7 @@ export default abstract class InfoTab extends Control {
     const { map } = parent
     map.addLayer(this.marks)
     this.own({ remove: () => map.removeLayer(this.marks) })
+    this.own({ remove: () => this.#following?.remove() })
     this.clear()
   }
 
@@ -75,7 +83,36 @@ export default abstract class InfoTab extends Control {
   protected async openSources(): Promise<Source[]> {
     const layers = await this.parent.layersOf(this.tab)
     const { missingLayer } = this.parent.nls
-    const sources = await Promise.all(layers.map((info) => Source.open(info, missingLayer)))
-    return sources.filter((source) => source !== null)
+    const opened = await Promise.all(layers.map((info) => Source.open(info, missingLayer)))
+    const sources = opened.filter((source) => source !== null)
+    if (!this.destroyed) this.#follow(sources)
+    return sources
+  }
+
+  /** What is told is what the map shows, also after somebody has changed that. */
+  #follow(sources: Source[]): void {
+    const { parent, tab } = this
+    const read = () => sources.map(({ layer }) => conditionOf(layer)).join()
+    const condition = read()
+    let timer = 0
+    const renew = () => {
+      clearTimeout(timer)
+      timer = window.setTimeout(() => parent.renew(tab), rest)
+    }
+    const compare = () => read() !== condition && renew()
+    // Some layers are read again every few seconds: whoever reads isn't disturbed by that.
+    const age = () => {
+      tab.updateFlag = true
+    }
+    this.#following?.remove()
+    this.#following = handles(
+      parent.map.on('time-extent-change', compare),
+      ...sources.flatMap(({ layer }) => [
+        layer.on('definition-change', compare),
+        layer.on('edits-complete', renew),
+        layer.on('refresh', age),
+      ]),
+      { remove: () => clearTimeout(timer) },
+    )
   }
 }

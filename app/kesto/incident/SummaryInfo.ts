@@ -110,9 +110,9 @@ export default class SummaryInfo extends InfoTab {
   private showTotals(): void {
     const { statistics } = this.totals!
     for (const [index, value] of this.totals!.values().entries()) {
-      const { type } = statistics[index]!
-      const isExact = this.parent.twin.tellsDecimals || value < 100
-      const shown = isExact && (type === 'area' || type === 'length') ? value : Math.round(value)
+      const isMeasure = /area|length/.test(statistics[index]!.type)
+      const isExact = this.parent.twin.tellsDecimals ? isMeasure : value < 100
+      const shown = isExact ? value : Math.round(value)
       this.figures[index]!.textContent = numberFormat({ maximumFractionDigits: 3 }).format(shown)
     }
   }

@@ -16,7 +16,7 @@ export default interface Twin {
   datesOfPopup: boolean
   /** Whether the layer of a summary is left as it is. */
   leavesSummaryLayers: boolean
-  /** Whether large areas and lengths are told with decimals, too. */
+  /** Whether areas and lengths have decimals, and nothing else; otherwise all small numbers have. */
   tellsDecimals: boolean
   /** Whether an empty list can be downloaded. */
   offersEmptyList: boolean

@@ -1,4 +1,5 @@
 import { abortable } from 'corvane/deferredUtils'
+import type Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Graphic from 'corvane/graphic'
@@ -102,7 +103,8 @@ export default class FeatureTable extends RecordsTable {
       async (signal) => {
         this.layer = await this.readLayer()
         this.#follow(this.layer)
-        this.#area = this.matchingMap && !this.layerInfo.isTable ? normalize(this.map.extent) : null
+        const { extent } = this
+        this.#area = extent && normalize(extent)
         signal.throwIfAborted()
         return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromPage()
       },
@@ -110,9 +112,19 @@ export default class FeatureTable extends RecordsTable {
     )
   }
 
+  /** What limits the records, if the user wants those of the view alone. */
+  private get extent(): Extent | null {
+    return this.matchingMap && !this.layerInfo.isTable ? this.map.extent : null
+  }
+
+  /** What the map shows of the layer, to be compared. */
+  private get condition(): string {
+    return `${conditionOf(this.layer!)} ${JSON.stringify(this.extent?.toJson())}`
+  }
+
   /** The records are those that the map shows, whoever narrows the layer down. */
   #follow(layer: PagedLayer): void {
-    this.#condition = conditionOf(layer)
+    this.#condition = this.condition
     this.#isStale = false
     const renew = () => {
       clearTimeout(this.#timer)
@@ -128,6 +140,7 @@ export default class FeatureTable extends RecordsTable {
       // Some do so every few seconds: who reads a table isn't disturbed by that.
       layer.on('refresh', age),
       this.map.on('time-extent-change', renew),
+      this.map.on('extent-change', renew),
       { remove: () => clearTimeout(this.#timer) },
     )
   }
@@ -140,7 +153,7 @@ export default class FeatureTable extends RecordsTable {
   }
 
   get isOutdated(): boolean {
-    return !!this.layer && (this.#isStale || conditionOf(this.layer) !== this.#condition)
+    return !!this.layer && (this.#isStale || this.condition !== this.#condition)
   }
 
   /** An image service answers queries like any layer of features. */
@@ -293,6 +306,11 @@ export default class FeatureTable extends RecordsTable {
   /** Whether the user has left records out. */
   get isFiltered(): boolean {
     return !!joinConditions(this.#filter?.expr)
+  }
+
+  /** Whether it lacks records of its layer, whatever leaves them out. */
+  get isPartial(): boolean {
+    return this.isFiltered || !!(this.#area || this.layer?._narrowing || this.layer?._time)
   }
 
   async getLayerDefinition(): Promise<{ fields?: FieldRecord[]; [key: string]: unknown }> {

@@ -172,7 +172,7 @@ export default class TableFunctionController extends Control<Events> {
     const isMade = !!table?.tableCreated
     const layerTable = table instanceof FeatureTable ? table : null
     if (table) this.selectionMenu.rename(this.showSelectedRecords, this.selectedLabel)
-    const all = layerTable?.isFiltered ? nls.exportFiles : nls.exportAll
+    const all = layerTable?.isPartial ? nls.exportFiles : nls.exportAll
     if (table && this.exportButton)
       this.selectionMenu.rename(this.exportButton, hasSelection ? nls.exportSelected : all)
     this.showSelectedRecords.disabled = !isMade || !hasSelection

@@ -96,6 +96,10 @@ test('filter and extent limit the records; what is selected stays as far as it i
   await made.startQuery()
   await expect.poll(() => made.grid!.rowCount).toBeLessThan(mills)
   expect(made.grid!.rowCount).toBeGreaterThan(0)
+  // Whoever moves the map has the records of the new view.
+  await map.centerAndZoom(map.extent.getCenter(), 9)
+  await expect.poll(() => made.grid!.rowCount).toBe(mills)
+  expect(made.isPartial).toBe(true)
   made.setFilterObj(null)
   made.matchingMap = false
   await made.refresh()
@@ -206,7 +210,7 @@ test('a filtered table says how many records it leaves out, and gives them back'
   expect(footer()).toContain(`${await made.layer!.queryCount({ where: "KIND = 'mill'" })} of 2,600, filtered`)
   await userEvent.click(all('.end-filter')[0]!)
   await expect.poll(footer).toBe('2,600 features 0 selected')
-  expect([made.getFilterObj(), made.isFiltered]).toEqual([null, false])
+  expect([made.getFilterObj(), made.isPartial]).toEqual([null, false])
 })
 
 test('a file of places has its table', async () => {

@@ -4,6 +4,7 @@ import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import coverOfMap from 'kesto/coverOfMap'
@@ -164,6 +165,27 @@ test('on a map with lengths of its own, a filtered layer is asked about the grou
   await userEvent.click(tab('Around'))
   await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
   expect(panel().textContent).toContain('Dallas')
+
+  // Who leaves cities out on the map has them left out here, in each tab.
+  const model = await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
+  const layer = (await model.find({ title: 'Cities' })!.getLayerObject()) as FeatureLayer
+  layer.narrow("NAME = 'Dallas'")
+  await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe('2')
+  await userEvent.click(tab('Cities'))
+  await expect.poll(figures).toEqual(['1', '0'])
+})
+
+test('an average of small numbers has its decimals', async () => {
+  const fields = [{ type: 'avg', expression: 'PRIORITY' }] as never
+  const requests: TabConfig = { type: 'summary', layers: 'Citizen Requests', advConfig: { fields } }
+  const widget = await open({ tabs: [requests] }, 'demonstration')
+  await widget.setIncident(widget.map.extent.getCenter())
+  const layer = widget.map.getLayer('requests') as FeatureLayer
+  const { geometry } = widget.buffer!
+  const { features } = await layer.queryFeatures({ geometry, outFields: ['PRIORITY'] })
+  const sum = features.reduce((all, { attributes }) => all + (attributes['PRIORITY'] as number), 0)
+  await userEvent.click(tab('Citizen Requests'))
+  await expect.poll(() => Number(figures()[0])).toBeCloseTo(sum / features.length, 2)
 })
 
 test('the ground around an incident is seen beside a small panel', async () => {

@@ -232,6 +232,10 @@ test('says which layer is missing, and which stream has lost its service', async
   map.addLayer(crews)
   await expect.element(page.getByText('not available')).not.toBeInTheDocument()
   expect([shown(), buses.visible]).toEqual([1, false])
+  // One that is taken away has no figure any more.
+  map.removeLayer(crews)
+  await expect.element(page.getByText('not available')).toBeVisible()
+  expect([shown(), buses.visible]).toEqual([0, false])
 })
 
 test('markup of a configuration shows, without what could do harm', async () => {

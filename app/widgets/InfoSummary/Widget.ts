@@ -67,8 +67,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       (model) => {
         this.model = model
         this._createPanelUI(this.config.layerInfos ?? [])
-        // Some services answer late.
-        this.own(model.on('layerInfosChanged', (_info, change) => change === 'added' && this.addMissing()))
+        // Some services answer late, and somebody may take a layer away.
+        this.own(model.on('layerInfosChanged', () => this.listAnew(model)))
         this.own(model.on('layerInfosIsShowInMapChanged', () => this.showStates()))
         if (this.state !== 'closed') this.takeMap()
       },
@@ -134,10 +134,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  private addMissing(): void {
+  private listAnew(model: LayerInfos): void {
     const records = this.config.layerInfos ?? []
-    const isListed = (record: LayerRecord) => this.layerList.some((entry) => entry.record === record)
-    if (!records.some((record) => !isListed(record) && findSource(this.model!, record))) return
+    const listed = (record: LayerRecord) => this.layerList.find((entry) => entry.record === record)
+    if (records.every((record) => findSource(model, record)?.layer === listed(record)?.source.layer)) return
     const isOpen = !!this.taken
     const off = this.layerList.filter((entry) => !isActive(entry)).map(({ record }) => record)
     this.letGo()

@@ -2,6 +2,8 @@ import Extent from 'corvane/geometry/Extent'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import PrintTask from 'corvane/tasks/PrintTask'
+import PrintTemplate from 'corvane/tasks/PrintTemplate'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import StatisticDefinition from 'corvane/tasks/StatisticDefinition'
@@ -106,6 +108,9 @@ it('shows clusters in the place of a layer while it is open, and asks nothing wh
   const discs = clusterLayer.graphics.filter(({ symbol }) => symbol!.type === 'textsymbol')
   const countOf = ({ attributes }: Graphic) => attributes['Count'] as number
   expect(discs.reduce((sum, disc) => sum + countOf(disc), 0)).toBe(widget.sumData[0])
+  // Paper may have room for more than the view, and has to say that it lacks the rest.
+  const { operationalLayers } = new PrintTask(server)._getPrintDefinition(map, new PrintTemplate())
+  expect(operationalLayers.find(({ id }) => id === clusterLayer.id)).toHaveProperty('covered')
 
   const graphic = discs.find((disc) => countOf(disc) > 1)!
   const mapPoint = graphic.geometry as never
@@ -282,6 +287,24 @@ it.each([
   const widget = await open(map, more)
   await expect.poll(() => widget.domNode.querySelector('.message')!.textContent).toBe(text)
   expect(widget.containerNode.checkVisibility()).toBe(false)
+})
+
+it('tells nothing more of a layer that has left the map, until it is there again', async () => {
+  const widget = await open()
+  const { map, clusterLayer, filterNode } = widget
+  const layer = widget.targetLayer!
+  await expect.poll(() => filterNode.length).toBeGreaterThan(20)
+  choose(widget, 'JP')
+  await idle(widget)
+  map.removeLayer(layer)
+  expect(message(widget).textContent).toBe(nls.missingSummaryLayerInConfig)
+  const parts = [widget.containerNode, filterNode, widget.domNode.querySelector('li')]
+  expect(parts.some((part) => part?.checkVisibility())).toBe(false)
+  expect([clusterLayer.visible, layer.getDefinitionExpression()]).toEqual([false, million])
+  map.addLayer(layer)
+  await expect.poll(() => filterNode.length).toBeGreaterThan(20)
+  await expect.poll(() => widget.sumData[0]).toBe((await askService(map))[0])
+  expect([clusterLayer.visible, message(widget).textContent]).toEqual([true, ''])
 })
 
 it('narrows a layer down by values of every type, beside its own condition', async () => {

@@ -14,6 +14,8 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import styleColor from 'kesto/styleColor'
 import tellFailure from 'kesto/utils/tellFailure'
 import textColorOn from 'kesto/utils/textColorOn'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
@@ -55,6 +57,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private counters: OdometerCounter[] = []
   private filter: FieldFilter | null = null
   private features: FeaturesInView | null = null
+  private following: Handle | null = null
   private showsCluster = false
 
   override startup(): void {
@@ -70,7 +73,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       visible: false,
     })
     map.addLayer(this.clusterLayer)
-    this.own({ remove: () => this.letGo() })
+    this.own({ remove: () => this.leaveLayer() })
+    this.own({ remove: () => map.removeLayer(this.clusterLayer) })
     this.own(this.clusterLayer.on('click', (event) => this._clusterClick(event)))
     this.attached('labelNode').innerHTML = sanitizeHTML(label)
     void this._getStyleColor()
@@ -79,9 +83,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       () => LayerInfos.getInstance(map, map.itemInfo),
       (model) => {
-        // A slow service's layer joins the map later.
+        // A slow service's layer joins the map later, and somebody may take it away.
         this.own(
-          model.on('layerInfosChanged', () => this.targetLayer || this._processOperationalLayers(model)),
+          model.on('layerInfosChanged', () => {
+            if (this.targetLayer?.getMap()) return
+            this.leaveLayer()
+            this._processOperationalLayers(model)
+          }),
         )
         this._processOperationalLayers(model)
       },
@@ -103,12 +111,19 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._updateLayerVisibility()
   }
 
-  private letGo(): void {
+  /** Leaves it as it was found, with nothing that was told of it. */
+  private leaveLayer(): void {
     this.features?.stop()
-    this.features = null
-    this.map.removeLayer(this.clusterLayer)
+    this.stopLoading(this.attached('footerContentNode'))
+    this.following?.remove()
     this.filter?.choose('')
     this.targetLayer?.resume(this)
+    this.features = this.following = this.filter = this.targetLayer = null
+    this.clusterLayer.hide()
+    this.fields = []
+    this._loadPages()
+    this.filterNode.replaceChildren()
+    this._populateFilterValues()
   }
 
   override onAppConfigChanged(appConfig: LiveAppConfig): void {
@@ -157,11 +172,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._configureFields(layer)
     this._loadPages()
     this.features = this.follow(layer)
-    // Who switches the layer off in a list means its clusters, too.
-    this.own(layer.on('visibility-change', ({ visible }) => this.showClusters(visible)))
-    this.own(layer.on('definition-change', () => this._summarize()))
-    this.own(layer.on('edits-complete', () => this._summarize()))
-    this.own(layer.on('refresh', () => this._summarize()))
     if (this.state !== 'closed') this.onOpen()
   }
 
@@ -279,8 +289,16 @@ export default class Widget extends BaseWidget<typeof texts> {
       this._summarize()
     }
     // Nobody may be there to click.
-    const retry = new Retry(() => this._summarize())
-    this.own({ remove: () => retry.stop() })
+    const renew = () => this._summarize()
+    const retry = new Retry(renew)
+    this.following = handles(
+      { remove: () => retry.stop() },
+      // Who switches the layer off in a list means its clusters, too.
+      layer.on('visibility-change', ({ visible }) => this.showClusters(visible)),
+      layer.on('definition-change', renew),
+      layer.on('edits-complete', renew),
+      layer.on('refresh', renew),
+    )
     features.on('late', () => this.tell(loadingTexts.slow, tryAgain))
     features.on('end', ({ error }) => {
       containerNode.ariaBusy = null

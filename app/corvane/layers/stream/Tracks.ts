@@ -38,10 +38,10 @@ export default class Tracks {
     })
   }
 
-  /** Forgets those that fell silent, and answers what was seen of them. */
-  cutSilent(now: number): Graphic[] {
+  /** Forgets those that fell silent, at the earliest after so many milliseconds, and answers what was seen of them. */
+  cutSilent(now: number, least = 0): Graphic[] {
     const silent = [...this.#tracks].filter(
-      ([, { heardAt, pause }]) => pause && now - heardAt > patience * pause,
+      ([, { heardAt, pause }]) => (pause || least) && now - heardAt > Math.max(least, patience * pause),
     )
     return silent.flatMap(([key, { seen }]) => {
       this.#tracks.delete(key)

@@ -66,4 +66,5 @@ it('forgets what has been silent for much longer than usual', () => {
   expect(tracks.cutSilent(5000)).toEqual([])
   expect(tracks.cutSilent(7000)).toEqual([bus, later])
   expect(tracks.latest).toEqual([sensor])
+  expect([tracks.cutSilent(9000, 9000), tracks.cutSilent(9001, 9000)]).toEqual([[], [sensor]])
 })

@@ -56,7 +56,7 @@ export default function collectionOf(
       geometry: place.toJson(),
       ...(json && { symbol: plainSymbols(json, made) }),
       // A text stands for itself.
-      ...(!isText && { attributes }),
+      ...(!isText && { attributes: layer.hasRecords ? attributes : valuesIn(attributes) }),
     })
   }
 
@@ -84,6 +84,11 @@ export default function collectionOf(
       }
     }),
   }
+}
+
+/** Tools keep with their graphics what can't be sent, such as the features that a cluster stands for. */
+function valuesIn(attributes: Graphic['attributes']): Graphic['attributes'] {
+  return Object.fromEntries(Object.entries(attributes).filter(([, value]) => typeof value !== 'object'))
 }
 
 function seen(symbol: MapSymbol, renderer: Renderer | null, graphic: Graphic, scale: number): SymbolJSON {

@@ -143,6 +143,11 @@ export default class ClusterLayer extends ClusterLayerBase {
     return cells?.reduce((sum, { members }) => sum + members.length, 0) ?? null
   }
 
+  /** It knows all of them, wherever they are. */
+  override get isReadByView(): boolean {
+    return this._features?.length !== this.count()
+  }
+
   handleMapExtentChange(): void {
     const { x, y } = this.map.extent.getCenter()
     const resolution = this.map.getResolution()
