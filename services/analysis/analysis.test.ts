@@ -575,6 +575,11 @@ test.each([
     { inputLayer: { url: `${root}/switch/html/server/rest/services/World/MapServer/2` } },
     'something else',
   ],
+  [
+    'an old server that keeps records back',
+    { inputLayer: { url: `${root}/switch/late:1/server/rest/services/Heritage/FeatureServer/3` } },
+    'more records than',
+  ],
   ['nothing', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'There is nothing in'],
   ['distances below zero', { inputLayer: blocks, distances: [-1] }, 'more than 0'],
 ])('%s is refused with the reason', async (_, parameters, reason) => {

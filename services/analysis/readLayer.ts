@@ -82,6 +82,8 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
 
 const mostPages = 200
 
+type Counted = { count?: number; objectIds?: unknown[] | null }
+
 /** A layer of another server comes page by page. */
 async function readOther(
   work: Workspace,
@@ -90,14 +92,22 @@ async function readOther(
   reader: Reader,
 ) {
   const described = await reader.json<Partial<Collection>>(url, { token })
+  const where = filter || '1=1'
   const features: Feature[] = []
+  /** Old services don't say that there is more; what they hand out at most is a round number. */
+  const isCut = async () => {
+    if (features.length % 100) return false
+    const question = { where, token, returnCountOnly: true, returnIdsOnly: true }
+    const { count, objectIds } = await reader.json<Counted>(`${url}/query`, question)
+    return (count ?? objectIds?.length ?? 0) > features.length
+  }
   for (let page = 0; ; page++) {
     if (page === mostPages)
       throw new ServiceFault(400, `"${described.name}" has too many records to fetch. Filter it.`)
     const answer = await reader.json<Partial<Collection> & { exceededTransferLimit?: boolean }>(
       `${url}/query`,
       {
-        where: filter || '1=1',
+        where,
         outFields: '*',
         outSR: 102100,
         returnGeometry: true,
@@ -109,7 +119,7 @@ async function readOther(
     const isSame = page && JSON.stringify(more[0]) === JSON.stringify(features[0])
     if (isSame) throw new ServiceFault(400, `"${described.name}" has more records than its server answers.`)
     features.push(...more)
-    if (!answer.exceededTransferLimit || !more.length) break
+    if (!more.length || !(answer.exceededTransferLimit ?? (await isCut()))) break
   }
   return stage(work, { ...described, spatialReference: { wkid: 102100 }, features })
 }

@@ -69,13 +69,15 @@ async function queryFeatures(
     ) AS records) AS written`,
     values.list,
   )
+  // The first servers didn't say so.
+  const isTold = row.more && !((layer.limits?.version ?? 11) <= 10)
   const head = {
     objectIdFieldName: 'OBJECTID',
     globalIdFieldName: layer.fields!.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
     displayFieldName: layer.displayField ?? '',
     ...(layer.geometryType && { geometryType: layer.geometryType, spatialReference: reference.json }),
     fields: fields.map(describeField),
-    ...(row.more && { exceededTransferLimit: true }),
+    ...(isTold && { exceededTransferLimit: true }),
   }
   return `${JSON.stringify(head).slice(0, -1)},"features":[${row.features ?? ''}]}`
 }

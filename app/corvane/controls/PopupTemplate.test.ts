@@ -21,6 +21,7 @@ const info: PopupInfo = {
     { fieldName: 'BORN', visible: true, format: { dateFormat: 'longMonthDayYear' } },
     { fieldName: 'SITE', visible: true },
     { fieldName: 'HIDDEN', visible: false },
+    { fieldName: 'expression/twice', label: 'Twice', visible: true },
   ],
 }
 

@@ -54,7 +54,11 @@ export default class PopupTemplate extends InfoTemplate {
   }
 
   #tableOf(graphic: Graphic): string {
-    const shown = (this.info.fieldInfos ?? []).filter(({ visible }) => visible !== false)
+    const shown = (this.info.fieldInfos ?? []).filter(
+      // Names with a stroke stand for what others work out: an empty row would say that there is nothing.
+      ({ visible, fieldName }) =>
+        visible !== false && (!fieldName.includes('/') || fieldName in graphic.attributes),
+    )
     const rows = shown.map(({ fieldName, label, format }) => {
       const text = textOf(graphic, fieldName, format)
       const name = escapeHTML(label || fieldName)
@@ -103,7 +107,7 @@ export default class PopupTemplate extends InfoTemplate {
   #fill(text: string, graphic: Graphic, inLines = false): string {
     return text.replace(/\{([^{}]+)\}/g, (whole, name: string, at: number) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
-        return /^[\w./ -]+$/.test(name) ? '' : whole
+        return /^[\p{L}\p{N}_./ -]+$/u.test(name) ? '' : whole
       const value = escapeHTML(textOf(graphic, name, this.#fieldInfo(name)?.format))
       const isInTag = text.lastIndexOf('<', at) > text.lastIndexOf('>', at)
       return inLines && !isInTag ? value.replace(/\r?\n/g, '<br>') : value

@@ -44,13 +44,20 @@ it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, 
     undefined,
     ['é', 2, 1],
   ],
+  [
+    'the words of another language than the page',
+    // "Имя,y,x" and "Ж", as Russian spreadsheets write them.
+    new Uint8Array([0xc8, 0xec, 0xff, 44, 121, 44, 120, 10, 0xc6, 44, 49, 44, 50, 10]),
+    { layerDefinition: { fields: [{ name: 'Имя', type: 'corvaneFieldTypeString' }] } },
+    ['Ж', 2, 1],
+  ],
   ['a record without a place', 'Name,y,x\nB,,\nA,1,2\n', undefined, ['A', 2, 1]],
 ])('reads %s', async (_, text, options, expected) => {
   answer(text)
   const { graphics } = await open(options)
   const { attributes, geometry } = graphics.find(({ geometry }) => geometry)!
   const { x, y } = geometry as Point
-  expect([attributes['Name'], x, y]).toEqual(expected)
+  expect([attributes['Name'] ?? attributes['Имя'], x, y]).toEqual(expected)
 })
 
 it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([

@@ -49,7 +49,18 @@ export default class CSVLayer extends FeatureLayer {
 
 async function read(url: string, description: CsvDescription): Promise<FeatureCollectionJSON> {
   const bytes = await request<ArrayBuffer>({ url, handleAs: 'arraybuffer' })
-  const text = readText(bytes)
+  const text = readText(bytes, undefined, namesIn(description))
   if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(pageInstead)
   return readCsv(text, description)
+}
+
+/** What the map's author called the columns, whatever the reader's language. */
+function namesIn({ locationInfo, layerDefinition }: CsvDescription): string[] {
+  const { latitudeFieldName, longitudeFieldName } = locationInfo ?? {}
+  const names = [
+    latitudeFieldName,
+    longitudeFieldName,
+    ...(layerDefinition?.fields ?? []).map(({ name }) => name),
+  ]
+  return names.filter((name) => name !== undefined)
 }

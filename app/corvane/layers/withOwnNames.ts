@@ -1,7 +1,7 @@
 /** What holds names of fields, as `fieldName`, `field1`, `valueFields` and `fieldObj` do; an "expression" may be one. */
 const namingKey = /(field(s|name|names|obj|\d)?|^expression)$/i
 /** In any text, names stand in braces and after "$feature". */
-const inTexts = [/(?<=\{)[^{}]+(?=\})/g, /(?<=\$feature\.)\w+/g, /(?<=\$feature\[["'])[^"']+/g]
+const inTexts = [/(?<=\{)[^{}]+(?=\})/g, /(?<=\$feature\.)[\p{L}\p{N}_]+/gu, /(?<=\$feature\[["'])[^"']+/g]
 /** In brackets they stand only where these are the whole language. */
 const bracketKey = /^(label|rotation)Expression$/
 const inBrackets = /(?<=\[)[^[\]]+(?=\])/g

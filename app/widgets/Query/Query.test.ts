@@ -145,6 +145,7 @@ test('a result reads as its author wants it; only safe addresses become links', 
     GONE: null,
     SHORT: 'www.example.org/a',
     FILE: 'plan.pdf',
+    'GIS.Größe': 5,
     ID: 7,
   }
   const shown: PopupField[] = fields.map(({ name }) => ({
@@ -152,7 +153,10 @@ test('a result reads as its author wants it; only safe addresses become links', 
     alias: '',
     specialType: name === 'CODE' ? 'none' : 'link',
   }))
-  const query = queryOf('', { popup: { title: '${CODE} ${NOTHING}', fields: shown }, objectIdField: 'ID' })
+  const query = queryOf('', {
+    popup: { title: '${CODE} ${NOTHING} ${GIS.Größe}', fields: shown },
+    objectIdField: 'ID',
+  })
   const records = { 7: { features: [new Graphic({ attributes: { CODE: 'b' } })] } }
   const layer = {
     fields,
@@ -164,7 +168,7 @@ test('a result reads as its author wants it; only safe addresses become links', 
     [`${nls.attributesFromRelationship}: Fruits`, [[{ label: 'CODE', text: 'b' }]]],
   ])
   expect(own).toEqual({
-    title: 'Ash',
+    title: 'Ash  5',
     rows: [
       { label: 'CODE', text: 'Ash' },
       { label: 'PAGE', text: 'https://example.org/', address: 'https://example.org/', isPicture: false },

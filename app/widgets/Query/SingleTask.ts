@@ -247,7 +247,7 @@ export default class SingleTask {
   _getOutputFields(): string[] {
     const { config, layerInfo } = this.currentAttrs
     const { popup, objectIdField } = config!
-    const inTitle = [...popup.title.matchAll(/\$\{(\w+)\}/g)].map(([, name]) => name!)
+    const inTitle = [...popup.title.matchAll(/\$\{([^{}]+)\}/g)].map(([, name]) => name!)
     const wanted = new Set([...popup.fields.map(({ name }) => name), objectIdField, ...inTitle])
     return [...wanted].filter((name) => layerInfo?.fields?.some((field) => field.name === name))
   }

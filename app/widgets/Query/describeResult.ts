@@ -42,7 +42,7 @@ export default function describeResult(
   { noValue, attributesFromRelationship }: typeof texts,
 ): Description {
   const textOf = (name: string) => fieldText(attributes, name, layer, layer.formats?.[name])
-  const title = popup.title.replace(/\$\{(\w+)\}/g, (_, name: string) => textOf(name))
+  const title = popup.title.replace(/\$\{([^{}]+)\}/g, (_, name: string) => textOf(name))
   const rows = popup.fields.map(({ name, alias, specialType }): Row => {
     const row = { label: alias || name, text: textOf(name) }
     const value = attributes[name]

@@ -187,32 +187,51 @@ function overlap(a: Box, b: Box): boolean {
   return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
 }
 
-const field = /\$feature\.(\w+)|\$feature\[["']([^"']+)["']\]|\[([\w.]+)\]|\{([\w.]+)\}/
-const fields = new RegExp(field, 'g')
-const parts = new RegExp(`"[^"]*"|${field.source}`, 'g')
+const field =
+  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
+const fields = new RegExp(field, 'gu')
+const parts = new RegExp(`"[^"]*"|'[^']*'|${field.source}`, 'gu')
+/** What is neither a field nor a text only joins them. */
+const joins = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 const plain = readWording()
 
-function expressionOf({ labelExpressionInfo, labelExpression }: LabelClass): string {
-  return labelExpressionInfo?.value ?? labelExpressionInfo?.expression ?? labelExpression ?? ''
+function expressionOf({ labelExpressionInfo: info, labelExpression }: LabelClass): string {
+  for (const given of [info?.value, info?.expression, labelExpression]) {
+    const expression = given?.replace(/\b\w+\.NewLine\b/g, '"\n"')
+    if (!expression) continue
+    if (!isJoined(expression) || !expression.replace(parts, '').replace(joins, '')) return expression
+    // Nobody runs a program here; where it reads one field alone, that stands for its result.
+    const [name, ...others] = new Set(namesIn(expression))
+    if (name && !others.length) return `[${name}]`
+  }
+  return ''
+}
+
+function isJoined(expression: string): boolean {
+  return /"|\$feature/.test(expression)
+}
+
+function namesIn(expression: string): string[] {
+  return [...expression.matchAll(fields)].map((found) => found.slice(1, 5).find(Boolean)!)
 }
 
 /** Fields stand in brackets or braces; other parts in quotes are joined by signs. */
 export function textOf(label: LabelClass, attributes: Attributes): string {
   const expression = expressionOf(label)
   const fill = (text: string) =>
-    text.replace(fields, (_, ...names: (string | undefined)[]) => {
-      const name = names.slice(0, 4).find(Boolean)!
+    text.replace(fields, (whole) => {
+      const name = namesIn(whole)[0]
       const written = label.fields?.find((field) => field.name.toLowerCase() === name.toLowerCase())
       return valueText(attributeOf(attributes, name), written ?? {}, label.wording ?? plain)
     })
-  if (!/"|\$feature/.test(expression)) return fill(expression).trim()
+  if (!isJoined(expression)) return fill(expression).trim()
   return (expression.match(parts) ?? [])
-    .map((part) => (part.startsWith('"') ? part.slice(1, -1) : fill(part)))
+    .map((part) => (/^["']/.test(part) ? part.slice(1, -1) : fill(part)))
     .join('')
     .trim()
 }
 
 /** The fields that a label reads. */
 export function labelFields(label: LabelClass): string[] {
-  return [...expressionOf(label).matchAll(fields)].map((found) => found.slice(1, 5).find(Boolean)!)
+  return namesIn(expressionOf(label))
 }

@@ -9,7 +9,14 @@ const fields = [
   { name: 'STATE', type: 'corvaneFieldTypeInteger', codedValues: [{ code: 1, name: 'Good' }] },
   { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
 ]
-const attributes = { BUILT: Date.UTC(1954, 5, 1, 3), STATE: 1, OBJECTID: 12345, PEOPLE: 12345.5, YEAR: 1954 }
+const attributes = {
+  BUILT: Date.UTC(1954, 5, 1, 3),
+  STATE: 1,
+  OBJECTID: 12345,
+  PEOPLE: 12345.5,
+  YEAR: 1954,
+  Größe: 4,
+}
 
 test.each([
   ['[BUILT]', 'en', 'America/Chicago', '5/31/1954 10:00 PM'],
@@ -18,6 +25,9 @@ test.each([
   ['"No. " + $feature.OBJECTID + ", " + [state]', 'en', 'UTC', 'No. 12345, Good'],
   ['[PEOPLE]', 'nonsense!', 'Nowhere', '12,345.5'],
   ['[NOTHING]', 'en', 'UTC', ''],
+  ["$feature.Größe + ' m'", 'en', 'UTC', '4 m'],
+  ["Text($feature['PEOPLE'], '#,###')", 'en', 'UTC', '12,345.5'],
+  ['IIf($feature.STATE == 1, $feature.YEAR, "new")', 'en', 'UTC', ''],
 ])('%s reads in %s, %s', (labelExpression, language, timeZone, text) => {
   const label = { labelExpression, fields, wording: readWording({ language, timeZone }) }
   expect(textOf(label, attributes).replace(/\s/g, ' ')).toBe(text)

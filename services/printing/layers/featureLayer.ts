@@ -15,7 +15,8 @@ interface Description {
 }
 
 interface Page {
-  features?: FeatureJson[]
+  /** Null for none, in the words of some services. */
+  features?: FeatureJson[] | null
   exceededTransferLimit?: boolean
   objectIds?: number[] | null
 }
@@ -49,9 +50,12 @@ const featureLayer: Kind = async (layer, print) => {
     time: timeText(time),
   }
   const ask = (parameters: Parameters) => reader.json<Page>(`${url}/query`, parameters)
-  const { features = [], exceededTransferLimit } = await ask({ ...form, ...question })
+  const answer = await ask({ ...form, ...question })
+  const { exceededTransferLimit } = answer
+  const features = answer.features ?? []
   let isIncomplete = false
-  if (exceededTransferLimit && features.length) {
+  // Old services don't say that there is more; what they hand out at most is a round number.
+  if (features.length && (exceededTransferLimit ?? features.length % 100 === 0)) {
     // By their ids all come, however few at once.
     const { objectIds } = await ask({ ...question, token, returnIdsOnly: true })
     const ids = objectIds ?? []
@@ -67,7 +71,7 @@ const featureLayer: Kind = async (layer, print) => {
           features.push(...((await ask({ ...form, objectIds: slice.join() })).features ?? []))
       }),
     )
-    isIncomplete = !ids.length || features.length < ids.length
+    isIncomplete = (!!exceededTransferLimit && !ids.length) || features.length < ids.length
   }
   // Where marks lie upon each other, the same ones are on top each time.
   const key = fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name

@@ -28,19 +28,30 @@ const codePages: Record<string, string> = {
   'zh-tw': 'big5',
 }
 
-/** A file's words, whatever program saved it: old ones write the code page of the reader's language. */
-export default function readText(data: ArrayBuffer, language = locale.current): string {
-  return decode(data, language).replace(/^sep=.\r?\n/i, '')
+/** Bytes that hold the names of all columns. */
+const heading = 10_000
+
+/**
+ * A file's words, whatever program saved it: old ones write a code page, that of the reader's language if the names
+ * that the file is known to begin with don't tell another.
+ */
+export default function readText(data: ArrayBuffer, language = locale.current, names: string[] = []): string {
+  return decode(data, language, names).replace(/^sep=.\r?\n/i, '')
 }
 
-function decode(data: ArrayBuffer, language: string): string {
+function decode(data: ArrayBuffer, language: string, names: string[]): string {
   const [first, second] = new Uint8Array(data)
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(data)
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(data)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(data)
   } catch {
-    const codePage = codePages[language] ?? codePages[language.split('-')[0]!] ?? 'windows-1252'
-    return new TextDecoder(codePage).decode(data)
+    const own = codePages[language] ?? codePages[language.split('-')[0]!] ?? 'windows-1252'
+    const pages = names.length ? [...new Set([own, 'windows-1252', ...Object.values(codePages)])] : [own]
+    const counts = pages.map((page) => {
+      const text = new TextDecoder(page).decode(data.slice(0, heading)).toLowerCase()
+      return names.filter((name) => text.includes(name.toLowerCase())).length
+    })
+    return new TextDecoder(pages[counts.indexOf(Math.max(...counts))]).decode(data)
   }
 }

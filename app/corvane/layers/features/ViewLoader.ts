@@ -122,11 +122,8 @@ export default class ViewLoader {
     const { layer } = this
     if (layer.isReadWhole) return [{ key: 'all', query: {} }]
     const keys = new Map<string, Question>()
-    // Data that nobody adds to lie where the description says. Elsewhere there is nothing to ask for.
-    const isFixed = !layer.isEditable() && layer.fullExtent?.spatialReference.equals(map.spatialReference)
-    for (const { key, extent, detail } of cellsOf(map.extent, map.getResolution())) {
-      const geometry = isFixed ? extent.intersection(layer.fullExtent!) : extent
-      if (!geometry) continue
+    // Where nothing lies is asked for, too: many a description is older than the data.
+    for (const { key, extent: geometry, detail } of cellsOf(map.extent, map.getResolution())) {
       // Shapes that aren't simplified are the same at every scale.
       const around = layer.isSimplified ? [] : [...cellsAround(key)]
       const read = around.find((larger) => this.#pieces.get(larger)?.isRead)

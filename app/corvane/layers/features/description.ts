@@ -2,7 +2,6 @@ import Extent from '../../geometry/Extent'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type { GraphicJSON } from '../../graphic'
-import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import type { RendererJSON } from '../../renderers/Renderer'
 import request from '../../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
@@ -13,6 +12,7 @@ import Field, { type FieldJSON } from '../Field'
 import type { LabelClassJSON } from '../labels/labelText'
 import TimeInfo, { type TimeInfoJSON } from '../TimeInfo'
 import type DescribedLayer from './DescribedLayer'
+import readRenderer from './readRenderer'
 
 export interface EditFieldsInfo {
   creatorField?: string | null
@@ -136,7 +136,7 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.supportsStatistics = json.supportsStatistics ?? false
   layer.supportsAdvancedQueries = json.supportsAdvancedQueries ?? false
   layer.advancedQueryCapabilities = json.advancedQueryCapabilities ?? {}
-  layer.renderer ??= rendererFromJson(json.drawingInfo?.renderer ?? plainRenderer(layer.geometryType))
+  layer.renderer ??= readRenderer(json.drawingInfo?.renderer, layer.geometryType)
   layer.labelingInfo ??= json.drawingInfo?.labelingInfo ?? null
   const reference = json.extent?.spatialReference ?? json.spatialReference
   layer.spatialReference = reference ? new SpatialReference(reference) : null
@@ -150,18 +150,4 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
 
 function fieldOf(fields: FieldJSON[], type: string): string | undefined {
   return fields.find((field) => field.type === `corvaneFieldType${type}`)?.name
-}
-
-/** For data that come without a word on how they are drawn. */
-function plainRenderer(geometryType: GeometryTypeName | null): RendererJSON | null {
-  const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [43, 108, 176, 255], width: 1.5 }
-  const color = [43, 108, 176, 90]
-  const symbol = {
-    corvaneGeometryPoint: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color, outline },
-    corvaneGeometryMultipoint: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color, outline },
-    corvaneGeometryPolyline: outline,
-    corvaneGeometryPolygon: { type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline },
-    corvaneGeometryEnvelope: { type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline },
-  }
-  return geometryType && { type: 'simple', symbol: symbol[geometryType] }
 }

@@ -8,6 +8,7 @@ import CorvaneMap from '../../map'
 import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
 import FeatureLayer, { type FeatureLayerOptions } from '../FeatureLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
+import readPages from './readPages'
 
 const services = inject('services')
 const countries = '/server/rest/services/World/FeatureServer/2'
@@ -75,6 +76,25 @@ it('reads past what the service hands out at once', async () => {
   expect(new Set(layer.graphics.map(({ attributes }) => attributes[layer.objectIdField])).size).toBe(count)
   const [first] = (await layer.queryFeatures({ orderByFields: ['POPULATION DESC'], num: 1 })).features
   expect(first!.attributes['NAME']).toBe('Paris')
+})
+
+it('finds all records of an old server, which says nothing of those that it keeps back', async () => {
+  const url = `${services}/server/rest/services/Heritage/FeatureServer/3`
+  const found: unknown[] = []
+  for await (const { features } of readPages(url, { where: 'OBJECTID <= 2100', outFields: ['NAME'] }))
+    found.push(...features)
+  expect(found).toHaveLength(2100)
+})
+
+it('shows what lies beyond the extent that its description gives, and what has a symbol of an unknown kind', async () => {
+  const described = await (await fetch(`${services}${countries}?f=json`)).json()
+  const resourceInfo = {
+    ...described,
+    extent: { xmin: 0, ymin: 0, xmax: 1, ymax: 1, spatialReference: { wkid: 102100 } },
+    drawingInfo: { renderer: { type: 'simple', symbol: { type: 'newer' } } },
+  }
+  const layer = await add(countries, { resourceInfo })
+  expect(layer._getSymbol(named(layer, 'France')!)).toBeInstanceOf(SimpleFillSymbol)
 })
 
 it('selects features in full detail, in the order in which they were chosen', async () => {

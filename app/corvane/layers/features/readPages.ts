@@ -37,13 +37,18 @@ export async function* readAnswers(
 
   signal?.throwIfAborted()
   const first = await ask(new Query(query))
-  if (!first.exceededTransferLimit) {
+  const size = first.features.length
+  const isCut = first.exceededTransferLimit
+  // Old services don't say that there is more; what they hand out at most is a round number.
+  const mayBeCut = isCut === undefined && size > 0 && size % 100 === 0
+  const readIds = () => abortable(task.executeForIds(new Query(query)), ended)
+  // By their ids the records come each once, even if others are added or deleted meanwhile.
+  const ids = isCut && size ? await readIds() : mayBeCut ? await readIds().catch(() => []) : []
+  if (!isCut && ids.length <= size) {
+    signal?.throwIfAborted()
     yield first
     return
   }
-  const size = first.features.length
-  // By their ids the records come each once, even if others are added or deleted meanwhile.
-  const ids = size ? await abortable(task.executeForIds(new Query(query)), ended) : []
   if (!ids.length) throw new ServiceError(unreadable)
   expect?.(ids.length)
   const key = first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''

@@ -15,12 +15,31 @@ export interface LabelClassJSON {
   maxScale?: number
 }
 
-const field = /\$feature\.(\w+)|\$feature\[["']([^"']+)["']\]|\[([\w.]+)\]|\{([\w.]+)\}/
-const fields = new RegExp(field, 'g')
-const parts = new RegExp(`"[^"]*"|${field.source}`, 'g')
+const field =
+  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
+const fields = new RegExp(field, 'gu')
+const parts = new RegExp(`"[^"]*"|'[^']*'|${field.source}`, 'gu')
+/** What is neither a field nor a text only joins them. */
+const joins = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 
-function expressionOf({ labelExpressionInfo, labelExpression }: LabelClassJSON): string {
-  return labelExpressionInfo?.value ?? labelExpressionInfo?.expression ?? labelExpression ?? ''
+function expressionOf({ labelExpressionInfo: info, labelExpression }: LabelClassJSON): string {
+  for (const given of [info?.value, info?.expression, labelExpression]) {
+    const expression = given?.replace(/\b\w+\.NewLine\b/g, '"\n"')
+    if (!expression) continue
+    if (!isJoined(expression) || !expression.replace(parts, '').replace(joins, '')) return expression
+    // Nobody runs a program here; where it reads one field alone, that stands for its result.
+    const [name, ...others] = new Set(namesIn(expression))
+    if (name && !others.length) return `[${name}]`
+  }
+  return ''
+}
+
+function isJoined(expression: string): boolean {
+  return /"|\$feature/.test(expression)
+}
+
+function namesIn(expression: string): string[] {
+  return [...expression.matchAll(fields)].map((found) => found.slice(1, 5).find((name) => name)!)
 }
 
 /** What stands beside a feature; nothing for one without a value. */
@@ -31,16 +50,14 @@ export default function labelText(
 ): string {
   const expression = expressionOf(label)
   const fill = (text: string) =>
-    text.replace(fields, (_, ...names: (string | undefined)[]) => {
-      const name = names.slice(0, 4).find((name) => name) ?? ''
+    text.replace(fields, (whole) => {
+      const name = namesIn(whole)[0]!
       const key = name in attributes ? name : keyOf(attributes, name)
       return key ? fieldText(attributes, key, layer) : ''
     })
-  // What is neither a field nor a text only joins them.
-  const isJoined = /"|\$feature/.test(expression)
-  const text = isJoined
+  const text = isJoined(expression)
     ? (expression.match(parts) ?? [])
-        .map((part) => (part.startsWith('"') ? part.slice(1, -1) : fill(part)))
+        .map((part) => (/^["']/.test(part) ? part.slice(1, -1) : fill(part)))
         .join('')
     : fill(expression)
   return text.trim()
@@ -53,7 +70,7 @@ function keyOf(attributes: Attributes, name: string): string | undefined {
 /** The fields that labels look at. */
 export function labelFields(labels: LabelClassJSON[] | null): string[] {
   return (labels ?? []).flatMap((label) => [
-    ...[...expressionOf(label).matchAll(fields)].flatMap((found) => found.slice(1, 5).filter((name) => name)),
-    ...((label.where ?? '').match(/\b[A-Za-z_]\w*\b/g) ?? []),
+    ...namesIn(expressionOf(label)),
+    ...((label.where ?? '').match(/[\p{L}_][\p{L}\p{N}_.]*/gu) ?? []),
   ])
 }

@@ -19,6 +19,8 @@ interface LayerEntry {
   visibleLayers?: number[]
   /** The style of vector tiles. */
   styleUrl?: string
+  /** Where the tiles of any other server lie. */
+  templateUrl?: string
   /** The layer that was made for it, and the description of its service. */
   layerObject?: Layer
   resourceInfo?: unknown
@@ -30,7 +32,6 @@ export interface BaseLayerEntry extends LayerEntry {
   layerType?: string
   /** Lies above the operational layers. */
   isReference?: boolean
-  templateUrl?: string
   copyright?: string
   subDomains?: string[]
   tileInfo?: object

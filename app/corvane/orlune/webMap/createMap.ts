@@ -8,7 +8,7 @@ import CorvaneMap, { type MapOptions } from '../../map'
 import { openPopupOfClick } from '../../map/openPopupsOnClick'
 import SpatialReference from '../../SpatialReference'
 import baseLayer from './baseLayers'
-import layersOf, { type ReadItem } from './operationalLayers'
+import layersOf, { type ReadItem, withoutGroups } from './operationalLayers'
 import type { ItemJSON, WebMapJSON } from './WebMap'
 
 export interface CreateMapOptions {
@@ -58,7 +58,8 @@ export default async function createMap(
   readItem: ReadItem,
 ): Promise<WebMapResponse> {
   const baseEntries = itemData.baseMap?.baseMapLayers ?? []
-  const operational = itemData.operationalLayers ?? []
+  const operational = withoutGroups(itemData.operationalLayers ?? [])
+  if (itemData.operationalLayers) itemData.operationalLayers = operational
   nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
 
   // All services are asked at once; the base map decides what the map is like, so that comes first.

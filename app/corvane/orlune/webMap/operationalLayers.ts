@@ -3,12 +3,12 @@ import type { PopupInfo } from '../../controls/popup/PopupInfo'
 import Extent from '../../geometry/Extent'
 import FeatureLayer from '../../layers/FeatureLayer'
 import { readDefinition } from '../../layers/features/description'
+import readRenderer from '../../layers/features/readRenderer'
 import type Layer from '../../layers/layer'
 import { readMapService } from '../../layers/mapService'
 import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
 import type { WMSOptions } from '../../layers/WMSLayer'
 import withOwnNames from '../../layers/withOwnNames'
-import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import classOf, { kindOf } from './kinds'
 import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
 
@@ -25,6 +25,18 @@ interface WMSEntry {
 
 /** Reads the data of an item, for layers that a web map only names. */
 export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
+
+/** Newer web maps put layers into groups; here each stands for itself, as its group has it shown. */
+export function withoutGroups(entries: OperationalLayerEntry[]): OperationalLayerEntry[] {
+  return entries.flatMap((entry): OperationalLayerEntry[] => {
+    if (entry.layerType !== 'GroupLayer') return [entry]
+    return withoutGroups((entry.layers ?? []) as unknown as OperationalLayerEntry[]).map((inner) => ({
+      ...inner,
+      visibility: (entry.visibility ?? true) && (inner.visibility ?? true),
+      opacity: (entry.opacity ?? 1) * (inner.opacity ?? 1),
+    }))
+  })
+}
 
 /** Makes the layers that an entry of a web map stands for, each with what the entry says of it. */
 export default async function layersOf(entry: OperationalLayerEntry, readItem: ReadItem): Promise<Layer[]> {
@@ -79,7 +91,7 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
     // Where it says nothing of a pop-up, the kind's own stands.
     ...((entry.popupInfo || entry.disablePopup) && { infoTemplate: templateOf(entry) }),
   }
-  return new LayerClass(entry.styleUrl ?? url, {
+  return new LayerClass(entry.styleUrl ?? entry.templateUrl ?? url, {
     ...options,
     ...(visibleLayers && { visibleLayers }),
     resourceInfo: undefined,
@@ -118,8 +130,7 @@ async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<
     labelingInfo: drawingInfo?.labelingInfo,
     showLabels: drawingInfo?.showLabels,
   })
-  const renderer = rendererFromJson(drawingInfo?.renderer)
-  if (renderer) layer.setRenderer(renderer)
+  if (drawingInfo?.renderer) layer.setRenderer(readRenderer(drawingInfo.renderer, resourceInfo.geometryType))
   return layer
 }
 

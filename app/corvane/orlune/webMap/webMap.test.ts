@@ -4,6 +4,7 @@ import type Popup from '../../controls/Popup'
 import Point from '../../geometry/Point'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import GraphicsLayer from '../../layers/GraphicsLayer'
+import type WebTiledLayer from '../../layers/WebTiledLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 import type CorvaneMap from '../../map'
 import orluneUtils, { type WebMapJSON } from '../utils'
@@ -59,6 +60,26 @@ it('stands without the layers that fail, names them, and takes them in when they
   await expect.poll(() => map!.graphicsLayerIds).toEqual(['page', 'notes_0'])
   await expect.poll(() => map!.layerIds).toEqual(['gone'])
   expect(errors.map(({ id }) => id)).toEqual(['odd'])
+})
+
+it('takes layers out of their groups, and tiles from where their template says', async () => {
+  const notes = { id: 'notes', opacity: 0.5, featureCollection: { layers: [note] } }
+  const tiles = {
+    id: 'tiles',
+    layerType: 'WebTiledLayer',
+    templateUrl: 'https://localhost/{level}/{col}/{row}',
+  }
+  const group = {
+    id: 'group',
+    layerType: 'GroupLayer',
+    opacity: 0.5,
+    visibility: false,
+    layers: [notes, tiles],
+  }
+  const { errors } = await open({ operationalLayers: [group as never] })
+  const [inner, tiled] = ['notes_0', 'tiles'].map((id) => map!.getLayer(id)!)
+  expect([errors, inner!.opacity, inner!.visible]).toEqual([[], 0.25, false])
+  expect((tiled as WebTiledLayer).getTileUrl(1, 2, 3)).toBe('https://localhost/1/3/2')
 })
 
 it('leaves a layer of its base map out that comes when another base map was chosen', async () => {
