@@ -123,4 +123,6 @@ it('finds features by a clause or by a value, and shows them in the pop-up', asy
   await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
   expect(popup.features!.every(({ attributes }) => attributes['ZONE'] === 'I-1')).toBe(true)
   expect(popup.features!.length).toBeGreaterThan(5)
+  // Codes have their names, as after a click.
+  await expect.poll(() => popup.domNode.textContent).toContain('Industrial')
 })

@@ -1,3 +1,4 @@
+import asRecordOf from 'corvane/controls/search/asRecordOf'
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
@@ -259,6 +260,7 @@ async function showInPopup(
   }
   // Also a layer that shows nothing on a click has something to tell of what was asked for.
   const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
-  for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(template)
+  const own = template && asRecordOf(layer, template)
+  for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(own)
   await openPopupFor(map, features)
 }

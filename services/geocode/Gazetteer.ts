@@ -44,6 +44,8 @@ const longestText = 500
 const mostTries = 4
 /** So many of what is found are looked at closely. */
 const shortList = 200
+/** Of a town or a sight that lacks some of the words, the others have to say more than this. */
+const leastFit = 0.56
 /** What fits so much less than the best isn't meant. */
 const farBehind = 0.25
 
@@ -94,20 +96,21 @@ export default class Gazetteer {
   search(question: Question): Found[] {
     const parts = question.text.slice(0, longestText).split(',')
     const tries = question.isUnfinished ? 1 : Math.min(parts.length, mostTries)
-    // Of an address that nobody knows, the town behind it may be known.
+    // Of an address that nobody knows, the town behind it may be known; what is called after the town isn't it.
     for (let first = 0; first < tries; first++) {
-      const found = this.find({ ...question, text: parts.slice(first).join() })
+      const found = this.find({ ...question, text: parts.slice(first).join() }, first > 0)
       if (found.length) return found.map((one) => ({ ...one, score: one.score - 15 * first }))
     }
     return []
   }
 
-  private find(question: Question): Found[] {
+  private find(question: Question, isRest: boolean): Found[] {
     const words = partsOf(question.text)
       .slice(0, mostWords)
       .map((word) => word.slice(0, longestWord))
     if (!words.length) return []
     const found = this.candidates(words, question)
+      .filter(({ place }) => !isRest || place.kind !== 'sight')
       .flatMap((candidate) => withNumber(candidate, words, question))
       .sort((a, b) => b.rank - a.rank)
     const enough = Math.max(...found.map(({ fit }) => fit)) - farBehind
@@ -187,6 +190,7 @@ export default class Gazetteer {
 
     const isWanted = this.filter(question)
     const all = (1 << words.length) - 1
+    const telling = words.reduce((mask, word, at) => (isTelling(word) ? mask | (1 << at) : mask), 0)
     const most = mostMissing(words, question)
     let best: Candidate[] = []
     let least = Number.NEGATIVE_INFINITY
@@ -201,18 +205,21 @@ export default class Gazetteer {
         if (areaFit) fit += areaFit
         else missing |= 1 << position
       }
+      const left = missing ? words.filter((_, position) => missing & (1 << position)) : []
+      // 12 Oak Street doesn't lie on Elm Street, nor in a town of a saint.
+      const isOtherwise = telling && !(telling & bits[name])
       const cover = Math.min(1, letters[name] / lengths[name])
       bits[name] = fits[name] = letters[name] = 0
-      const isMissing = (_: string, position: number) => missing & (1 << position)
-      if (missing && !place.houses && words.filter(isMissing).length > most) continue
+      if (isOtherwise || (!place.houses && left.length > most)) continue
       if (!isWanted(place, index)) continue
       // Another name than the one that is shown has to be written further.
       const isOther = name > 0 && bearers[name - 1] === index
       fit = fit / words.length - (isOther ? 0.4 : question.isUnfinished ? 0.12 : 0.2) * (1 - cover)
+      if (left.length && !place.houses && fit < leastFit) continue
       const beginning = this.firstWords[name]?.startsWith(words[0]) ? 6 : 0
       const rank = 100 * fit + beginning + 4 * place.fame + nearness(place, question)
       if (rank <= least) continue
-      best.push({ index, place, missing: missing ? words.filter(isMissing) : [], fit, rank })
+      best.push({ index, place, missing: left, fit, rank })
       if (best.length < 2 * shortList) continue
       best = best.sort((a, b) => b.rank - a.rank).slice(0, shortList)
       least = best[shortList - 1].rank
@@ -245,6 +252,11 @@ function nearness({ at }: Place, { near }: Question): number {
 function lies([x, y]: Position, [west, south, east, north]: Box): boolean {
   if (y < south || y > north) return false
   return [x, x - 360, x + 360].some((longitude) => longitude >= west && longitude <= east)
+}
+
+/** A house's number, and that it stands on a street, may be said of any street. */
+function isTelling(word: string): boolean {
+  return !/^\d+$/.test(word) && !isAbbreviation(word)
 }
 
 /** How many words may say nothing: a finished text may name a floor or a door. */

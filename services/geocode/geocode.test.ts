@@ -46,6 +46,7 @@ test.each([
   ['sao paulo', 'São Paulo, Brazil'],
   ['MÜNCHEN', 'Munich, Bavaria, Germany'],
   ['st louis missouri', 'St. Louis, Missouri, United States'],
+  ['Ulm 89073 Germany', 'Ulm, Baden-Wurttemberg, Germany'],
   ['laquila', "L'Aquila, Abruzzo, Italy"],
   ['kansas', 'Kansas, United States'],
   ['new york', 'New York City, New York, United States'],
@@ -62,6 +63,16 @@ test.each([
   ['48.85 N 2.35 E', '2.35 48.85'],
 ])('"%s" finds %s first', async (text, expected) => {
   expect((await find(text))[0].address).toBe(expected)
+})
+
+test.each([
+  ['622 Oak Avenue', []],
+  ['622 Lincoln Street', []],
+  ['622 Kay Street, Lincoln, NE', []],
+  ['622 K Street, Lincoln, NE', ['622 K Street, Lincoln, NE 68508']],
+])('"%s" is never taken for the same number on another street', async (SingleLine, expected) => {
+  const { candidates } = await ask(`${addresses}/findAddressCandidates`, { SingleLine, maxLocations: '1' })
+  expect(candidates.map(({ address }: { address: string }) => address)).toEqual(expected)
 })
 
 test('a text that was left unfinished finds what was suggested for it', async () => {

@@ -1,3 +1,4 @@
+import asRecordOf from 'corvane/controls/search/asRecordOf'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import { numberFormat } from 'toolkit/formats'
@@ -70,7 +71,8 @@ export default class SummaryInfo extends InfoTab {
   /** As their own layer draws them, with its pop-up. */
   private draw({ layer, info }: Source, { features }: Totals): void {
     this.marks.setRenderer(layer.renderer)
-    this.marks.setInfoTemplate(info.getInfoTemplate())
+    const template = info.getInfoTemplate()
+    this.marks.setInfoTemplate(template && asRecordOf(layer, template))
     for (const { geometry, attributes } of features) this.marks.add(new Graphic(geometry, null, attributes))
   }
 

@@ -77,6 +77,8 @@ export default class PlaceSearch extends Evented<Events> {
     search.on('load', (event) => this.loaded(event))
     search.on('select-result', (event) => {
       this.#isTyping = false
+      // It may be another place than the one that was typed, and nothing else names it.
+      search.value = event.result.name
       search.blur()
       this.emit('select-result', event)
     })
@@ -127,15 +129,14 @@ export default class PlaceSearch extends Evented<Events> {
       const name = geocoder.name || 'Corvane World Geocoder'
       return [
         {
+          // Who looks at a town means what is there.
+          localSearchOptions: { minScale: 300_000, distance: 50_000 },
           ...geocoder,
           locator,
           name,
           placeholder: geocoder.placeholder || name,
           singleLineFieldName: 'SingleLine',
-          ...(!!searchExtent && {
-            searchExtent: map.extent,
-            localSearchOptions: { minScale: 300_000, distance: 50_000 },
-          }),
+          ...(!!searchExtent && { searchExtent: map.extent }),
         },
       ]
     })

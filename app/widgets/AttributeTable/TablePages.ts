@@ -232,6 +232,10 @@ export default class TablePages extends Control<Events> {
     if (this.#tabs.selected === null && last !== undefined) this.#tabs.select(last)
   }
 
+  focus(): void {
+    this.#tabs.focus()
+  }
+
   active(): void {
     this.#toolbar.active()
   }

@@ -78,6 +78,11 @@ export default class TableTabs extends Control<Events> {
     this.emit('select', id)
   }
 
+  /** The keyboard goes on at the tab that is shown. */
+  focus(): void {
+    this.#tabs.find(({ id }) => id === this.selected)?.node.focus()
+  }
+
   remove(id: string): void {
     const tab = this.#tabs.find((entry) => entry.id === id)
     if (!tab) return

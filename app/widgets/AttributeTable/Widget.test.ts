@@ -109,6 +109,8 @@ test('shows the tabs that are configured, and a layer that is sent in one of its
   for (const _ of [1, 2]) {
     send('monuments-3')
     await expect.poll(shownTab).toBe('Of an old server')
+    // Whoever asked for it by keyboard goes on there.
+    await expect.poll(() => document.activeElement?.textContent).toBe('Of an old server')
     await expect.poll(() => rows().length).toBeGreaterThan(3)
     send('monuments-3')
     send('monuments-0')

@@ -225,7 +225,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._changeHeight(0)
     this.pages?.deactive()
     this.showFolded()
-    if (hadFocus) this.#opener.focus()
+    if (hadFocus) (this.#opener.checkVisibility() ? this.#opener : this.#bar).focus()
+    this.#opener = this.#bar
   }
 
   /** The framework has to know when a widget that it opened is closed. */
@@ -272,9 +273,16 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private async show(what: (pages: TablePages) => Promise<void>): Promise<void> {
+    const { activeElement: asked } = document
     this.uncover()
     // Without pages the panel says why.
     const pages = await this._openTable().catch(() => null)
-    if (pages) await what(pages).catch(tellFailure)
+    if (!pages) return
+    await what(pages).catch(tellFailure)
+    // The keyboard goes on in the table, unless it has gone on elsewhere.
+    const { activeElement: now, body } = document
+    if (now !== asked && now !== body) return
+    if (asked instanceof HTMLElement && !this.domNode.contains(asked)) this.#opener = asked
+    pages.focus()
   }
 }
