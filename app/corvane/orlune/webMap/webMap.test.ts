@@ -1,6 +1,7 @@
 import { afterEach, expect, inject, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type Popup from '../../controls/Popup'
+import Extent from '../../geometry/Extent'
 import Point from '../../geometry/Point'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import GraphicsLayer from '../../layers/GraphicsLayer'
@@ -59,6 +60,33 @@ it('stands without the layers that fail, names them, and takes them in when they
   await expect.poll(() => map!.graphicsLayerIds).toEqual(['page', 'notes_0'])
   await expect.poll(() => map!.layerIds).toEqual(['gone'])
   expect(errors.map(({ id }) => id)).toEqual(['odd'])
+})
+
+it('has the levels of a base map that comes late, and shows what it showed', async () => {
+  const url = `${services}/server/rest/services/Nowhere/MapServer`
+  const webMap = (wkid: number) => ({ baseMap: { baseMapLayers: [{ url }] }, spatialReference: { wkid } })
+  await open(webMap(102100))
+  // Most base maps have these.
+  expect(map!.getNumLevels()).toBe(20)
+  map!.destroy()
+
+  const { itemInfo } = await open(webMap(4326))
+  expect(map!.getNumLevels()).toBe(0)
+  await map!.setExtent(new Extent(7, 46, 10, 48, 4326), true)
+  const { extent } = map!
+  const lods = [0.7, 0.07, 0.007, 0.0007].map((resolution, level) => ({
+    level,
+    resolution,
+    scale: 4e8 * resolution,
+  }))
+  Object.assign(itemInfo.itemData.baseMap!.baseMapLayers![0]!, {
+    layerType: 'WebTiledLayer',
+    templateUrl: `${services}/{level}/{row}/{col}`,
+    tileInfo: { origin: { x: -180, y: 90 }, spatialReference: { wkid: 4326 }, rows: 256, cols: 256, lods },
+  })
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => map!.getResolution()).toBe(0.007)
+  expect([map!.getNumLevels(), map!.getLevel(), map!.extent.contains(extent)]).toEqual([4, 2, true])
 })
 
 it('leaves a layer of its base map out that comes when another base map was chosen', async () => {
