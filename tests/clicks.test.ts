@@ -133,7 +133,8 @@ async function mapWithPictures(): Promise<Record<string, string>> {
 const prepare = (page: Page, wanted = names) =>
   inPage(
     page,
-    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+    `const { default: MapManager } = await import('kesto/MapManager')
+    const { default: WidgetManager } = await import('kesto/WidgetManager')
     const { controlOf } = await import('toolkit/Control')
     const manager = WidgetManager.getInstance()
     const until = async (find) => {
@@ -145,8 +146,10 @@ const prepare = (page: Page, wanted = names) =>
     }
     globalThis.done = []
     await until(() => _viewerMap.getLayer('hydrants'))
-    _viewerMap.infoWindow.show = () => {}
-    _viewerMap.infoWindow.on('set-features', () => done.push('pop-up'))
+    // While it is active, the editor has its own window in the place of this one.
+    const { bigScreen: popup } = MapManager.getInstance().getMapInfoWindow()
+    popup.show = () => {}
+    popup.on('set-features', () => done.push('pop-up'))
     for (const [name, does] of ${JSON.stringify(wanted.map((name) => [name, tools[name]!.does]))}) {
       const widget = await until(() => manager.loaded.find(({ id, state }) => id === name && state !== 'closed'))
       const count = () => done.push(name)
@@ -244,8 +247,11 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
   expect(await click(page)).toBe('NearMe')
 })
 
-test('a tool that was paged or slid out of sight has no clicks until it is seen again', async () => {
-  const { widgetOnScreen, ...config } = sideBySide('FoldableTheme', 'DockablePanel')
+test.each([
+  ['FoldableTheme', 'DockablePanel', ['Next', 'Previous', 'Fold', 'Unfold']],
+  ['LaunchpadTheme', 'LaunchpadPanel', ['Fold', 'Measurement']],
+])('a tool of %s that went out of sight has no clicks until it is seen again', async (theme, name, ways) => {
+  const { widgetOnScreen, ...config } = sideBySide(theme, name)
   const group = widgetOnScreen.groups.find(({ label }) => label === 'Measurement')!
   const panel = {
     ...group.panel,
@@ -260,11 +266,11 @@ test('a tool that was paged or slid out of sight has no clicks until it is seen 
   await prepare(page, ['Measurement'])
   await press(page, 'Measurement')
   const done = [await click(page)]
-  for (const name of ['Next', 'Previous', 'Fold', 'Unfold']) {
-    await page.getByRole('button', { name, exact: true }).click()
+  for (const way of ways) {
+    await page.getByRole('button', { name: way, exact: true }).click()
     done.push(await click(page))
   }
-  expect(done).toEqual(['Measurement', 'pop-up', 'Measurement', 'pop-up', 'Measurement'])
+  expect(done).toEqual(['Measurement', ...ways.map((_, turn) => (turn % 2 ? 'Measurement' : 'pop-up'))])
 })
 
 test('the map answers clicks while its tools are still on their way', async () => {

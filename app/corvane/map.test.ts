@@ -119,6 +119,12 @@ it('shows the place that it is sent to beside what covers it', async () => {
   expect(map.extent).toBe(extent)
   await map.setExtent(extent, true)
   expect(map.getLevel()).toBe(3)
+
+  // What leaves room around itself counts where it would hide the place.
+  const none = { left: 0, top: 0, right: 0, bottom: 0 }
+  map.measureCover = (shown) => (shown && shown.left < 220 ? { ...none, left: 220 } : none)
+  await map.centerAt(place)
+  expect(map.toScreen(place)).toMatchObject({ x: 310, y: 150 })
 })
 
 it('keeps in view what one looks at when something large comes over it, and gives it back', async () => {

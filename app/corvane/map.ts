@@ -14,6 +14,7 @@ import NavigableMap from './map/NavigableMap'
 import openPopupsOnClick from './map/openPopupsOnClick'
 import type { MapOptions } from './map/options'
 import PanArrows from './map/PanArrows'
+import type { LevelOfDetail } from './map/Scales'
 import UpdateWatch from './map/UpdateWatch'
 import ZoomSlider from './map/ZoomSlider'
 import type { ItemInfo } from './orlune/utils'
@@ -181,6 +182,12 @@ export default class CorvaneMap extends NavigableMap {
     if (!this.loaded) this.#load(this.#stacks.all.find((layer) => layer.loaded && !layer.isGraphicsLayer))
   }
 
+  /** Has the levels of a base map that joined when the map stood already. */
+  _takeLevelsOf(layer: Layer): void {
+    const levels = layer.getMap() === this && levelsOf(layer, this.spatialReference)
+    if (levels) this.takeLevels(levels)
+  }
+
   /** The lowest layer that can be read decides; without any the options do. */
   #loadWhenReady(): void {
     const bases = this.#stacks.all.filter((layer) => !layer.isGraphicsLayer || layer.url)
@@ -209,8 +216,7 @@ export default class CorvaneMap extends NavigableMap {
     )
     const start = () => {
       if (this.destroyed) return
-      const levels = base?.spatialReference?.equals(reference) ? base.tileInfo?.lods : undefined
-      this.takePlace(reference, lods ?? levels, whole)
+      this.takePlace(reference, lods ?? levelsOf(base, reference), whole)
       this.#loaded()
     }
     const done = whenKnown([reference, ...others], start)
@@ -337,4 +343,8 @@ export default class CorvaneMap extends NavigableMap {
     this.loaded = false
     this.onUnload(this)
   }
+}
+
+function levelsOf(layer: Layer | undefined, reference: SpatialReference): LevelOfDetail[] | undefined {
+  return layer?.spatialReference?.equals(reference) ? layer.tileInfo?.lods : undefined
 }

@@ -1,3 +1,4 @@
+import changeTexts from 'toolkit/changeTexts'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import config from '../config'
 import Extent from '../geometry/Extent'
@@ -131,7 +132,10 @@ it('tells the length while it is drawn, until a double click or Escape ends it',
     point('pointerdown', x, y)
     point('pointerup', x, y)
   }
+  const hint = changeTexts(jsapi.toolbars.draw, { start: (text) => `${text} (<b>Ctrl</b>)` })
   button('Distance').click()
+  expect(control.domNode.textContent).toContain('(Ctrl)')
+  hint.remove()
   press(100, 200)
   point('pointermove', 200, 200)
   expect(result()).toBe('10.00 Kilometers')

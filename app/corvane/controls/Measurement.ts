@@ -1,5 +1,6 @@
 import '../css/Measurement.css'
 import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import config from '../config'
 import type Geometry from '../geometry/Geometry'
@@ -269,9 +270,9 @@ export default class Measurement extends Control<Events> {
     this.resultValue.classList.toggle('message', !isPlace)
   }
 
-  /** What a click on the map does next. */
+  /** What a click on the map does next. Widgets add markup of their own to these texts. */
   _tellNext(text: string): void {
-    this.attached('next').textContent = text
+    this.attached('next').innerHTML = sanitizeHTML(text)
   }
 
   _addGraphic(geometry: Geometry, symbol: MapSymbol): Graphic {

@@ -36,6 +36,8 @@ import World from './World'
 const interacting = 1
 /** The part of the map by which its middle may shift before the map follows: a narrow panel moves nothing. */
 const slack = 1 / 6
+/** Pixels around a single place that have to be seen. */
+const marker = 20
 
 /** A map that can be looked at and moved: its element, where it stands, and what the user's hands do to it. */
 export default abstract class NavigableMap extends MapSwitches {
@@ -153,6 +155,20 @@ export default abstract class NavigableMap extends MapSwitches {
     this.#navigator = new Navigator(this.#stage, this, this.#firstStand(whole))
     this.engineMap.setView(view)
     this.#startInput(this.#navigator)
+  }
+
+  /** Takes the levels of a base map that comes late. Nothing that the user looks at leaves the map by that. */
+  protected takeLevels(levels: LevelOfDetail[]): void {
+    const [stage, navigator] = [this.#stage!, this.#here]
+    stage.scales = new Scales(stage.world.metresPerUnit, levels, this.#options)
+    const settle = () => {
+      const { target } = navigator
+      const resolution = stage.scales.snapOut(target.resolution)
+      void navigator.go({ ...target, resolution }, config.defaults.map.zoomDuration)
+    }
+    // A hand that moves the map is left to end that.
+    if (navigator.moving) this.once('extent-change', settle)
+    else settle()
   }
 
   // Where the map stands
@@ -274,17 +290,11 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   centerAt(point: Point): Promise<void> {
-    return this.#moveTo(point, () => {
-      const { resolution } = this.#here.target
-      return beside(this.measureCover(), { ...placeOf(point, this.spatialReference), resolution })
-    })
+    return this.#moveTo(point, () => this.#standAt(point, this.#here.target.resolution))
   }
 
   centerAndZoom(point: Point, level: number): Promise<void> {
-    return this.#moveTo(point, () => {
-      const resolution = this.#resolutionOf(level)
-      return beside(this.measureCover(), { ...placeOf(point, this.spatialReference), resolution })
-    })
+    return this.#moveTo(point, () => this.#standAt(point, this.#resolutionOf(level)))
   }
 
   setLevel(level: number): Promise<void> {
@@ -439,6 +449,14 @@ export default abstract class NavigableMap extends MapSwitches {
     const stand = this.#standBeside(fit ? this.measureCover() : nothing, extent, fit)
     if (!free) return stand
     return this.#standBeside(this.measureCover(this.#boxOf(extent, stand)), extent, fit)
+  }
+
+  /** Shows a single place in the middle of what isn't covered, beside small panels, too. */
+  #standAt(point: Point, resolution: number): Stand {
+    const place = { ...placeOf(point, this.spatialReference), resolution }
+    const { x, y } = toPixel(beside(this.measureCover(), place), this.#size, place)
+    const around = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
+    return beside(this.measureCover(around), place)
   }
 
   #boxOf({ xmin, ymin, xmax, ymax }: Extent, stand: Stand): Box {

@@ -9,7 +9,7 @@ import type World from './World'
 /** What the navigator needs of its map. */
 export interface Stage {
   readonly size: Size
-  readonly scales: Scales
+  scales: Scales
   readonly world: World
   /** Puts the drawing at a stand; `moving` is true until the map rests there. */
   draw(stand: Stand, moving: boolean): void

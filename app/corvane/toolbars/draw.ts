@@ -127,7 +127,6 @@ export default class Draw extends Toolbar<DrawEvents> {
     const { map } = this
     if (this._geometryType) this.deactivate()
     Object.assign(this._options, options)
-    map.navigationManager.setImmediateClick(false)
     if (!ways[type]) {
       console.error(`Unsupported geometry type: ${type}`)
       return
@@ -143,7 +142,7 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   /** Drops what isn't finished and gives the map back. */
   deactivate(): void {
-    const { map, _geometryType: type } = this
+    const { _geometryType: type } = this
     if (type) {
       this.#clear()
       for (const handle of this.#handles.splice(0)) handle.remove()
@@ -151,7 +150,6 @@ export default class Draw extends Toolbar<DrawEvents> {
       const clicks = this.#clicks
       this.#clicks = null
       clicks?.remove()
-      map.navigationManager.setImmediateClick(false)
     }
     this.onDeactivate(type)
   }
@@ -173,12 +171,12 @@ export default class Draw extends Toolbar<DrawEvents> {
     const { map } = this
     const way = ways[type]
     const work: Handle[] = []
+    map.navigationManager.setImmediateClick(way === 'clicks')
     // Snapping comes first, so that it has found its place when an event is drawn.
     if (!isFreehand(type)) work.push(this.#pointer.startSnapping())
     if (way !== 'drag') work.push(map.on('click', (event) => this.#click(event)))
     if (way === 'clicks') {
       const { isDoubleClickZoom } = map
-      map.navigationManager.setImmediateClick(true)
       map.disableDoubleClickZoom()
       work.push(
         map.on('dbl-click', (event) => this.#doubleClick(event)),

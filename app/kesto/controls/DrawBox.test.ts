@@ -46,13 +46,13 @@ test('offers what its kinds or its list name', () => {
 
 test('of two boxes of a map, the one whose tool was chosen last draws, and then the other one again', async () => {
   const [first, second] = [make(), make()]
-  await userEvent.click(item(first, 'POINT'))
+  await userEvent.click(item(first, 'POLYGON'))
   await userEvent.click(item(second, 'POINT'))
   expect([active(first), active(second)]).toEqual([[], ['POINT']])
   await mouse.click([100, 100])
   await expect.poll(() => second.drawLayer.graphics.length).toBe(1)
-  expect([first.drawLayer.graphics, active(first)]).toEqual([[], ['POINT']])
-  await mouse.click([200, 100])
+  expect([first.drawLayer.graphics, active(first)]).toEqual([[], ['POLYGON']])
+  await mouse.click([100, 100], [200, 100], [200, 200], [200, 200])
   await expect.poll(() => first.drawLayer.graphics.length).toBe(1)
   expect([second.drawLayer.graphics.length, map.showInfoWindowOnClick]).toEqual([1, true])
 })

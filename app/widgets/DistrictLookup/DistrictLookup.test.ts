@@ -101,12 +101,16 @@ test('the window with the address leaves the marked place free', async () => {
 
 test('the latest place counts, however late the answers to an earlier one come', async () => {
   const slow = structuredClone(example)
-  // The layer's description, then the two questions of the first place.
+  // Late are the layer's description and both questions of the first place.
   slow.precinctLayerInfo!.url = `${services}/switch/late:1202,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open(slow)
+  const fetched = vi.spyOn(window, 'fetch')
   const allAnswered = followRequests()
   click(map, places.haymarket)
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await vi.waitUntil(
+    () => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)),
+    10_000,
+  )
   click(map, places.downtown)
   await member('Clara Reyes').toBeVisible()
   await allAnswered()

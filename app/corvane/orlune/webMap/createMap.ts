@@ -3,6 +3,7 @@ import { isLoaded, load } from '../../geometry/projection'
 import { needsToken } from '../../io/ServiceError'
 import type Layer from '../../layers/layer'
 import Retry from '../../layers/Retry'
+import { webMercatorTiles } from '../../layers/webMercatorTiles'
 import whenLoaded from '../../layers/whenLoaded'
 import CorvaneMap, { type MapOptions } from '../../map'
 import { openPopupOfClick } from '../../map/openPopupsOnClick'
@@ -86,8 +87,11 @@ export default async function createMap(
 
   // Without it the map can't tell where in its own system the item's extent lies.
   await load(reference).catch((error) => console.error(error))
+  // A base map that is missing can't say its levels, but most have the same.
+  const isMissing = !!base.length && !lowest
   const map = new CorvaneMap(element, {
     ...(own && { spatialReference: reference }),
+    ...(isMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
     ...extentOf(item, itemData, reference),
     ...options.mapOptions,
   })
@@ -98,9 +102,11 @@ export default async function createMap(
     if (error) errors.push({ id, title, error })
   }
   const put = stacker(map)
-  const join = ({ entry, order }: Part, layers: Layer[]) => {
-    tell(entry)
-    for (const layer of layers) put(layer, order)
+  const join = (part: Part, layers: Layer[]) => {
+    tell(part.entry)
+    const isLate = map.loaded
+    for (const layer of layers) put(layer, part.order)
+    if (isLate && part === base[0] && !options.mapOptions?.lods) map._takeLevelsOf(layers[0]!)
   }
   const parts = [...base, ...others]
   const pending = new Set(parts)

@@ -1,6 +1,7 @@
 import { afterEach, expect, inject, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type Popup from '../../controls/Popup'
+import Extent from '../../geometry/Extent'
 import Point from '../../geometry/Point'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import GraphicsLayer from '../../layers/GraphicsLayer'
@@ -80,6 +81,33 @@ it('takes layers out of their groups, and tiles from where their template says',
   const [inner, tiled] = ['notes_0', 'tiles'].map((id) => map!.getLayer(id)!)
   expect([errors, inner!.opacity, inner!.visible]).toEqual([[], 0.25, false])
   expect((tiled as WebTiledLayer).getTileUrl(1, 2, 3)).toBe('https://localhost/1/3/2')
+})
+
+it('has the levels of a base map that comes late, and shows what it showed', async () => {
+  const url = `${services}/server/rest/services/Nowhere/MapServer`
+  const webMap = (wkid: number) => ({ baseMap: { baseMapLayers: [{ url }] }, spatialReference: { wkid } })
+  await open(webMap(102100))
+  // Most base maps have these.
+  expect(map!.getNumLevels()).toBe(20)
+  map!.destroy()
+
+  const { itemInfo } = await open(webMap(4326))
+  expect(map!.getNumLevels()).toBe(0)
+  await map!.setExtent(new Extent(7, 46, 10, 48, 4326), true)
+  const { extent } = map!
+  const lods = [0.7, 0.07, 0.007, 0.0007].map((resolution, level) => ({
+    level,
+    resolution,
+    scale: 4e8 * resolution,
+  }))
+  Object.assign(itemInfo.itemData.baseMap!.baseMapLayers![0]!, {
+    layerType: 'WebTiledLayer',
+    templateUrl: `${services}/{level}/{row}/{col}`,
+    tileInfo: { origin: { x: -180, y: 90 }, spatialReference: { wkid: 4326 }, rows: 256, cols: 256, lods },
+  })
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => map!.getResolution()).toBe(0.007)
+  expect([map!.getNumLevels(), map!.getLevel(), map!.extent.contains(extent)]).toEqual([4, 2, true])
 })
 
 it('leaves a layer of its base map out that comes when another base map was chosen', async () => {

@@ -1,3 +1,4 @@
+import { restTools } from 'corvane/map/takeClicks'
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
 import MovablePanel, { type Box, keepInside, type Size } from 'kesto/MovablePanel'
@@ -132,6 +133,8 @@ export default abstract class FloatingPanel extends MovablePanel {
       this.domNode.style.setProperty('--open-width', `${this.domNode.offsetWidth}px`)
       this.domNode.style.setProperty('--open-height', `${this.domNode.offsetHeight}px`)
     }
+    // A tool that can't be seen leaves the map's clicks to others; on a phone, who draws has to fold it.
+    if (this.map) restTools(this.map, this.domNode, isFolded && !appInfo.isRunInMobile)
     this.makeMoveable()
     this.resizeHandle!.domNode.hidden = appInfo.isRunInMobile || isFolded
   }
