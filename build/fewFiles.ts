@@ -1,5 +1,7 @@
-import { readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import type { Plugin, Rollup } from 'vite'
+import type { AppConfig } from '../app/kesto/AppConfig.ts'
+import readJSON from './readJSON.ts'
 
 /** What loads together is one file: its name, and the modules that it holds with all that they import. */
 const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
@@ -79,15 +81,20 @@ export default function fewFiles(app: string): Plugin {
   }
 }
 
-/** Where the theme lies that the application's own configuration names, and the widgets that it shows without a click. */
+/**
+ * Where the theme lies that the application's own configuration names, and the widgets that it shows without a click.
+ * It may leave them out, or name widgets that are added to the built application.
+ */
 export function foldersAtStart(app: string): string[] {
-  const read = (path: string) => JSON.parse(readFileSync(app + path, 'utf8'))
-  const { theme, widgetOnScreen } = read('config.json')
-  const widgets = (widgetOnScreen.widgets as { uri?: string }[])
+  const { theme, widgetOnScreen }: Partial<AppConfig> = readJSON(`${app}config.json`)
+  const widgets = (widgetOnScreen?.widgets ?? [])
     .flatMap(({ uri = [] }) => uri)
     .map((uri) => uri.replace(/\w+$/, ''))
-    .filter((folder) => read(`${folder}manifest.json`).properties.inPanel === false)
-  return [`themes/${theme.name}/`, ...widgets]
+    .filter((folder) => {
+      const manifest = `${app}${folder}manifest.json`
+      return existsSync(manifest) && readJSON(manifest).properties?.inPanel === false
+    })
+  return [...(theme ? [`themes/${theme.name}/`] : []), ...widgets]
 }
 
 interface Graph {

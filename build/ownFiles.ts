@@ -1,9 +1,18 @@
 import { createHash } from 'node:crypto'
-import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import type { Plugin, Rolldown } from 'vite'
 import { firstTextsOf } from './translations.ts'
-import { gather, fileName as manifests } from './widgetManifests.ts'
+import { listsOf } from './widgetManifests.ts'
 
 /** What was built, beside it: new packages or another place for the application don't part the two. */
 const list = '.built-files.json'
@@ -15,11 +24,15 @@ const list = '.built-files.json'
 export default function ownFiles(): Plugin {
   let folder = ''
   let isPassing = false
+  /** What each file that was built looks like; until a build has ended, also what it looked like before. */
   let known: Record<string, string> = {}
   let kept: Record<string, string> = {}
   const inPlace = (name: string) => join(folder, name)
-  const isChanged = (name: string) =>
-    name in known && existsSync(inPlace(name)) && known[name] !== digestOf(readFileSync(inPlace(name)))
+  /** What no build has made is somebody's own, too; without a list nobody can tell. */
+  const isOwn = (name: string) =>
+    existsSync(inPlace(list)) &&
+    existsSync(inPlace(name)) &&
+    !known[name]?.includes(digestOf(readFileSync(inPlace(name))))
   return {
     name: 'own-files',
     apply: 'build',
@@ -36,14 +49,19 @@ export default function ownFiles(): Plugin {
         known = existsSync(inPlace(list)) ? JSON.parse(readFileSync(inPlace(list), 'utf8')) : {}
         kept = {}
         for (const [name, file] of Object.entries(bundle)) {
-          if (isMade(name) || file.type === 'chunk' || !isChanged(name)) continue
+          if (isMade(name) || file.type === 'chunk' || !isOwn(name)) continue
           kept[name] = digestOf(file.source)
           delete bundle[name]
         }
-        for (const name of Object.keys(bundle).filter((name) => isPage(name) && isChanged(name))) {
+        for (const name of Object.keys(bundle).filter((name) => isPage(name) && isOwn(name))) {
           copyFileSync(inPlace(name), inPlace(`${name}.before`))
           console.log(`${name} is new. As you had changed it, it lies beside it: ${name}.before`)
         }
+        const both = Object.entries(bundle).map(([name, file]) => [
+          name,
+          (known[name] ?? '') + digestOf(file.type === 'chunk' ? file.code : file.source),
+        ])
+        note({ ...known, ...Object.fromEntries(both) })
       },
     },
     writeBundle: {
@@ -53,17 +71,25 @@ export default function ownFiles(): Plugin {
         if (isPassing) return
         removeOld(bundle)
         const built = Object.keys(bundle).map((name) => [name, digestOf(readFileSync(inPlace(name)))])
-        writeFileSync(inPlace(list), JSON.stringify({ ...Object.fromEntries(built), ...kept }))
+        note({ ...Object.fromEntries(built), ...kept })
         repeat()
       },
     },
   }
 
+  /** Whole at any time, so that a build that was broken off leaves the next one something to go by. */
+  function note(files: Record<string, string>): void {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(`${inPlace(list)}.new`, JSON.stringify(files))
+    renameSync(`${inPlace(list)}.new`, inPlace(list))
+  }
+
   /** What this build no longer makes; an unchanged file of an earlier one is nobody's own. */
   function removeOld(bundle: Rolldown.OutputBundle): void {
     for (const name of filesIn(folder)) {
-      const isOld = /^assets\//.test(name) || (name in known && !isChanged(name))
-      if (isOld && !(name.replace(/\.br$/, '') in bundle)) rmSync(inPlace(name))
+      const built = name.replace(/^(assets\/.*)\.br$/, '$1')
+      const isOld = built in known && (/^assets\//.test(name) || !isOwn(name))
+      if (isOld && !(built in bundle)) rmSync(inPlace(name))
     }
   }
 
@@ -71,7 +97,7 @@ export default function ownFiles(): Plugin {
   function repeat(): void {
     const place = `${folder}/`
     try {
-      const repeated = { ...firstTextsOf(place), [manifests]: gather(place) }
+      const repeated = { ...firstTextsOf(place), ...listsOf(place) }
       for (const [name, text] of Object.entries(repeated)) writeFileSync(place + name, text)
     } catch (error) {
       console.warn(`What you changed there shows later than it could: ${(error as Error).message}`)
@@ -82,7 +108,8 @@ export default function ownFiles(): Plugin {
 const isPage = (name: string) => /(^|\/)index\.html$/.test(name)
 
 /** Anew by every build. */
-const isMade = (name: string) => /^(assets|nls)\//.test(name) || name === manifests || isPage(name)
+const isMade = (name: string) =>
+  /^(assets|nls|builder)\/|^widgets\/widgets-manifest\.json$/.test(name) || isPage(name)
 
 function filesIn(folder: string): string[] {
   return readdirSync(folder, { withFileTypes: true, recursive: true })

@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
 import findTranslation from '../app/toolkit/findTranslation.ts'
 import mergeTexts, { type Texts } from '../app/toolkit/mergeTexts.ts'
 import { foldersAtStart } from './fewFiles.ts'
+import readJSON from './readJSON.ts'
 
 /**
  * Tells the page which languages there are, by looking at the folders. For each it makes one file of the texts that
@@ -39,7 +40,7 @@ export default function translations(app: string): Plugin {
 
 /** A message bundle as the page reads it: the English one names its translations. */
 export function readBundle(file: string): object {
-  return { _locales: translationsOf(file), ...readJSON(file) }
+  return { _locales: translationsOf(file), ...readTexts(file) }
 }
 
 export function isEnglishBundle(file: string): boolean {
@@ -78,7 +79,7 @@ function firstTexts(app: string, name: string): string {
   const start = foldersAtStart(app).map((folder) => `${folder}nls/strings.json`)
   const texts: Record<string, Texts> = {}
   for (const path of [...first, ...start.filter((path) => existsSync(app + path))])
-    texts[path] = mergeTexts(readJSON(app + path), readTranslation(app + path, name))
+    texts[path] = mergeTexts(readTexts(app + path), readTranslation(app + path, name))
   const names = ['widgets', 'themes'].flatMap((place) =>
     readdirSync(app + place, { recursive: true, encoding: 'utf8' })
       .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
@@ -93,10 +94,10 @@ function firstTexts(app: string, name: string): string {
 
 function readTranslation(file: string, name: string): Texts {
   const translated = join(dirname(file), name, basename(file))
-  return existsSync(translated) ? readJSON(translated) : {}
+  return existsSync(translated) ? readTexts(translated) : {}
 }
 
-function readJSON(file: string): Texts {
-  const { _locales, ...texts } = JSON.parse(readFileSync(file, 'utf8'))
+function readTexts(file: string): Texts {
+  const { _locales, ...texts } = readJSON(file)
   return texts
 }

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Plugin } from 'vite'
+import readJSON from './readJSON.ts'
 
-export const fileName = 'widgets/widgets-manifest.json'
+const fileName = 'widgets/widgets-manifest.json'
 
 /**
  * Puts the manifests of all widgets into one file, with the names that their texts give them, so that the page
@@ -18,22 +19,24 @@ export default function widgetManifests(app: string): Plugin {
       })
     },
     generateBundle() {
-      this.emitFile({ type: 'asset', fileName, source: gather(app) })
-      // For the builder where no services look into the folders.
-      const lists = {
-        themes: readdirSync(`${app}themes`).filter((name) =>
-          existsSync(`${app}themes/${name}/manifest.json`),
-        ),
-        configs: readdirSync(`${app}configs`).filter((name) => name.endsWith('.json')),
-      }
-      for (const [name, found] of Object.entries(lists))
-        this.emitFile({ type: 'asset', fileName: `builder/${name}.json`, source: JSON.stringify(found) })
+      for (const [fileName, source] of Object.entries(listsOf(app)))
+        this.emitFile({ type: 'asset', fileName, source })
     },
   }
 }
 
-/** From the plain files of an application. */
-export function gather(app: string): string {
+/** By their names, from the plain files of an application; the builder needs them where no services look into the folders. */
+export function listsOf(app: string): Record<string, string> {
+  const isTheme = (name: string) => existsSync(`${app}themes/${name}/manifest.json`)
+  const isConfig = (name: string) => name.endsWith('.json')
+  return {
+    [fileName]: gather(app),
+    'builder/themes.json': JSON.stringify(readdirSync(`${app}themes`).filter(isTheme)),
+    'builder/configs.json': JSON.stringify(readdirSync(`${app}configs`).filter(isConfig)),
+  }
+}
+
+function gather(app: string): string {
   const folders = ['widgets', 'themes'].flatMap((place) => foldersIn(app, place))
   return JSON.stringify(Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)])))
 }
@@ -54,8 +57,4 @@ function read(folder: string): object {
 function labelsIn(folder: string): Record<string, string> {
   if (!existsSync(`${folder}/strings.json`)) return {}
   return { defaultLabel: readJSON(`${folder}/strings.json`)['_widgetLabel'] }
-}
-
-function readJSON(path: string) {
-  return JSON.parse(readFileSync(path, 'utf8'))
 }

@@ -19,6 +19,8 @@ export interface Context {
   settings: Settings
   /** Where everything else is kept. */
   stores: Stores
+  /** The folder of the built application, with a slash at its end. */
+  application: string
   /** Where whoever runs the services leaves files for them; a passing one where nothing is kept. */
   folder: string
   /** Who asks, by the request's token; throws a fault with code 498 for a token that isn't valid. */

@@ -103,7 +103,8 @@ async function start(options: Options): Promise<Services> {
       database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
       stores = await ownStores(folder)
     }
-    server = await createServer(settings, options.application ?? built, stores.counts, options.switches)
+    const application = join(options.application ?? built, '/')
+    server = await createServer(settings, application, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
@@ -117,6 +118,7 @@ async function start(options: Options): Promise<Services> {
       catalog,
       items,
       settings,
+      application,
       folder,
       userOf: (request) => tokens.userOf(request),
       maySee(user, id) {

@@ -136,6 +136,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await fill('#title', title)
   await page.selectOption('#map', 'world-cities')
   await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(title)
+  await page.route('**/addItem', (route) => route.fetch().then(() => route.abort()))
   const [signIn] = await Promise.all([page.waitForEvent('popup'), page.click('#copy')])
   // Nobody has to stop working meanwhile.
   const later = `${title}, signed in`
@@ -145,6 +146,10 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await signIn.fill('[name=username]', username)
   await signIn.fill('[name=password]', password)
   await signIn.press('[name=password]', 'Enter')
+  // The portal has it, and saving once more makes no second one.
+  await page.getByText('can’t be reached').waitFor()
+  await page.unroute('**/addItem')
+  await page.click('#copy')
   const isSaved = page.locator('#message a', { hasText: later })
   await isSaved.waitFor()
   const id = new URL(page.url()).searchParams.get('appid')!
@@ -175,13 +180,20 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   )
   expect(known).toBe(username)
 
+  // Nor does the portal's page ask again who somebody is.
+  const about = await page.request.get(`${inject('services')}/portal/home/item.html?id=${id}`)
+  const [, link] = /href="([^"]+panelview[^"]+)"/.exec(await about.text())!
+  await page.goto(inject('services') + link)
+  await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
+
   await page.goto(
     `${inject('services')}/portal/apps/panelview/?id=${id}&token=${await tokenOf(username, password)}`,
   )
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
   expect(await page.title()).toBe(later)
   expect(page.url()).not.toContain('token')
-  expect(errors).toEqual([expect.stringContaining('didn’t save')])
+  const expected = ['ERR_FAILED', 'can’t be reached', 'didn’t save']
+  expect(errors).toEqual(expected.map((text) => expect.stringContaining(text)))
 })
 
 test('the files beside the application open by name, and a tool has the name that its author gives it', async () => {

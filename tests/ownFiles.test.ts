@@ -3,19 +3,46 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
+import { foldersAtStart } from '../build/fewFiles'
 import ownFiles from '../build/ownFiles'
 
+function makeFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'own-files-test-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+test.each([
+  ['a short one', '{ "map": {} }', []],
+  [
+    'one with a widget of the built application alone',
+    '{ "theme": { "name": "Plain" }, "widgetOnScreen": { "widgets": [{}, { "uri": "widgets/Mine/Widget" }] } }',
+    ['themes/Plain/'],
+  ],
+])('the application is built with every sound configuration: %s', (_, text, folders) => {
+  const app = `${makeFolder()}/`
+  writeFileSync(`${app}config.json`, text)
+  expect(foldersAtStart(app)).toEqual(folders)
+  writeFileSync(`${app}config.json`, `\n${text}}`)
+  expect(() => foldersAtStart(app)).toThrow(`${app}config.json is no valid JSON: look at line 2.`)
+})
+
 test('what people have put into the built application outlasts every build, and the page is that of the last', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'own-files-test-'))
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  const root = makeFolder()
   const dist = join(root, 'dist')
   const read = (name: string) => readFileSync(join(dist, name), 'utf8')
   const write = (name: string, text: string) => writeFileSync(join(dist, name), text)
-  const buildAll = async (code: string, plain: Record<string, string>, outDir = 'dist') => {
+  const buildAll = async (
+    code: string,
+    plain: Record<string, string>,
+    outDir = 'dist',
+    writeBundle = () => {},
+  ) => {
     writeFileSync(join(root, 'index.html'), '<head></head><script type="module" src="./main.js"></script>')
     writeFileSync(join(root, 'main.js'), code)
     const emit = {
       name: 'emit',
+      writeBundle,
       generateBundle(this: { emitFile(file: object): void }) {
         for (const [fileName, source] of Object.entries(plain))
           this.emitFile({ type: 'asset', fileName, source })
@@ -35,18 +62,23 @@ test('what people have put into the built application outlasts every build, and 
   write('widgets/Mine/Widget.js', 'mine')
   write('config.json', 'mine')
   write('index.html', `${read('index.html')}<!-- mine -->`)
+  write('new.json', 'mine')
+  write('assets/mine.svg', 'mine')
   await buildAll('console.log(0)', {}, join(root, 'passing'))
-  for (const code of ['console.log(2)', 'console.log(3)'])
-    await buildAll(code, { 'config.json': 'ours, better', 'texts.json': 'second' })
+  const next = { 'config.json': 'ours, better', 'texts.json': 'second', 'new.json': 'ours' }
+  const breakOff = () => {
+    throw new Error('Broken off')
+  }
+  await expect(buildAll('console.log(2)', next, 'dist', breakOff)).rejects.toThrow('Broken off')
+  for (const code of ['console.log(3)', 'console.log(4)'])
+    await buildAll(code, { ...next, 'texts.json': 'third' })
 
-  expect(['widgets/Mine/Widget.js', 'config.json', 'texts.json'].map(read)).toEqual([
-    'mine',
-    'mine',
-    'second',
-  ])
+  const own = ['widgets/Mine/Widget.js', 'config.json', 'new.json', 'assets/mine.svg']
+  expect(own.map(read)).toEqual(own.map(() => 'mine'))
+  expect(read('texts.json')).toBe('third')
   expect(existsSync(join(dist, 'gone.json'))).toBe(false)
   const [script, ...others] = readdirSync(join(dist, 'assets'))
-  expect(others).toEqual([])
+  expect(others).toEqual(['mine.svg'])
   expect(read('index.html')).toContain(script)
   expect(read('index.html.before')).toContain('mine')
 })

@@ -1,7 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
+import { houseExamples } from './houseExamples'
 import { readRecord } from './marked'
 import { inPage, openApplication } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
@@ -20,12 +20,10 @@ interface Section {
   groups?: Element[]
 }
 
-const folder = fileURLToPath(new URL('../app/configs/', import.meta.url))
-const examples = readdirSync(folder).filter((name) => name.endsWith('.json'))
-const applications: [name: string, config: Application][] = [
-  'config.json',
-  ...examples.map((name) => `configs/${name}`),
-].map((path) => [path, readRecord(path) as unknown as Application])
+const applications: [name: string, config: Application][] = ['config.json', ...houseExamples].map((path) => [
+  path,
+  readRecord(path) as unknown as Application,
+])
 
 /** What no example has. */
 const seen = new Set(applications.flatMap(([, config]) => elementsOf(config).map(({ uri }) => uri)))

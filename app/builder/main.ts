@@ -47,6 +47,12 @@ when(at('download'), 'click', () => {
   if (!sources.item) sources.keepFile(link.download, text)
 })
 
+/** Marks a new item until the portal has answered: one whose answer got lost is found again, and not made twice. */
+let mark = ''
+sources.on('opened', () => {
+  mark = ''
+})
+
 /** Changes the item that is open, if it is the user's own, or makes a new one. */
 async function publish(isNew: boolean): Promise<void> {
   const portal = await portalOf(application.current)
@@ -58,10 +64,19 @@ async function publish(isNew: boolean): Promise<void> {
   const title = stored.title || 'Application'
   const content = { title, text: JSON.stringify(stored) }
   const isOwn = !isNew && item && (await portal.getItemById(item)).owner === user.username
-  const { success, id } = isOwn
-    ? await user.updateItem(item, content)
-    : await user.addItem({ ...content, type: 'Web Mapping Application', tags: 'application' })
+  const q = `owner:"${user.username}" typekeywords:"${mark}"`
+  const own = isOwn ? item : mark && (await portal.queryItems({ q })).results[0]?.id
+  if (!own) mark = `builder-${Date.now()}`
+  const { success, id } = own
+    ? await user.updateItem(own, content)
+    : await user.addItem({
+        ...content,
+        type: 'Web Mapping Application',
+        tags: 'application',
+        typeKeywords: mark,
+      })
   if (!success) throw new Error('The portal didn’t save it.')
+  if (!isOwn) mark = ''
   if (current === sources.current) {
     application.noteSaved(changes)
     sources.name('appid', id, title)

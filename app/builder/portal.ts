@@ -25,7 +25,7 @@ export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   const { origin } = new URL(portal.portalUrl)
   if (origin === location.origin) return config
   const complete = (_: string, value: unknown) =>
-    typeof value === 'string' && /^\/(server|portal)(\/|$)/.test(value) ? origin + value : value
+    typeof value === 'string' && /^\/(server|portal|demo)(\/|$)/.test(value) ? origin + value : value
   return JSON.parse(JSON.stringify(config, complete))
 }
 

@@ -156,9 +156,11 @@ export default class ConfigLoader {
     this.usePortal(portalUrl)
     const token = this.parameter('token')
     if (token) await this.takeToken(token).catch((error) => this.showError(error))
-    this.portalSelf = await readPortal(portalUrl)
-    if (this.portalSelf.allSSL && location.protocol === 'http:') redirectToHttps(this.openedAt)
-    await this._processSignIn(portalUrl, false)
+    const [self, own] = await Promise.all([readPortal(portalUrl), this.readOwn()])
+    this.portalSelf = self
+    if (self.allSSL && location.protocol === 'http:') redirectToHttps(this.openedAt)
+    // An item of one's own can only be read once the portal says who is there.
+    await this._processSignIn(portalUrl, false, own?.appId)
     const stored = await this._getAppConfigFromAppId(portalUrl, id)
     return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(stored))
   }
@@ -258,10 +260,13 @@ export default class ConfigLoader {
     return true
   }
 
-  async _processSignIn(portalUrl: string, isWebTier: boolean): Promise<void> {
+  async _processSignIn(
+    portalUrl: string,
+    isWebTier: boolean,
+    appId = this.rawAppConfig?.appId,
+  ): Promise<void> {
     const server = portalUrlUtils.getSharingUrl(portalUrl)
     const isFramed = tokenUtils.isInBuilderWindow() || tokenUtils.isInConfigOrPreviewWindow()
-    const appId = this.rawAppConfig?.appId
     if (!isFramed && this.portalSelf?.supportsOAuth && appId && !isWebTier)
       tokenUtils.registerOAuthInfo(portalUrl, appId)
     if (IdentityManager.findOAuthInfo(server)) tokenUtils.recogniseUser(portalUrl)
@@ -375,9 +380,13 @@ export default class ConfigLoader {
 
   /** A short configuration belongs to the application's own portal, or to the one that the page lies on. */
   private async findPortal(): Promise<string> {
+    return (await this.readOwn())?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
+  }
+
+  /** The file beside the page, where it isn't the one that is opened. */
+  private async readOwn(): Promise<AppConfig | undefined> {
     const own = `${globalThis.path || ''}config.json`
-    const stored = this.configFile === own ? undefined : await readConfig(own).catch(() => undefined)
-    return stored?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
+    return this.configFile === own ? undefined : readConfig(own).catch(() => undefined)
   }
 
   private async findMap(loaded: AppConfig): Promise<void> {

@@ -4,18 +4,19 @@ import { fileURLToPath } from 'node:url'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Family } from '../Family'
 
-/** The application's sources, and the built one, to which widgets can have been added. */
-const applications = ['app', 'dist'].map((name) => fileURLToPath(new URL(`../../${name}/`, import.meta.url)))
+const sources = fileURLToPath(new URL('../../app/', import.meta.url))
 
 /** Where a portal keeps the application and its builder; the address names the item to open. */
 const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
 
 /** The addresses of the application and its builder, and what lies in its folder to choose from. */
-const family: Family = (server) => {
+const family: Family = (server, { application }) => {
+  // To the built one widgets can have been added.
+  const folders = [sources, application]
   server.get('/builder', (request, reply) => sendPage(request, reply, 'builder/index.html'))
-  server.get('/builder/widgets.json', () => listWidgets())
-  server.get('/builder/themes.json', () => listThemes())
-  server.get('/builder/configs.json', () => listConfigs())
+  server.get('/builder/widgets.json', () => listWidgets(folders))
+  server.get('/builder/themes.json', () => listThemes(folders))
+  server.get('/builder/configs.json', () => listConfigs(folders))
   server.get(viewer, (request, reply) => sendPage(request, reply, 'index.html'))
   server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
   server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
@@ -33,24 +34,25 @@ function queryOf({ url }: FastifyRequest): string {
 }
 
 /** A theme is a folder with a manifest. */
-function listThemes(): string[] {
-  return listIn('themes', (path) => existsSync(`${path}/manifest.json`))
+function listThemes(folders: string[]): string[] {
+  return listIn(folders, 'themes', (path) => existsSync(`${path}/manifest.json`))
 }
 
-function listConfigs(): string[] {
-  return listIn('configs', (path) => path.endsWith('.json'))
+function listConfigs(folders: string[]): string[] {
+  return listIn(folders, 'configs', (path) => path.endsWith('.json'))
 }
 
-function listIn(name: string, isMeant: (path: string) => boolean): string[] {
-  const folders = applications.map((application) => `${application}${name}/`).filter(existsSync)
-  const found = folders.flatMap((folder) => readdirSync(folder).filter((entry) => isMeant(folder + entry)))
+function listIn(folders: string[], name: string, isMeant: (path: string) => boolean): string[] {
+  const places = folders.map((folder) => `${folder}${name}/`).filter(existsSync)
+  const found = places.flatMap((place) => readdirSync(place).filter((entry) => isMeant(place + entry)))
   return [...new Set(found)].sort()
 }
 
 /** The module ids of all widgets that lie in the application's folder. */
-function listWidgets(): string[] {
-  const found = applications.filter(existsSync).flatMap((application) =>
-    readdirSync(`${application}widgets`, { recursive: true, encoding: 'utf8' })
+function listWidgets(folders: string[]): string[] {
+  const places = folders.map((folder) => `${folder}widgets`).filter(existsSync)
+  const found = places.flatMap((place) =>
+    readdirSync(place, { recursive: true, encoding: 'utf8' })
       .filter((path) => basename(path) === 'manifest.json')
       .map((path) => `widgets/${path.replaceAll('\\', '/').replace('manifest.json', 'Widget')}`),
   )

@@ -9,8 +9,10 @@ import { sessionUser } from './session'
 
 /** Where the application shows an item, if it can. */
 export function opensAt({ id, type }: Item): string | undefined {
-  const name = { 'Web Map': 'itemid', 'Web Mapping Application': 'id' }[type]
-  return name && `/?${new URLSearchParams({ [name]: id })}`
+  if (type === 'Web Map') return `/?${new URLSearchParams({ itemid: id })}`
+  // Only below the portal's own address does it know who is there.
+  if (type === 'Web Mapping Application') return `/portal/apps/panelview/?${new URLSearchParams({ id })}`
+  return undefined
 }
 
 /** Where an item's file can be had, if it is one. */

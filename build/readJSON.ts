@@ -1,0 +1,12 @@
+import { readFileSync } from 'node:fs'
+import lineOfJSONError from '../app/toolkit/lineOfJSONError.ts'
+
+/** What people write by hand; who made a mistake reads where. */
+export default function readJSON(file: string) {
+  const text = readFileSync(file, 'utf8')
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new Error(`${file} is no valid JSON: look at line ${lineOfJSONError(text)}.`, { cause })
+  }
+}
