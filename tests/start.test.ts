@@ -1,5 +1,8 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
 import disturb, { type Failure } from './disturb'
 import { inPage, openApplication } from './openPage'
 
@@ -28,6 +31,27 @@ test("without the file of all manifests, each widget's own counts", async () => 
     files: { 'widgets/Legend/nls/strings.json': '{"_widgetLabel": "What the colours mean"}' },
   })
   await page.getByRole('button', { name: 'What the colours mean' }).waitFor()
+})
+
+test('the tools come though no tile ever does', async () => {
+  // A browser asks one host six things at a time, also when some are never answered.
+  const proxy = createServer((asked, answer) => {
+    if (asked.url!.includes('/tile/')) return
+    const { method, headers } = asked
+    const passed = request(asked.url!, { method, headers }, (response) => {
+      answer.writeHead(response.statusCode!, response.headers)
+      response.pipe(answer)
+    })
+    asked.pipe(passed.on('error', () => answer.destroy()))
+  }).listen(0)
+  onTestFinished(() => {
+    proxy.closeAllConnections()
+    proxy.close()
+  })
+  await once(proxy, 'listening')
+  const { port } = proxy.address() as AddressInfo
+  const { page } = await openApplication('', { proxy: { server: `http://localhost:${port}` } })
+  await page.getByRole('button', { name: 'Layer List' }).waitFor({ timeout: 10_000 })
 })
 
 test("without the file of the first texts, each tool's own count", async () => {

@@ -1,7 +1,7 @@
 import config from '../config'
 
 /** Milliseconds for which a server may send nothing while tiles are awaited. */
-const patience = 20_000
+const patience = 10_000
 
 /**
  * Tiles on their way from one server. A browser waits for a picture as long as the server likes, and the tiles of

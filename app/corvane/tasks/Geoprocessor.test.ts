@@ -202,6 +202,14 @@ describe('a job', () => {
     lose().mockResolvedValueOnce(Response.json({ error: { code: 500, message: 'Resting.' } }))
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
     tool.patience = -1
+    // A browser without a line can't tell how the service is.
+    answers['/submitJob'] = [job('Submitted'), job('Submitted')]
+    answers['/jobs/j1'] = [job('Succeeded')]
+    const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    vi.mocked(fetch).mockImplementationOnce(answer)
+    lose()
+    expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
+    onLine.mockRestore()
     vi.mocked(fetch).mockImplementationOnce(answer)
     lose()
     await expect(tool.submitJob({})).rejects.toThrow('can’t be reached')

@@ -30,7 +30,7 @@ export default class Geoprocessor extends Task {
   /** Milliseconds from one answer about a job to the next question. */
   updateDelay = 1000
   /** Milliseconds in which a service that can't be reached may come back to a running job. */
-  patience = 30_000
+  patience = 90_000
   /** The system that the tool works in. */
   processSpatialReference: SpatialReference | null = null
   /** The system of its results. */
@@ -169,14 +169,17 @@ export default class Geoprocessor extends Task {
     signal: AbortSignal,
     content?: object,
   ): Promise<T> {
-    const begin = Date.now()
+    // A computer that sleeps isn't waiting, nor is a browser that has no line at all.
+    let begin = performance.now()
     for (;;) {
       try {
         return read(await abortable(this.send<Answer>(operation, content), signal))
       } catch (error) {
         const { code, httpCode = 0 } = error as Partial<ServiceError>
         const isRefused = code !== undefined && httpCode < 500 && !(Number(code) >= 500)
-        if (isRefused || signal.aborted || Date.now() - begin > this.patience) throw error
+        if (isRefused || signal.aborted) throw error
+        if (!navigator.onLine) begin = performance.now()
+        else if (performance.now() - begin > this.patience) throw error
         await pause(this.updateDelay, signal)
       }
     }
