@@ -24,21 +24,21 @@ const tools = [
   'Print',
   'About',
 ]
-/** What each kind of page is looked at in: a desktop's is made smaller, a phone is turned. */
+/** What each kind of page is looked at in: a desktop's is made smaller, a phone, with its browser's bars, is turned. */
 const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][] = [
   [{}, { width: 1366, height: 768 }, { width: 768, height: 1024 }],
-  [phone, { width: 390, height: 780 }, { width: 780, height: 390 }],
+  [phone, { width: 390, height: 660 }, { width: 667, height: 300 }],
 ]
 /** `LAYOUTS=all`, or the name of a theme, has each tool opened in every layout, which takes twice as long. */
 const { LAYOUTS: thorough = '' } = process.env
 const isThorough = themes.includes(thorough) || thorough === 'all'
 const timeout = isThorough ? 1_800_000 : 570_000
 const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')
-  && !document.querySelector('#layout > .kesto-loading-shelter')`
+  && !document.querySelector('#kesto-layout-manager > .kesto-loading-shelter')`
 
 /** What can be used or has to be read, but lies out of the page or under something else. */
 const hidden = `(() => {
-  const parts = '#map_root ~ * button, #map_root ~ * input, #layout > :not(#map) button, #layout > :not(#map) input'
+  const parts = '#map_root ~ * button, #map_root ~ * input, #kesto-layout-manager > :not(#map) button, #kesto-layout-manager > :not(#map) input'
   const texts = '.kesto-widget-scalebar, .kesto-widget-coordinate, .corvane-attribution'
   const nameOf = (node) => node.ariaLabel || node.title || node.textContent.trim().replace(/\\s+/g, ' ').slice(0, 30) || node.className
   return [...document.querySelectorAll(parts + ', ' + texts)].flatMap((node) => {
@@ -88,6 +88,8 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
                 .toEqual([])
                 .catch(async () => found.push(...(await covered())))
             }
+            // What is opened next is seen first as it opened, before the page has another size.
+            sizes.reverse()
           }
           await page.waitForFunction(isReady)
           await look()

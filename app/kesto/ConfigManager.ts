@@ -137,11 +137,8 @@ export default class ConfigManager {
     const layout = document.getElementById(kestoConfig.layoutId)
     const width = layout?.clientWidth || window.innerWidth
     const height = layout?.clientHeight || window.innerHeight
-    // A phone on its side is wide enough, but not high enough for a desktop's panels.
-    return (
-      width <= kestoConfig.breakPoints[0] ||
-      (height <= 400 && width <= 950 && matchMedia('(pointer: coarse)').matches)
-    )
+    // A phone on its side is wide enough, but not high enough for a desktop's panels; nor is a page at 200 %.
+    return width <= kestoConfig.breakPoints[0] || (height <= 400 && width <= 950)
   }
 
   private setPhoneFlag(): boolean {

@@ -99,6 +99,7 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.widget !== widget) {
       this.widget = widget
       this.own(widget.on('close', () => this.onClosed()))
+      widget.own(room.standFree(widget.domNode))
       // Only an open widget has a size to place it by, and some grow when what they show has come.
       this.watchSize(() => this.placeWidget(widget), widget.domNode)
     }
@@ -112,7 +113,7 @@ export default class OnScreenWidgetIcon extends Control {
   private placeWidget(widget: BaseWidget): void {
     if (widget.state === 'closed' || widget.destroyed) return
     widget.setPosition(this.getOffPanelWidgetPosition(widget))
-    room.moveAside(widget.domNode)
+    room.arrange()
   }
 
   private async openPanel(): Promise<void> {

@@ -123,13 +123,13 @@ export default class PanelManager {
       console.error(`create panel error: ${error}, panelId: ${id}`)
       throw error
     }
+    // A group on the screen stands there for good, and the others around it.
+    panel.own(room.lieOver(panel.domNode, element.isOnScreen && element.widgets ? 'placed' : 'opened'))
     panel.setPosition(position)
     setVerticalCenter(panel.domNode)
     void this.openPanel(panel)
     this.panels.push(panel)
     panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
-    // A group on the screen stands there for good, and the others around it.
-    panel.own(room.lieOver(panel.domNode, element.isOnScreen && element.widgets ? 'placed' : 'opened'))
     // On its way out its buttons do nothing; folding it would bring it back.
     const ignore = (event: Event) => this.isClosing(panel) && event.stopPropagation()
     panel.own(listen(panel.domNode, 'click', ignore, { capture: true }))

@@ -106,3 +106,18 @@ test('a button at the edge moves aside for what a layout has there, and comes ba
   room.tell()
   expect(button.style.translate).toBe('')
 })
+
+test('what moves aside covers nothing else that does, and gives way where there is no room', () => {
+  const place = 'bottom: 0; left: 100px; width: 100px; height: 20px'
+  const [text, button] = [lay(place, ''), lay(place, '')]
+  taken.push(room.standFree(text), room.standFree(button))
+  expect([button.style.translate, text.style.translate]).toEqual(['', '0px -24px'])
+  const panel = lay('inset: 0 0 100px')
+  const strip = lay('inset: auto 0 0; height: 100px')
+  room.tell()
+  expect(text.className).toContain('kesto-without-room')
+  panel.remove()
+  strip.remove()
+  room.tell()
+  expect(text.className).not.toContain('kesto-without-room')
+})

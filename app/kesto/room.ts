@@ -30,16 +30,25 @@ export interface LowerEdge extends Handle {
  */
 type Kind = 'dock' | 'placed' | 'opened'
 
+/** In pixels. */
+interface Way {
+  x: number
+  y: number
+}
+
 const usualPlaces: Places = {
   bar: { left: 0, right: 0, bottom: 0, relativeTo: 'map' },
   column: { right: 0, bottom: 0, relativeTo: 'map' },
 }
 /** What stands on the map: its tools, what they opened, and whose data it shows. */
 const standing = '.kesto-widget-onscreen-icon, .kesto-widget, .kesto-panel, .corvane-attribution'
-/** Pixels of a map on which tools still stand side by side. */
-const leastWidth = 200
+/** Pixels of a map on which tools still stand side by side; fewer while nothing is open that takes of its height. */
+const [leastWidth, leastWidthAlone] = [200, 140]
+/** The part of the page from which on something covers all of it. */
+const most = 0.9
 /** Pixels by which a button moves aside. */
 const step = 8
+const noWay: Way = { x: 0, y: 0 }
 const sides = ['top', 'right', 'bottom', 'left'] as const
 
 /**
@@ -109,7 +118,8 @@ class Room {
     // One that glides to other edges is on its way out from under what covers it.
     const moves = map.root.getAnimations()
     if (moves.length) {
-      void Promise.allSettled(moves.map(({ finished }) => finished)).then(() => this.tell())
+      // Whoever moved it first has their turn to put it down.
+      void Promise.allSettled(moves.map(({ finished }) => finished)).then(() => setTimeout(() => this.tell()))
       return
     }
     map.coverChanged()
@@ -125,8 +135,9 @@ class Room {
     for (const side of sides)
       if (free[side] < all[side]) keepClear(side, Math.max(0, all[side] - usual[side]))
     // Beside a panel that takes a phone's page, the map has no room for its tools.
-    document.documentElement.classList.toggle('kesto-narrow-map', map.root.clientWidth < leastWidth)
-    for (const node of this.#movable) this.moveAside(node)
+    const least = opened.some((node) => node.offsetWidth) ? leastWidth : leastWidthAlone
+    document.documentElement.classList.toggle('kesto-narrow-map', map.root.clientWidth < least)
+    this.arrange()
   }
 
   /** How far in from each edge of the map its first tool stands. */
@@ -152,41 +163,60 @@ class Room {
     return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf), shown) : nothing
   }
 
-  /** A button at the lower edge moves aside, or up, until it covers nothing: each layout has something else there. */
+  /** What stands at the lower edge moves aside, or up, until it covers nothing: each layout has something else there. */
   standFree(node: HTMLElement): Handle {
     this.#movable.add(node)
+    this.#sizes.observe(node)
     // Some have their size only when what they show has come.
     const following = topic.subscribe('preloadWidgetsLoaded', () => {
       for (const other of document.querySelectorAll(standing)) this.#sizes.observe(other)
     })
-    this.moveAside(node)
-    return handles(following, { remove: () => this.#movable.delete(node) })
+    this.arrange()
+    const leaving = {
+      remove: () => {
+        this.#movable.delete(node)
+        this.#sizes.unobserve(node)
+      },
+    }
+    return handles(following, leaving)
   }
 
-  moveAside(node: HTMLElement): void {
-    node.style.translate = ''
+  /** What was opened last chooses first, and what moves aside anyway is in nobody's way. */
+  arrange(): void {
+    const waiting = [...this.#movable]
+    const placed: HTMLElement[] = []
+    for (const node of waiting) {
+      node.style.translate = ''
+      node.classList.remove('kesto-without-room')
+    }
+    for (let node = waiting.pop(); node; node = waiting.pop()) {
+      const fixed = [...document.querySelectorAll<HTMLElement>(standing)].filter(
+        (other) => !this.#movable.has(other) && !other.contains(node!) && isSeen(other),
+      )
+      this.#moveAside(node, [...fixed.map(endOf), ...placed.filter(isSeen).map(reachOf)])
+      placed.push(node)
+    }
+  }
+
+  #moveAside(node: HTMLElement, boxes: DOMRect[]): void {
     // What takes room for itself has others give way, and what stands below the map is in nobody's way.
     const isBeside = node.matches('.kesto-widget') && !node.closest(`#${kestoConfig.mapId}`)
-    if (this.#over.has(node) || isBeside) return
-    const others = [...document.querySelectorAll<HTMLElement>(standing)].filter(
-      (other) => !other.contains(node),
-    )
-    const { x, y } = wayToFree(
-      endOf(node),
-      others.map(endOf),
-      document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect(),
-    )
-    if (x || y) node.style.translate = `${x}px ${y}px`
+    if (this.#over.has(node) || isBeside || !node.offsetWidth) return
+    const within = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
+    const way = wayToFree(reachOf(node), boxes, within) ?? wayToFree(endOf(node), boxes, within)
+    // What only tells something hides then.
+    node.classList.toggle('kesto-without-room', !way)
+    if (way?.x || way?.y) node.style.translate = `${way.x}px ${way.y}px`
   }
 
   /** How far from its place a panel has to open for the map's tools to stay in reach. */
-  wayBesideTools(place: DOMRect): { x: number; y: number } {
+  wayBesideTools(place: DOMRect): Way {
     const map = document.getElementById(kestoConfig.mapId)!
     const opened = this.#nodes('opened')
     const tools = [...map.querySelectorAll<HTMLElement>(standing)].filter(
       (tool) => !opened.some((node) => node.contains(tool)),
     )
-    return wayToFree(place, tools.map(endOf), map.getBoundingClientRect())
+    return wayToFree(place, tools.map(endOf), map.getBoundingClientRect()) ?? noWay
   }
 
   // Below the map
@@ -242,6 +272,10 @@ function pixels(length: Position['bottom']): number {
   return Number.parseFloat(String(length)) || 0
 }
 
+function isSeen(node: HTMLElement): boolean {
+  return node.checkVisibility({ visibilityProperty: true })
+}
+
 /** Where an element stands once what moves it has come to its end. */
 function endOf(node: HTMLElement): DOMRect {
   const moves = node.getAnimations().map((move) => [move, move.currentTime] as const)
@@ -254,17 +288,28 @@ function endOf(node: HTMLElement): DOMRect {
   return box
 }
 
-/** The shortest way to where a box covers none of the others, rather aside than up or down; none without room. */
-function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect): { x: number; y: number } {
-  const boxes = others.filter(({ width, height }) => width && height)
+/** With what a finger hits around it. */
+function reachOf(node: HTMLElement): DOMRect {
+  const { x, y, width, height } = endOf(node)
+  const around = getComputedStyle(node, '::after')
+  const [top, right, bottom, left] = sides.map((side) => Math.max(0, -pixels(around[side])))
+  return new DOMRect(x - left!, y - top!, width + left! + right!, height + top! + bottom!)
+}
+
+/** The shortest way to where a box covers none of the others, rather aside than up or down. */
+function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect): Way | undefined {
+  // What covers nearly all, such as a splash screen, is in nobody's way: it goes again.
+  const all = most * within.width * within.height
+  const boxes = others.filter(({ width, height }) => width && height && width * height < all)
   const isFree = (x: number, y: number) =>
     boxes.every(
       ({ left, top, right, bottom }) =>
         left >= own.right + x || right <= own.left + x || top >= own.bottom + y || bottom <= own.top + y,
     )
   const first = (room: number) => -Math.floor(Math.max(0, room) / step) * step
-  let best = { x: 0, y: 0 }
-  let least = isFree(0, 0) ? 0 : Number.POSITIVE_INFINITY
+  if (isFree(0, 0)) return noWay
+  let best: Way | undefined
+  let least = Number.POSITIVE_INFINITY
   for (let y = first(own.top - within.top); y <= Math.max(0, within.bottom - own.bottom); y += step)
     for (let x = first(own.left - within.left); x <= Math.max(0, within.right - own.right); x += step) {
       const length = Math.abs(x) + 4 * Math.abs(y)

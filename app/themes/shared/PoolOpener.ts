@@ -2,6 +2,7 @@ import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
 import type PanelManager from 'kesto/PanelManager'
+import room from 'kesto/room'
 import Evented from 'toolkit/Evented'
 
 /** The controller whose pool it is. */
@@ -111,6 +112,7 @@ export default class PoolOpener extends Evented<{
     widgetManager.openWidget(widget)
     // Only an open widget has a size to place it by.
     this.owner.placeBesideIcon(widget)
+    if (!this.followed.has(widget)) widget.own(room.standFree(widget.domNode))
     this.follow(widget, element)
   }
 

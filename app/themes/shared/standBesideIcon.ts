@@ -15,7 +15,7 @@ export default function standBesideIcon(
   const { relativeTo = 'map' } = widget.position
   const place = besideIcon(icon, bar, widget.domNode.offsetWidth, containerOf({ relativeTo }))
   widget.setPosition({ relativeTo, ...place, zIndex: 101 })
-  room.moveAside(widget.domNode)
+  room.arrange()
 }
 
 /**

@@ -4,6 +4,7 @@ import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type { ExtentChange, MapPointerEvent } from 'corvane/map'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import room from 'kesto/room'
 import { handles } from 'toolkit/Handle'
 import pin from './images/corvaneGreenPin16x26.png'
 import Readout from './Readout'
@@ -39,6 +40,7 @@ export default class Widget extends Readout {
     this.listen(this.locateButton, 'click', () => this.onLocateButtonClick())
     map.addLayer(graphicsLayer)
     this.own({ remove: () => map.removeLayer(graphicsLayer) })
+    this.own(room.standFree(this.domNode))
   }
 
   override onOpen(): void {

@@ -1,4 +1,5 @@
 import type BaseWidget from 'kesto/BaseWidget'
+import room from 'kesto/room'
 import { getPositionStyle } from 'kesto/utils/position'
 
 /** Pixels that the bar keeps from the map's edge. */
@@ -8,11 +9,12 @@ const margin = 5
 export default function stayInMap({ position, domNode, map: { root } }: BaseWidget): void {
   if ('left' in position === 'right' in position) return
   const { left, right } = getPositionStyle(position)
-  Object.assign(domNode.style, { left, right })
+  Object.assign(domNode.style, { left, right, translate: '' })
   const [bar, map] = [domNode.getBoundingClientRect(), root.getBoundingClientRect()]
   const isAtLeft = 'left' in position !== isRTL
   if (isAtLeft && bar.right + margin >= map.right)
     Object.assign(domNode.style, { left: 'auto', right: `${margin}px` })
   else if (!isAtLeft && bar.left <= map.left)
     Object.assign(domNode.style, { left: `${margin}px`, right: 'auto' })
+  room.arrange()
 }

@@ -1,6 +1,7 @@
 import Scalebar, { type ScalebarOptions } from 'corvane/controls/Scalebar'
 import BaseWidget from 'kesto/BaseWidget'
 import portalUtils from 'kesto/portalUtils'
+import room from 'kesto/room'
 import type texts from './nls/strings.json'
 
 /** A scale bar in the units that are configured, else in those of the user or the portal. */
@@ -8,6 +9,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-scalebar'
 
   scalebar: Scalebar | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    this.own(room.standFree(this.domNode))
+  }
 
   override onOpen(): void {
     void this.showScalebar()

@@ -13,12 +13,15 @@ export default class DartPanel extends FloatingPanel {
   /** The dock below stays in reach. */
   protected override get room(): Box {
     const whole = super.room
-    const dock = appInfo.isRunInMobile ? null : document.querySelector<HTMLElement>('.dart-controller')
+    const dock = document.querySelector<HTMLElement>('.dart-controller')
     return { ...whole, h: whole.h - (dock?.offsetHeight ?? 0) }
   }
 
-  /** A phone shows a strip of the map between it and the dock. */
+  /** A phone shows a strip of the map between it and the dock, or beside it; it can also take all that the dock leaves. */
   protected placeOnPhone({ w, h }: Size): Position {
-    return { left: 0, top: 0, width: w, height: h - 220 }
+    if (this.windowState === 'maximized') return { left: 0, top: 0, width: w, height: h }
+    const { h: whole } = super.room
+    if (whole > w) return { left: 0, top: 0, width: w, height: Math.min(h, whole - 220) }
+    return { left: w / 2, top: 0, width: w / 2, height: h }
   }
 }

@@ -51,11 +51,11 @@ export default class Widget extends StripController {
     // One that fails leaves its slot hidden; the widget manager has told the user.
     for (const element of this.embedded) this.embed(element).catch((error) => console.error(error))
     super.startup()
-    // What stands above the dock has to know its height.
+    // What stands above the dock, or opens there, has to know its height.
     const { style } = document.documentElement
     const tellHeight = () => {
       style.setProperty('--dock', `${this.domNode.offsetHeight}px`)
-      this.map?.coverChanged()
+      this.panelManager.onMapResize()
     }
     this.watchSize(tellHeight, this.domNode)
     this.own({ remove: () => style.removeProperty('--dock') })
