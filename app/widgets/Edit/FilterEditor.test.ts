@@ -71,14 +71,4 @@ test('narrows the templates by their layer and by a pattern in their names', asy
   selectDropDown.selectedIndex = 0
   selectDropDown.dispatchEvent(new Event('change'))
   expect([labels().length, groups()]).toEqual([4, 2])
-
-  // One who comes back finds it as it was left, unless the layer has gone.
-  filter.choice = { layer: 'a', text: 'pol' }
-  expect([selectDropDown.value, labels(), filter.choice]).toEqual([
-    'a',
-    ['Pole'],
-    { layer: 'a', text: 'pol' },
-  ])
-  filter.choice = { layer: 'gone', text: '' }
-  expect([selectDropDown.value, labels().length]).toEqual(['all', 4])
 })

@@ -10,12 +10,6 @@ export interface FilteredWidget {
   _layerObjectsParaForTempaltePicker: FeatureLayer[]
 }
 
-/** What is left of the templates: those of one layer, or of all, whose names hold the text. */
-export interface Choice {
-  layer: string | undefined
-  text: string
-}
-
 export interface FilterEditorOptions {
   _settings?: object
   _editWidget: FilteredWidget
@@ -62,20 +56,6 @@ export default class FilterEditor extends Control {
   /** A layer may have any name, and any id. */
   get #isAll(): boolean {
     return this.selectDropDown.selectedIndex === 0
-  }
-
-  get choice(): Choice {
-    const { value } = this.selectDropDown
-    return { layer: this.#isAll ? undefined : value, text: this.filterTextBox.value }
-  }
-
-  /** A layer that isn't offered any more leaves all. */
-  set choice({ layer, text }: Choice) {
-    const { _layerObjectsParaForTempaltePicker: layers } = this.options._editWidget
-    this.selectDropDown.selectedIndex = 1 + layers.findIndex(({ id }) => id === layer)
-    this.filterTextBox.value = text
-    this._onLayerFilterChanged()
-    this._onTempalteFilterChanged()
   }
 
   #narrowItems(noneLeft: string): void {

@@ -17,7 +17,7 @@ import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import type EditConfig from './EditConfig'
-import FilterEditor, { type Choice } from './FilterEditor'
+import FilterEditor from './FilterEditor'
 import layersToEdit from './layersToEdit'
 import type texts from './nls/strings.json'
 
@@ -42,8 +42,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** What the map and its texts are given back when the widget closes. */
   #changes: Handle | null = null
   #filter: FilterEditor | null = null
-  /** Whoever closes the widget finds it again as it was. */
-  #choice: Choice | undefined
 
   override startup(): void {
     super.startup()
@@ -80,7 +78,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onClose(): void {
     this.stopLoading()
-    this.#choice = this.#filter?.choice ?? this.#choice
     this.#filter?.destroy()
     this.editor?.destroy()
     this.#changes?.remove()
@@ -185,12 +182,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     drawToolbar.on('work', ({ isAtWork }) => this.domNode.classList.toggle('at-rest', !isAtWork))
     editor.placeAt(this.domNode, 'first').startup(this.#clicks?.areMine ? undefined : this.wantedAt)
     if (!this.#hold) editor._disableMapClickHandler()
-    if (!config.editor.useFilterEdit) return
-    this.#filter = new FilterEditor({
-      _settings: editor.settings as EditorSettings,
-      _editWidget: this,
-    }).placeAt(editor, 'after')
-    if (this.#choice) this.#filter.choice = this.#choice
+    if (config.editor.useFilterEdit)
+      this.#filter = new FilterEditor({
+        _settings: editor.settings as EditorSettings,
+        _editWidget: this,
+      }).placeAt(editor, 'after')
   }
 
   /**
