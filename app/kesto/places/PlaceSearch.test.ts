@@ -18,7 +18,6 @@ test("the world's geocoder keeps what the portal says of it", async () => {
     zoomScale: 5000,
     singleLineFieldName: 'SingleLine',
     name: 'Corvane World Geocoder',
-    localSearchOptions: { distance: 50_000 },
   })
   // What was found stands in the box: it may be another place than the one that was typed.
   await finder.search.search('9 Unknown Road, Lincoln, Nebraska')

@@ -129,14 +129,15 @@ export default class PlaceSearch extends Evented<Events> {
       const name = geocoder.name || 'Corvane World Geocoder'
       return [
         {
-          // Who looks at a town means what is there.
-          localSearchOptions: { minScale: 300_000, distance: 50_000 },
           ...geocoder,
           locator,
           name,
           placeholder: geocoder.placeholder || name,
           singleLineFieldName: 'SingleLine',
-          ...(!!searchExtent && { searchExtent: map.extent }),
+          ...(!!searchExtent && {
+            searchExtent: map.extent,
+            localSearchOptions: { minScale: 300_000, distance: 50_000 },
+          }),
         },
       ]
     })
