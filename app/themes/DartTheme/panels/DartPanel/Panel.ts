@@ -4,6 +4,9 @@ import type { Box, Size } from 'kesto/MovablePanel'
 import FloatingPanel from 'themes/shared/panels/floating/FloatingPanel'
 import './css/style.css'
 
+/** Pixels in which something can still be read below the title. */
+const leastHeight = 200
+
 /** A dark window over the map. */
 export default class DartPanel extends FloatingPanel {
   constructor(options: PanelOptions) {
@@ -17,11 +20,12 @@ export default class DartPanel extends FloatingPanel {
     return { ...whole, h: whole.h - (dock?.offsetHeight ?? 0) }
   }
 
-  /** A phone shows a strip of the map between it and the dock, or beside it; it can also take all that the dock leaves. */
+  /** A phone shows a strip of the map between it and the dock; without room for both, beside it or not at all. */
   protected placeOnPhone({ w, h }: Size): Position {
-    if (this.windowState === 'maximized') return { left: 0, top: 0, width: w, height: h }
     const { h: whole } = super.room
-    if (whole > w) return { left: 0, top: 0, width: w, height: Math.min(h, whole - 220) }
-    return { left: w / 2, top: 0, width: w / 2, height: h }
+    const height = whole - 220
+    if (height >= leastHeight) return { left: 0, top: 0, width: w, height: Math.min(h, height) }
+    const left = w > whole ? w / 2 : 0
+    return { left, top: 0, width: w - left, height: h }
   }
 }

@@ -42,6 +42,11 @@ export default class Panel extends FloatingPanel {
     )
   }
 
+  override resize(...box: Parameters<FloatingPanel['resize']>): void {
+    this.maxNode.hidden = !appInfo.isRunInMobile
+    super.resize(...box)
+  }
+
   /** There all panels have the same place; their icons stand side by side. */
   protected override get foldedCorner(): { l: number; t: number } {
     const { index = 0 } = this.position as TilePosition

@@ -17,7 +17,7 @@ const template = `
     </button>
     <h2 class="title-label" data-attach-point="titleLabelNode"></h2>
     <button type="button" class="min-btn" data-attach-point="minNode"></button>
-    <button type="button" class="max-btn" data-attach-point="maxNode"></button>
+    <button type="button" class="max-btn" data-attach-point="maxNode" hidden></button>
     <button type="button" class="close-btn" data-attach-point="closeNode"></button>
   </header>
   <div class="kesto-panel-content" data-attach-point="containerNode"></div>
@@ -109,7 +109,6 @@ export default abstract class FloatingPanel extends MovablePanel {
     const { isRunInMobile } = appInfo
     if (this.#isOnPhone && !isRunInMobile && this.windowState === 'maximized') this.setWindowState('normal')
     this.#isOnPhone = isRunInMobile
-    this.maxNode.hidden = !isRunInMobile
     this.arrange()
     super.resize()
   }
