@@ -76,7 +76,7 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
       const config = await layOut(builder, frame, layout)
       await Promise.all(
         devices.map(async ([options, ...sizes]) => {
-          const { page } = await openApplication('', { ...options, config })
+          const { page, errors } = await openApplication('', { ...options, config })
           const look = async (tool = '') => {
             for (const size of sizes) {
               await page.setViewportSize(size)
@@ -96,7 +96,9 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
           // The other layouts open the same panels in nearly the same places.
           if (layout === 'default' || isThorough)
             for (const tool of tools) {
-              await openTool(page, tool)
+              await openTool(page, tool).catch(({ message }) =>
+                found.push([theme, layout, sizes[0]!.width, tool, message, ...errors].join(', ')),
+              )
               await look(`${tool} open, `)
             }
           await page.close()
