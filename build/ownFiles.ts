@@ -16,6 +16,8 @@ import { listsOf } from './widgetManifests.ts'
 
 /** What was built, beside it: new packages or another place for the application don't part the two. */
 const list = '.built-files.json'
+/** Where earlier versions have left it, seen from what was built. */
+const formerList = '../node_modules/.cache/built-files.json'
 
 /**
  * Leaves in the built application what people have put or changed there by hand: widgets, configurations, texts. A list
@@ -46,6 +48,8 @@ export default function ownFiles(): Plugin {
       order: 'post',
       handler(_, bundle) {
         if (isPassing) return
+        if (!existsSync(inPlace(list)) && existsSync(inPlace(formerList)))
+          note(JSON.parse(readFileSync(inPlace(formerList), 'utf8')).files)
         known = existsSync(inPlace(list)) ? JSON.parse(readFileSync(inPlace(list), 'utf8')) : {}
         kept = {}
         for (const [name, file] of Object.entries(bundle)) {
@@ -80,7 +84,7 @@ export default function ownFiles(): Plugin {
   /** Whole at any time, so that a build that was broken off leaves the next one something to go by. */
   function note(files: Record<string, string>): void {
     mkdirSync(folder, { recursive: true })
-    writeFileSync(`${inPlace(list)}.new`, JSON.stringify(files))
+    writeFileSync(`${inPlace(list)}.new`, JSON.stringify(files), { flush: true })
     renameSync(`${inPlace(list)}.new`, inPlace(list))
   }
 

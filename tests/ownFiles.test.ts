@@ -58,6 +58,12 @@ test('what people have put into the built application outlasts every build, and 
   }
 
   await buildAll('console.log(1)', { 'config.json': 'ours', 'texts.json': 'first', 'gone.json': 'old' })
+  // As an earlier version leaves it.
+  const cache = join(root, 'node_modules/.cache')
+  mkdirSync(cache, { recursive: true })
+  const files = JSON.parse(read('.built-files.json'))
+  writeFileSync(join(cache, 'built-files.json'), JSON.stringify({ folder: dist, files }))
+  rmSync(join(dist, '.built-files.json'))
   mkdirSync(join(dist, 'widgets/Mine'), { recursive: true })
   write('widgets/Mine/Widget.js', 'mine')
   write('config.json', 'mine')

@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import ServiceFault from '../ServiceFault'
 import { askFor } from './askers'
 import EmbeddedDatabase from './EmbeddedDatabase'
+import preparePlain from './preparePlain'
 import { countChangesOf, countingStatements } from './stamps'
 
 test('a statement without an end is given up, and what was written stays', async () => {
@@ -74,4 +76,21 @@ test('a statement without an end is given up, and what was written stays', async
     rmSync(folder, { recursive: true, force: true })
   }
   await expect(database.query('SELECT 1')).rejects.toThrow('closed')
+}, 60_000)
+
+test('one without records makes room for another when it cannot start again', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  cpSync(await preparePlain(), folder, { recursive: true })
+  const database = new EmbeddedDatabase(folder, { isPassing: true })
+  try {
+    await database.ready
+    database.timeLimit = 500
+    const tooLong = database.query('SELECT pg_sleep(60)')
+    rmSync(join(folder, 'global'), { recursive: true })
+    await expect(tooLong).rejects.toThrow('took too long')
+    await expect(database.query('SELECT 1')).rejects.not.toBeInstanceOf(ServiceFault)
+  } finally {
+    await database.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
 }, 60_000)

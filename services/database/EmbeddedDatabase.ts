@@ -200,6 +200,8 @@ export default class EmbeddedDatabase implements Database {
       try {
         return await this.#start()
       } catch (error) {
+        // Whoever needs one without records makes another, quicker than this one may ever mend.
+        if (this.options.isPassing) return this.#end(error as Error)
         if (!tries) console.error(`The database can't start, and tries until it can: ${error}`)
         for (const { reject } of this.#waiting.takeAll()) reject(away)
         await wait(pause, undefined, { ref: false })

@@ -57,10 +57,12 @@ const featureLayer: Kind = async (layer, print) => {
   // Old services don't say that there is more; what they hand out at most is a round number.
   if (features.length && (exceededTransferLimit ?? features.length % 100 === 0)) {
     // By their ids all come, however few at once.
-    const { objectIds } = await ask({ ...question, token, returnIdsOnly: true })
+    const asked = ask({ ...question, token, returnIdsOnly: true })
+    const { objectIds } = await (exceededTransferLimit ? asked : asked.catch((): Page => ({})))
     const ids = objectIds ?? []
     const size = features.length
-    const slices = Array.from({ length: Math.ceil(Math.min(ids.length, mostFeatures) / size) }, (_, index) =>
+    const most = ids.length > size ? Math.min(ids.length, mostFeatures) : 0
+    const slices = Array.from({ length: Math.ceil(most / size) }, (_, index) =>
       ids.slice(index * size, (index + 1) * size),
     )
     if (slices.length) features.length = 0
