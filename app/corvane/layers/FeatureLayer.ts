@@ -481,6 +481,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#selection.list()
   }
 
+  /** Leaves selected what is, whatever is still being answered. */
+  _keepSelection(): void {
+    this.#selection.keep()
+  }
+
   clearSelection(): this {
     this.#selection.clear()
     this.onSelectionClear()

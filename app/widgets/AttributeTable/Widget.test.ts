@@ -101,6 +101,14 @@ test('unfolds from its bar, takes the height from the map, and gives it back', a
   expect(edges.at(-1)).toEqual({ bottom: 0 })
 })
 
+test('stands below a map that a sidebar has moved before', async () => {
+  const { domNode } = await open('monuments')
+  domNode.remove()
+  document.getElementById(kestoConfig.mapId)!.style.insetInlineStart = '380px'
+  widget!.setPosition({ bottom: 0 })
+  expect(domNode.style.insetInlineStart).toBe('380px')
+})
+
 test('shows the tabs that are configured, and a layer that is sent in one of its own, again and again', async () => {
   const entry = (id: string, show: boolean) => ({ id, name: id.toUpperCase(), show, layer: {} })
   const layerInfos = [entry('monuments-0', true), entry('monuments-2', false), entry('gone', true)]

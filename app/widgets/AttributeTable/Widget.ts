@@ -91,7 +91,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const layout = document.getElementById(kestoConfig.layoutId)!
     if (this.domNode.parentElement !== layout) {
       layout.append(this.domNode)
-      this._onMapPositionChange({ left: 0, right: 0, ...this.appConfig.map.position })
+      // A sidebar may have moved the map before.
+      const { left, right } = room.belowMap
+      Object.assign(this.domNode.style, { insetInlineStart: left, insetInlineEnd: right })
     }
     this.domNode.style.bottom = `${this.bottomPosition}px`
     // Whoever laid the page out anew has given the map all of its place.

@@ -50,7 +50,10 @@ export default class Widget extends Tour {
       ),
     )
     this.bookmarkList.startup()
-    this.listen(this.btnAdd, 'click', () => this._onAddBtnClicked())
+    this.listen(this.btnAdd, 'click', ({ detail }) => {
+      // A double click is meant as one: the name is gone by then.
+      if (detail < 2) this._onAddBtnClicked()
+    })
     this.listen(this.btnDelete, 'click', () => this._onDeleteBtnClicked())
     this.listen(this.bookmarkName, 'keydown', (event) => {
       if (event.key === 'Enter' && !event.isComposing) this._onAddBtnClicked()

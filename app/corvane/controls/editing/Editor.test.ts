@@ -398,7 +398,7 @@ it('leaves alone whoever edits something else by the time that a new feature get
 })
 
 it('keeps open what is clicked last, whatever an earlier click finds', async () => {
-  await open(requests('CitizenRequests'))
+  const { layer } = await open(requests('CitizenRequests'))
   const answered = followRequests()
   await draw(middle())
   await isOpen()
@@ -409,6 +409,8 @@ it('keeps open what is clicked last, whatever an earlier click finds', async () 
   editor.editToolbar.onGraphicClick(feature, { screenPoint: map.toScreen(middle()) } as never)
   await answered()
   expect([map.infoWindow.isShowing, editor._currentGraphic]).toEqual([true, feature])
+  // What is deleted with a button is what is selected.
+  expect(layer.getSelectedFeatures()).toEqual([feature])
 })
 
 it('asks before a change that had to wait replaces what somebody else has written', async () => {

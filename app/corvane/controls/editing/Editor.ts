@@ -514,8 +514,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 
   #clickEdited(feature: Graphic, place: ScreenPoint): void {
-    // An answer to an earlier click ends nothing any more.
-    this._selectionHelper.turn++
+    this._selectionHelper.keepSelection()
     this.#reshaping.activate(feature)
     if (!this.#window.isShowing && !this._updateAttributeDisabled(feature))
       this.#window.standAt(feature, place)

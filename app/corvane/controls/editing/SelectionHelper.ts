@@ -114,6 +114,12 @@ export default class SelectionHelper {
     return this.selectFeatures(layers, { geometry: area }, method, callback)
   }
 
+  /** An answer that is still to come changes nothing any more. */
+  keepSelection(): void {
+    this.turn++
+    for (const layer of this.#settings.layers) layer._keepSelection()
+  }
+
   /** With `isQuiet` whoever calls has the map services draw anew. */
   clearSelection(isQuiet = false): void {
     this.turn++

@@ -64,8 +64,13 @@ export default class Selection {
   }
 
   clear(): void {
-    this.#last++
+    this.keep()
     this.#drop(this.list())
+  }
+
+  /** What was asked for before changes nothing any more. */
+  keep(): void {
+    this.#last++
   }
 
   /** The service has the graphic like this now: as it is, unless another state is given. */
