@@ -13,6 +13,12 @@ const tablet = box(0, 48, 1024, 720)
 it.each([
   ['the lower half of a phone', phone, [box(0, 390, 390, 390)], { bottom: 390 }],
   ['the side of a phone on its side', box(0, 48, 780, 342), [box(390, 0, 390, 390)], { right: 390 }],
+  [
+    'the side of one above a dock',
+    box(0, 0, 667, 300),
+    [box(334, 0, 333, 198), box(0, 198, 667, 102)],
+    { right: 333, bottom: 102 },
+  ],
   ['a floating panel with a rim around it', tablet, [box(654, 58, 360, 680)], { right: 370 }],
   ['panels at both sides', tablet, [box(0, 48, 300, 720), box(724, 48, 300, 720)], { left: 300, right: 300 }],
   ['a small panel', tablet, [box(100, 100, 400, 410)], {}],

@@ -121,3 +121,14 @@ test('what moves aside covers nothing else that does, and gives way where there 
   room.tell()
   expect(text.className).not.toContain('kesto-without-room')
 })
+
+test('what stands aside stays there while its text grows and shrinks', () => {
+  const text = lay('bottom: 0; left: 100px; width: 116px; height: 20px', '')
+  for (const place of ['left: 0; width: 48px', 'left: 160px; width: 300px'])
+    lay(`bottom: 0; height: 10px; ${place}`)
+  taken.push(room.standFree(text))
+  expect(text.style.translate).toBe('0px -16px')
+  text.style.width = '100px'
+  room.tell()
+  expect(text.style.translate).toBe('0px -16px')
+})

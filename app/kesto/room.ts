@@ -48,6 +48,8 @@ const [leastWidth, leastWidthAlone] = [200, 140]
 const most = 0.9
 /** Pixels by which a button moves aside. */
 const step = 8
+/** How much farther one stays that stands aside already: text that grows by a letter moves nothing to and fro. */
+const patience = 4 * step
 const noWay: Way = { x: 0, y: 0 }
 const sides = ['top', 'right', 'bottom', 'left'] as const
 
@@ -63,6 +65,7 @@ class Room {
   #edges = new Map<LowerEdge, { height: number; lift: number }>()
   #guard?: Handle
   #movable = new Set<HTMLElement>()
+  #ways = new WeakMap<HTMLElement, Way>()
   #wide = new Set<HTMLElement>()
 
   setPlaces(theme?: Theme): void {
@@ -203,7 +206,9 @@ class Room {
     const isBeside = node.matches('.kesto-widget') && !node.closest(`#${kestoConfig.mapId}`)
     if (this.#over.has(node) || isBeside || !node.offsetWidth) return
     const within = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
-    const way = wayToFree(reachOf(node), boxes, within) ?? wayToFree(endOf(node), boxes, within)
+    const last = this.#ways.get(node)
+    const way = wayToFree(reachOf(node), boxes, within, last) ?? wayToFree(endOf(node), boxes, within, last)
+    this.#ways.set(node, way ?? noWay)
     // What only tells something hides then.
     node.classList.toggle('kesto-without-room', !way)
     if (way?.x || way?.y) node.style.translate = `${way.x}px ${way.y}px`
@@ -297,7 +302,7 @@ function reachOf(node: HTMLElement): DOMRect {
 }
 
 /** The shortest way to where a box covers none of the others, rather aside than up or down. */
-function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect): Way | undefined {
+function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect, last = noWay): Way | undefined {
   // What covers nearly all, such as a splash screen, is in nobody's way: it goes again.
   const all = most * within.width * within.height
   const boxes = others.filter(({ width, height }) => width && height && width * height < all)
@@ -312,7 +317,8 @@ function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect): Way | unde
   let least = Number.POSITIVE_INFINITY
   for (let y = first(own.top - within.top); y <= Math.max(0, within.bottom - own.bottom); y += step)
     for (let x = first(own.left - within.left); x <= Math.max(0, within.right - own.right); x += step) {
-      const length = Math.abs(x) + 4 * Math.abs(y)
+      const isLast = x === last.x && y === last.y
+      const length = Math.abs(x) + 4 * Math.abs(y) - (isLast ? patience : 0)
       if (length >= least || !isFree(x, y)) continue
       least = length
       best = { x, y }
