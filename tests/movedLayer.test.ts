@@ -104,6 +104,8 @@ const clickMill: Steps = async (page) => {
   await page.mouse.click(x, y)
 }
 const search: Steps = async (page) => {
+  // Beside a panel that is on its way out, the pop-up would leave the results open.
+  await expect.poll(() => page.locator('.kesto-panel:visible').count()).toBe(0)
   await page.getByRole('combobox').fill('l')
   await page.keyboard.press('Enter')
   await page.getByText('Show search results for').click()

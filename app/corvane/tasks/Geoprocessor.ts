@@ -30,7 +30,7 @@ export default class Geoprocessor extends Task {
   /** Milliseconds from one answer about a job to the next question. */
   updateDelay = 1000
   /** Milliseconds in which a service that can't be reached may come back to a running job. */
-  patience = 90_000
+  patience = 30_000
   /** The system that the tool works in. */
   processSpatialReference: SpatialReference | null = null
   /** The system of its results. */

@@ -450,7 +450,7 @@ const pixel =
 
 it('fails in words, whatever goes wrong', async () => {
   const task = new PrintTask(printer, { async: true })
-  task.printGp.updateDelay = 1
+  Object.assign(task.printGp, { updateDelay: 1, patience: 0 })
   const failed = vi.fn()
   const status = (name: string) => ({ jobId: '1', jobStatus: `corvaneJob${name}` })
   const messages = [{ type: 'corvaneJobMessageTypeError', description: 'The paper is wet.' }]

@@ -179,8 +179,10 @@ test('an average of small numbers has its decimals', async () => {
   const fields = [{ type: 'avg', expression: 'PRIORITY' }] as never
   const requests: TabConfig = { type: 'summary', layers: 'Citizen Requests', advConfig: { fields } }
   const widget = await open({ tabs: [requests] }, 'demonstration')
-  await widget.setIncident(widget.map.extent.getCenter())
   const layer = widget.map.getLayer('requests') as FeatureLayer
+  // Other tests add some meanwhile.
+  layer.setDefinitionExpression('OBJECTID <= 300')
+  await widget.setIncident(widget.map.extent.getCenter())
   const { geometry } = widget.buffer!
   const { features } = await layer.queryFeatures({ geometry, outFields: ['PRIORITY'] })
   const sum = features.reduce((all, { attributes }) => all + (attributes['PRIORITY'] as number), 0)
