@@ -310,20 +310,23 @@ it('tells nothing more of a layer that has left the map, until it is there again
 it('narrows a layer down by values of every type, beside its own condition', async () => {
   const map = await openWebMap('demonstration')
   const layer = map.getLayer('requests') as FeatureLayer
-  const all = await layer.queryCount({})
+  // Other tests add some meanwhile.
+  const own = { where: 'OBJECTID <= 300' }
+  const all = await layer.queryCount(own)
   for (const name of ['KIND', 'STATUS', 'PRIORITY', 'REPORTED', 'REPORTED_BY', 'GLOBALID']) {
     const filter = new FieldFilter(layer, layer.fields.find((field) => field.name === name)!)
     const choices = await filter.readChoices(new AbortController().signal)
+    const counted = choices.length <= 12 ? own : {}
     let sum = 0
     for (const [value, label] of choices.slice(0, 12)) {
       expect(label).toBeTruthy()
       filter.choose(value)
-      sum += await layer.queryCount({})
+      sum += await layer.queryCount(counted)
     }
     if (choices.length <= 12) {
       filter.choose('')
       layer.setDefinitionExpression(`${name} IS NULL`)
-      sum += await layer.queryCount({})
+      sum += await layer.queryCount(counted)
       expect(sum, name).toBe(all)
     } else expect(sum, name).toBeGreaterThanOrEqual(12)
     filter.choose('')
@@ -337,7 +340,7 @@ it('narrows a layer down by values of every type, beside its own condition', asy
   first!.choose('')
   expect(layer.getDefinitionExpression()).toBe("STATUS = 'new'")
   second!.choose('')
-  expect([layer.getDefinitionExpression(), await layer.queryCount({})]).toEqual([null, all])
+  expect([layer.getDefinitionExpression(), await layer.queryCount(own)]).toEqual([null, all])
   map.destroy()
 })
 
