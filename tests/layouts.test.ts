@@ -96,7 +96,7 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
           // The other layouts open the same panels in nearly the same places.
           if (layout === 'default' || isThorough)
             for (const tool of tools) {
-              // Whether each opens is for other tests to say; now and then one takes longer than it may here.
+              // Whether each opens is for other tests to say.
               await openTool(page, tool).catch(({ message }) => console.warn(theme, layout, message, errors))
               await look(`${tool} open, `)
             }
