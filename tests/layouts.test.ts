@@ -76,7 +76,12 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
       const config = await layOut(builder, frame, layout)
       await Promise.all(
         devices.map(async ([options, ...sizes]) => {
-          const { page, errors } = await openApplication('', { ...options, config })
+          const open = async () => {
+            const { page } = await openApplication('', { ...options, config })
+            await page.waitForFunction(isReady)
+            return page
+          }
+          let page = await open()
           const look = async (tool = '') => {
             for (const size of sizes) {
               await page.setViewportSize(size)
@@ -91,13 +96,17 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
             // What is opened next is seen first as it opened, before the page has another size.
             sizes.reverse()
           }
-          await page.waitForFunction(isReady)
           await look()
           // The other layouts open the same panels in nearly the same places.
           if (layout === 'default' || isThorough)
             for (const tool of tools) {
-              // Whether each opens is for other tests to say.
-              await openTool(page, tool).catch(({ message }) => console.warn(theme, layout, message, errors))
+              await openTool(page, tool).catch(async ({ message }) => {
+                console.warn(`${theme}, ${layout}: ${message}`)
+                // Each is looked at while it is open, if need be on a new page.
+                await page.close()
+                page = await open()
+                await openTool(page, tool)
+              })
               await look(`${tool} open, `)
             }
           await page.close()
