@@ -154,7 +154,7 @@ const prepare = (page: Page, wanted = names) =>
       const widget = await until(() => manager.loaded.find(({ id, state }) => id === name && state !== 'closed'))
       const count = () => done.push(name)
       const instead = (thing, method) => { if (!(method in thing)) throw 0; return (thing[method] = async () => void count()) }
-      await until(() => eval(does))
+      await until(() => eval(does)).catch((error) => { throw new Error(name + ': ' + error.message) })
     }`,
   )
 

@@ -76,12 +76,8 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
       const config = await layOut(builder, frame, layout)
       await Promise.all(
         devices.map(async ([options, ...sizes]) => {
-          const open = async () => {
-            const { page } = await openApplication('', { ...options, config })
-            await page.waitForFunction(isReady)
-            return page
-          }
-          let page = await open()
+          const { page } = await openApplication('', { ...options, config })
+          await page.waitForFunction(isReady)
           const look = async (tool = '') => {
             for (const size of sizes) {
               await page.setViewportSize(size)
@@ -100,13 +96,7 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
           // The other layouts open the same panels in nearly the same places.
           if (layout === 'default' || isThorough)
             for (const tool of tools) {
-              await openTool(page, tool).catch(async ({ message }) => {
-                console.warn(`${theme}, ${layout}: ${message}`)
-                // Each is looked at while it is open, if need be on a new page.
-                await page.close()
-                page = await open()
-                await openTool(page, tool)
-              })
+              await openTool(page, tool)
               await look(`${tool} open, `)
             }
           await page.close()

@@ -83,8 +83,10 @@ export function asksToLeave(page: Page): Promise<boolean> {
 }
 
 /** As the sign-in page would. */
-export function signIn(page: Page): Promise<void> {
-  return inPage(
+export async function signIn(page: Page): Promise<void> {
+  // Before that it doesn't know its portal.
+  await page.waitForFunction('globalThis._viewerMap')
+  await inPage(
     page,
     `const { username, password } = ${JSON.stringify(inject('accounts').publisher)}
     const content = { f: 'json', username, password, client: 'referer', referer: location.origin }

@@ -50,6 +50,11 @@ export default class PoolOpener extends Evented<{
     return this.openedIds.includes(id)
   }
 
+  /** Asked for, but not on the page yet. */
+  isOnItsWay(id: string): boolean {
+    return this.isWanted(id) && !this.shown.has(id)
+  }
+
   /** Closes what is open, then opens another, unless the user has changed their mind by then. */
   openInstead(element: ConfigElement): void {
     this.isOneAtATime = true

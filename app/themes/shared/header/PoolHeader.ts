@@ -90,7 +90,13 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.createMoreIcon = this.maxIconCount < elements.length
     this.headerIconCount = this.createMoreIcon ? this.maxIconCount - 1 : elements.length
 
-    const inHeader = elements.slice(0, this.headerIconCount)
+    const coming = this.findElement(this.openedId)
+    // What is to stand beside its icon needs one.
+    if (coming && isOffPanel(coming) && this.opener.isOnItsWay(coming.id)) {
+      const owner = elements.find(isOrHas(coming.id))
+      if (owner) this._moveConfigToHeader(owner)
+    }
+    const inHeader = this.shownElements.slice(0, this.headerIconCount)
     const icons = inHeader.map((element) => this._createIconNode(element))
     if (this.createMoreIcon) icons.push(this._createIconNode(this.getMoreConfig()))
     for (const icon of icons) icon.tabIndex = icon === icons[0] ? 0 : -1
@@ -129,7 +135,9 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     if (!element) return
     // Beside its icon, one that closed by itself may still be the chosen one.
     const isGone = isOffPanel(element) && this.widgetManager.getWidgetById(element.id)?.state === 'closed'
-    if (element.id !== this.openedId || isGone) this.opener.openInstead(element)
+    if (element.id === this.openedId && !isGone) return
+    this.opener.openInstead(element)
+    if (isOffPanel(element) && !this.getIconOf(element.id)) this._createIconNodes(this.getBox())
   }
 
   /** Also a widget of a group. */

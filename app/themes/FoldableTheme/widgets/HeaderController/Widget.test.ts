@@ -134,6 +134,25 @@ it('moves a widget beside its icon, and closes it with the icon', async () => {
   expect([manager.getWidgetById('w2')!.state, header.openedId]).toEqual(['closed', ''])
 })
 
+it('gives a widget that stands beside its icon one as it opens, however narrow the page is by then', async () => {
+  const narrow = () => {
+    document.getElementById(kestoConfig.layoutId)!.style.width = '200px'
+    header.resize()
+  }
+  show(poolOf(8, [{}, {}, {}, {}, {}, {}, { inPanel: false }, { inPanel: false }]))
+  for (const [id, title] of [
+    ['w6', 'Widget 6'],
+    ['w7', 'Widget 7'],
+  ] as const) {
+    header.setOpenedIds([id])
+    // The one is on its way then, the other has lost its icon before.
+    narrow()
+    await expect.poll(() => manager.getWidgetById(id)?.state).toBe('opened')
+    narrow()
+    expect([manager.getWidgetById(id)!.state, chosen()]).toEqual(['opened', [title]])
+  }
+})
+
 it('puts away a widget without a panel by the same entry of its menu', async () => {
   const group = groupOf('Tools', 1, ['a', 'b'])
   group.widgets[0] = trialWidget('a', { label: 'a', gid: 'Tools', inPanel: false })
