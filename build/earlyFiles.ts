@@ -2,7 +2,7 @@ import type { Plugin, Rolldown } from 'vite'
 
 /**
  * Puts the first script into the start page, and names there what it imports while it runs: the browser asks for all of
- * it at once.
+ * it at once, and for the tools' code a little later.
  */
 export default function earlyFiles(): Plugin {
   return {
@@ -13,7 +13,9 @@ export default function earlyFiles(): Plugin {
       handler(_, bundle) {
         const page = bundle['index.html']
         if (page?.type !== 'asset') return
-        page.source = String(page.source).replace(
+        const tools = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === 'start')
+        const source = String(page.source).replace("toolsFile = ''", `toolsFile = '${tools?.fileName ?? ''}'`)
+        page.source = source.replace(
           /<script type="module"[^>]* src="\.\/(assets\/[^"]+)"><\/script>/,
           (tag, name: string) => {
             const chunk = bundle[name]

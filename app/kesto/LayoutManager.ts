@@ -60,6 +60,10 @@ export default class LayoutManager extends Control {
   #era = 0
   /** The map doesn't wait for the theme; what stands on the map does. */
   #theme: Promise<void> = Promise.resolve()
+  /** The first map shows, or can't come. */
+  #mapSeen = new Promise<void>((resolve) => {
+    for (const name of ['mapLoaded', 'mapCreatedFailed'] as const) topic.subscribe(name, () => resolve())
+  })
   #titleBar?: HTMLElement
   /** What the controllers had open when the map went. */
   #openedIds = new Map<string, string[]>()
@@ -98,10 +102,13 @@ export default class LayoutManager extends Control {
     if (!name) return
     room.setPlaces()
     const named = (theme: unknown) => name === this.appConfig?.theme?.name && room.setPlaces(theme as Theme)
-    const loading = loadModule(`themes/${name}/main`).then(named, (error) => {
-      console.error(error)
-      tellMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
-    })
+    // Only the tools need its code, and while that runs, no map is drawn.
+    const loading = this.#mapSeen
+      .then(() => loadModule(`themes/${name}/main`))
+      .then(named, (error) => {
+        console.error(error)
+        tellMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
+      })
     const sheets = [this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]
     for (const result of await Promise.allSettled(sheets))
       if (result.status === 'rejected') {

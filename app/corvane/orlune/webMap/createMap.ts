@@ -110,20 +110,24 @@ export default async function createMap(
   }
   const parts = [...base, ...others]
   const pending = new Set(parts)
-  const joined = parts.map(async (part) => {
+  const show = async (part: Part) => {
     const { id, title } = part.entry
     try {
       join(part, await part.layers)
-      // The first view's tiles are asked for before the other layers get to work.
-      if (part === base[0] && !map.destroyed) map.engineMap.drawNow()
     } catch (error) {
       console.error(`The layer "${title ?? id}" can't be shown.`, error)
       tell(part.entry, error as Error)
       keepAsking(map, part, error, (layers) => join(part, layers))
     }
     pending.delete(part)
-  })
-  await settled(joined, end)
+  }
+  if (lowest) {
+    // The ground, and whose it is, are seen before the other layers get to work.
+    await show(base[0]!)
+    map.engineMap.drawNow()
+    await nextFrame()
+  }
+  await settled([...pending].map(show), end)
   for (const { entry } of pending)
     tell(entry, new Error('The service has not answered yet; the layer joins the map when it does.'))
   await nextFrame()
