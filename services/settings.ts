@@ -10,6 +10,20 @@ export interface Account {
   password: string
 }
 
+/** How much people may add to layers. */
+export interface Limits {
+  megabytesOfAttachment: number
+  attachmentsOfRecord: number
+  /** The tables of the layers that anybody may edit, and what people without an account have attached. */
+  megabytesWithoutAccount: number
+}
+
+const usualLimits: Limits = {
+  megabytesOfAttachment: 50,
+  attachmentsOfRecord: 100,
+  megabytesWithoutAccount: 2000,
+}
+
 /** What whoever runs the services may change: in `settings.json` of the data folder, or in the shared database. */
 export default interface Settings {
   accounts: {
@@ -27,6 +41,7 @@ export default interface Settings {
    * up to "?key=...&format=json". Pages never see it.
    */
   weatherService: string
+  limits: Limits
   /** Addresses of load balancers or the like: what they say of who asks, and by which address, is believed. */
   loadBalancers?: string[]
   /** Pages that a sign-in may lead back to, besides the application's own at the root of each trusted origin. */
@@ -112,6 +127,7 @@ function complete(stored: Partial<Settings>): Settings {
     tokenSecret: stored.tokenSecret || randomBytes(32).toString('hex'),
     trustedOrigins: stored.trustedOrigins ?? [],
     weatherService: stored.weatherService ?? '',
+    limits: { ...usualLimits, ...stored.limits },
     ...Object.fromEntries(optional.filter((name) => stored[name]).map((name) => [name, stored[name]])),
   }
 }

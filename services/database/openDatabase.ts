@@ -25,6 +25,17 @@ export class DatabaseUnfit extends Error {
   }
 }
 
+/** The data are of another main version of PostgreSQL, which leaves them as they are. */
+export class FolderOfOtherVersion extends Error {
+  override name = 'FolderOfOtherVersion'
+
+  constructor(folder: string, its: string, ours: string) {
+    super(
+      `The data in ${folder} are PostgreSQL ${its}'s, and these services come with PostgreSQL ${ours}, which can't read them. Nothing has been changed: the version that ran before goes on with them. After "git pull", "git checkout ORIG_HEAD" brings it back.`,
+    )
+  }
+}
+
 /** Folders that are mostly empty. Some ways to copy files leave such out, and the database doesn't open without them. */
 const mostlyEmpty = [
   'pg_commit_ts',
@@ -79,7 +90,9 @@ export default async function openDatabase(
     await database.close()
     const { bavail, bsize } = await statfs(folder)
     // It often only says that it gave up.
-    throw bavail * bsize < leastRoom ? new FolderNotWritable(dirname(folder)) : error
+    if (bavail * bsize < leastRoom) throw new FolderNotWritable(dirname(folder))
+    const [its, ours] = [await versionOf(folder), await versionOf(await preparePlain())]
+    throw its === ours ? error : new FolderOfOtherVersion(dirname(folder), its, ours)
   }
   return database
 }
@@ -113,6 +126,10 @@ export async function openServer(
       throw new DatabaseUnfit(error.message)
     throw error
   }
+}
+
+async function versionOf(folder: string): Promise<string> {
+  return (await readFile(join(folder, 'PG_VERSION'), 'utf8')).trim()
 }
 
 async function make(ready: string, tables: Table[], onProgress: (text: string) => void) {

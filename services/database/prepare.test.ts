@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -6,6 +6,7 @@ import type { LayerEntry } from '../catalog/types'
 import { markEdited } from '../features/writeRecord'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import { globalId, objectId, text } from './fields'
+import openDatabase, { FolderOfOtherVersion } from './openDatabase'
 import prepare from './prepare'
 import preparePlain from './preparePlain'
 import type Table from './Table'
@@ -36,6 +37,21 @@ test('a newer version renews its own tables, and adds to edited ones what they l
     expect(await read('trees')).toEqual([{ name: 'new' }])
   } finally {
     await database.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}, 60_000)
+
+test('data of another PostgreSQL are refused with a way to go on, and stay as they are', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  cpSync(await preparePlain(), folder, { recursive: true })
+  const [version, control] = ['PG_VERSION', 'global/pg_control'].map((name) => join(folder, name))
+  const before = readFileSync(control)
+  writeFileSync(version, '16\n')
+  try {
+    await expect(openDatabase(folder, [])).rejects.toThrow(FolderOfOtherVersion)
+    expect(readFileSync(version, 'utf8')).toBe('16\n')
+    expect(readFileSync(control)).toEqual(before)
+  } finally {
     rmSync(folder, { recursive: true, force: true })
   }
 }, 60_000)

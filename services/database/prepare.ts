@@ -23,6 +23,8 @@ export default async function prepare(
     },
     // Those of before lie in files named by their ids.
     { text: 'ALTER TABLE attachments ADD COLUMN IF NOT EXISTS file text' },
+    // Nobody's are those of people without an account.
+    { text: 'ALTER TABLE attachments ADD COLUMN IF NOT EXISTS sender text' },
     { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
     ...countingStatements,
     countChangesOf('attachments'),

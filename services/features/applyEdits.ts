@@ -10,6 +10,7 @@ import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import { forgetAttachments } from './attachments'
 import { findForeign, foreign, need } from './rights'
+import { needRoom } from './room'
 import { change, deletion, type FeatureJson, globalIdField, insertion, markEdited } from './writeRecord'
 
 interface Result {
@@ -37,6 +38,7 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   const adds = readFeatures(parameters, 'adds')
   const updates = readFeatures(parameters, 'updates')
   const deletes = readDeletes(parameters.deletes, useGlobalIds)
+  if (adds.length || updates.length) await needRoom(context, user)
   const present = await findRecords(call, database, updates, deletes, useGlobalIds)
 
   const lists = {

@@ -5,6 +5,7 @@ import type { LayerCall } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import portrait from './portrait'
+import { needRoomForFile } from './room'
 import { markEdited } from './writeRecord'
 
 interface Attachment extends Record<string, unknown> {
@@ -60,10 +61,12 @@ async function openFile(context: Context, call: LayerCall, ids: number[], tries 
 export async function addAttachment(context: Context, call: LayerCall) {
   const { layer } = call
   const objectId = objectIdOf(call)
-  const row = await store(context, uploadOf(call), async (values) => {
-    const text = `INSERT INTO attachments (name, type, size, file, layer, object_id)
-      SELECT $1::text, $2::text, $3::int, $4::text, $5::text, "OBJECTID" FROM ${quote(layer.table!)}
-      WHERE "OBJECTID" = $6::int RETURNING id`
+  const upload = uploadOf(call)
+  await needRoomForFile(context, call, upload.data.length, (await find(context, call)).length)
+  const row = await store(context, call, upload, async (values) => {
+    const text = `INSERT INTO attachments (name, type, size, file, sender, layer, object_id)
+      SELECT $1::text, $2::text, $3::int, $4::text, $5::text, $6::text, "OBJECTID" FROM ${quote(layer.table!)}
+      WHERE "OBJECTID" = $7::int RETURNING id`
     const parameters = [...values, layer.table, objectId]
     const [rows] = await context.database.transaction([{ text, parameters }, markEdited(layer)])
     return rows as { id: number }[]
@@ -75,11 +78,13 @@ export async function addAttachment(context: Context, call: LayerCall) {
 export async function updateAttachment(context: Context, call: LayerCall) {
   const [id] = readIds(call.parameters.attachmentId, 'attachmentId')
   const objectId = objectIdOf(call)
-  const before = await store(context, uploadOf(call), (values) =>
+  const upload = uploadOf(call)
+  await needRoomForFile(context, call, upload.data.length, 0)
+  const before = await store(context, call, upload, (values) =>
     context.database.query<{ file: string }>(
-      `UPDATE attachments SET name = $1, type = $2, size = $3::int, file = $4
+      `UPDATE attachments SET name = $1, type = $2, size = $3::int, file = $4, sender = $5
       FROM (SELECT id AS old_id, coalesce(file, id::text) AS old_file FROM attachments) AS old
-      WHERE id = old_id AND id = $5::int AND layer = $6 AND object_id = $7::int RETURNING old_file AS file`,
+      WHERE id = old_id AND id = $6::int AND layer = $7 AND object_id = $8::int RETURNING old_file AS file`,
       [...values, id ?? null, call.layer.table, objectId],
     ),
   )
@@ -193,6 +198,7 @@ function uploadOf({ request }: LayerCall) {
  */
 async function store<T extends Record<string, unknown>>(
   context: Context,
+  { user }: LayerCall,
   { name, type, data }: ReturnType<typeof uploadOf>,
   record: (values: unknown[]) => Promise<T[]>,
 ): Promise<T | undefined> {
@@ -200,7 +206,7 @@ async function store<T extends Record<string, unknown>>(
   let isNamed = false
   try {
     await filesOf(context).put({ [file]: { data } })
-    const [row] = await record([name, type, data.length, file])
+    const [row] = await record([name, type, data.length, file, user])
     isNamed = !!row
     return row
   } catch (error) {

@@ -2,6 +2,7 @@ import areaWords from './areaWords'
 import { contains, type Land } from './lands'
 import { type Area, type Box, boxAround, distanceOf, kinds, type Place, type Position, typeOf } from './Place'
 import WordIndex from './WordIndex'
+import withoutUnit from './withoutUnit'
 import wordsOf, { isAbbreviation } from './wordsOf'
 
 export interface Question {
@@ -94,7 +95,7 @@ export default class Gazetteer {
   }
 
   search(question: Question): Found[] {
-    const parts = question.text.slice(0, longestText).split(',')
+    const parts = withoutUnit(question.text.slice(0, longestText)).split(',')
     const tries = question.isUnfinished ? 1 : Math.min(parts.length, mostTries)
     // Of an address that nobody knows, the town behind it may be known; what is called after the town isn't it.
     for (let first = 0; first < tries; first++) {
@@ -254,9 +255,12 @@ function lies([x, y]: Position, [west, south, east, north]: Box): boolean {
   return [x, x - 360, x + 360].some((longitude) => longitude >= west && longitude <= east)
 }
 
+/** With a letter, it is one of several doors. */
+const houseNumber = /^(\d{1,6})[a-z]?$/
+
 /** A house's number, and that it stands on a street, may be said of any street. */
 function isTelling(word: string): boolean {
-  return !/^\d+$/.test(word) && !isAbbreviation(word)
+  return !houseNumber.test(word) && !isAbbreviation(word)
 }
 
 /** How many words may say nothing: a finished text may name a floor or a door. */
@@ -269,7 +273,7 @@ function withNumber(candidate: Candidate, words: string[], question: Question): 
   const { place, missing, fit, rank } = candidate
   const most = mostMissing(words, question)
   const street = missing.length > most ? [] : [candidate]
-  const number = place.houses && missing.find((word) => /^\d{1,6}$/.test(word))
+  const number = place.houses && missing.flatMap((word) => houseNumber.exec(word)?.[1] ?? [])[0]
   if (!number || missing.length - 1 > most) return street
   const as = (house: Place, loss: number): Candidate => {
     const gain = 1 / words.length - loss

@@ -57,6 +57,11 @@ test.each([
   ['o st 1102, lincoln nebraska', '1102 O Street, Lincoln, NE 68508'],
   // Between two houses that are there.
   ['1110 O Street', '1110 O Street, Lincoln, NE 68508'],
+  ['622 K Street, Apt 4', '622 K Street, Lincoln, NE 68508'],
+  ['Suite #702, 1102 O St, Lincoln', '1102 O Street, Lincoln, NE 68508'],
+  ['622A K St., 2nd floor, Lincoln, NE 68508-1234, USA', '622 K Street, Lincoln, NE 68508'],
+  ['622 1/2 K Street # 4-B', '622 K Street, Lincoln, NE 68508'],
+  ['Lincoln, NE 68508', 'Lincoln, Nebraska, United States'],
   ['14th and O', 'O Street & 14th Street, Lincoln, NE 68508'],
   ['12 Rue de Rivoli, Paris, France', 'Paris, Île-de-France, France'],
   ['2.35, 48.85', '2.35 48.85'],

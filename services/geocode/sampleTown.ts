@@ -4,7 +4,7 @@ import { type Area, type Box, boxAround, type House, type Place, type Position }
 import sights from './sights'
 
 /** The made-up town lies where a real one does. */
-const townArea: Area = {
+export const townArea: Area = {
   country: 'US',
   countryName: 'United States',
   region: 'Nebraska',

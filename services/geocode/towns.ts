@@ -2,7 +2,7 @@ import { countries, type TCountryCode } from 'countries-list'
 import { type City, readCities, sampleCity } from '../database/atlas'
 import { type Area, boxAround, type Place, type Position } from './Place'
 import regions from './regions'
-import { townBox } from './sampleTown'
+import { townArea, townBox } from './sampleTown'
 
 /** Names that people at home or long ago gave to towns whose entry has another one. */
 const otherNames: Record<string, string[]> = {
@@ -69,7 +69,7 @@ export default function towns(): Place[] {
       kind: 'city',
       name,
       also: population > 100_000 ? otherNames[name] : undefined,
-      area,
+      area: cityId === sampleCity ? { ...area, postal: townArea.postal } : area,
       at: loc.coordinates,
       box:
         cityId === sampleCity

@@ -118,6 +118,24 @@ it('shows the others when a service fails, and says when there is nothing', asyn
   await expect.poll(message).toBe('No legend')
 })
 
+it('draws the symbols itself where a service has no legend', async () => {
+  const answer = vi.mocked(window.fetch).getMockImplementation()!
+  vi.mocked(window.fetch).mockImplementation(async (...request) =>
+    String(request[0]).includes('/legend')
+      ? Response.json({ error: { code: 400, message: 'Invalid URL', details: [] } })
+      : answer(...request),
+  )
+  const url = `${server}/Planning/LandAndBuildings/MapServer`
+  const land = { id: 'land', title: 'Land', url, layerType: 'OrluneMapServiceLayer' }
+  await open({ operationalLayers: [land] })
+  await expect.poll(names).toContain('Streets')
+  expect(textsOf('.corvaneLegendLabel')).toContain('Arterial')
+  const pictures = () => [...legend.domNode.querySelectorAll('img')]
+  expect(pictures().length).toBeGreaterThan(3)
+  await expect.poll(() => pictures().every(({ naturalWidth }) => naturalWidth > 0)).toBe(true)
+  expect(document.querySelector('[role="alert"]')).toBeNull()
+})
+
 it('puts pictures of a WMS below, and says what features of a document are', async () => {
   await open('every-kind')
   await expect.poll(() => titles().at(-1)).toBe('States')

@@ -1,6 +1,6 @@
 import config from '../config'
 import { withParameters } from '../io/parameters'
-import request from '../request'
+import request, { ServiceError } from '../request'
 import { addressBelow, withoutQuery } from '../urlUtils'
 import type DynamicLayerInfo from './DynamicLayerInfo'
 import type Layer from './layer'
@@ -85,10 +85,23 @@ async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
     ? withParameters(utility, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
     : addressBelow(layer.url!, 'legend')
   const content = isOld ? { f: 'json' } : { f: 'json', ...parameters }
-  const answer = await request<{ layers?: ServiceLegend[] }>({ url, content, callbackParamName: 'callback' })
+  const answer = await request<{ layers?: ServiceLegend[] }>({
+    url,
+    content,
+    callbackParamName: 'callback',
+  }).catch(async (error) => {
+    if (!isOfMissing(error)) throw error
+    const { default: drawnLegend } = await import('../controls/legend/drawnLegend')
+    return { layers: await drawnLegend(layer.url!).catch(() => undefined) }
+  })
   if (Array.isArray(answer?.layers)) return answer.layers
   console.error(`Legend could not get generated for ${withoutQuery(layer.url)}: ${JSON.stringify(answer)}`)
   return []
+}
+
+/** Old servers and those of other makers may know no such address. */
+function isOfMissing(error: unknown): boolean {
+  return error instanceof ServiceError && (error.code === 400 || error.code === 404)
 }
 
 /** How a layer is drawn, as far as its service doesn't decide that alone. */

@@ -4,6 +4,17 @@ export default function textLiteral(text: string, url: string | null): string {
   return `${isMarked ? 'N' : ''}'${text.replaceAll("'", "''")}'`
 }
 
+/**
+ * The condition that a field has a text in it, or begins with it, in capitals or not. Signs that stand for any others
+ * in a clause are meant as they were typed.
+ */
+export function likeClause(field: string, text: string, url: string | null, isAnywhere = true): string {
+  const hasSigns = /[%_]/.test(text)
+  const plain = hasSigns ? text.replace(/[%_!]/g, '!$&') : text
+  const pattern = textLiteral(`${isAnywhere ? '%' : ''}${plain.toUpperCase()}%`, url)
+  return `UPPER(${field}) LIKE ${pattern}${hasSigns ? " ESCAPE '!'" : ''}`
+}
+
 /** Between its host and the interface, a hosted service has two segments; a path lies on the page's own host. */
 export function isHostedService(url: string): boolean {
   return /^(?:\/|(?:(?:https?:)?\/\/)?[^/]+\/)(?:[^/]+\/){2}rest\/services/i.test(url)

@@ -77,6 +77,11 @@ it('says what failed, and does it again', async () => {
   choose('lamp.exe')
   await expect.poll(failures).toEqual(['lamp.exe was not added. Files of this kind are not accepted.'])
   press('Dismiss')
+  add.mockRejectedValueOnce(Object.assign(new Error('It is too large.'), { code: 413 }))
+  choose('lamp.mov')
+  await expect.poll(failures).toEqual(['lamp.mov was not added. It is too large.'])
+  expect(editor.domNode.querySelectorAll('.failure button')).toHaveLength(1)
+  press('Dismiss')
   const refusal = { objectId: 1, attachmentId: 1, success: false, error: null }
   vi.spyOn(layer, 'deleteAttachments').mockResolvedValueOnce([refusal])
   press('Delete lamp.txt')

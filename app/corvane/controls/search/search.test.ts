@@ -46,6 +46,8 @@ describe('the condition for a typed text', () => {
   const cases: [text: string, field: string, clause: string | null, isExact?: boolean][] = [
     ["O'Brien", 'NAME', "UPPER(NAME) LIKE '%O''BRIEN%'"],
     ["O'Brien", 'NAME', "NAME = 'O''Brien'", true],
+    ['50%!', 'NAME', "UPPER(NAME) LIKE '%50!%!!%' ESCAPE '!'"],
+    ['Go!', 'NAME', "UPPER(NAME) LIKE '%GO!%'"],
     ['12 Main Street', 'FLOORS', 'FLOORS = 12'],
     ['1,200', 'FLOORS', 'FLOORS = 1200'],
     ['Infinity', 'FLOORS', null],

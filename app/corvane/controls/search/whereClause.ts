@@ -2,7 +2,7 @@ import { readNumber } from 'toolkit/numbers'
 import type { CodedValue } from '../../layers/Domain'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import kindOf from '../../layers/fieldKinds'
-import textLiteral, { isHostedService } from '../../layers/textLiteral'
+import textLiteral, { isHostedService, likeClause } from '../../layers/textLiteral'
 
 type DescribedLayer = Pick<FeatureLayer, 'url' | 'getField' | 'getDomain'>
 
@@ -30,9 +30,7 @@ function termsFor(text: string, layer: DescribedLayer, field: string, isExact: b
   const type = layer.getField(field)?.type ?? ''
   const kind = kindOf(type)
   if (kind === 'string')
-    return isExact
-      ? [`${field} = ${textLiteral(text, url)}`]
-      : [`UPPER(${field}) LIKE ${textLiteral(`%${text.toUpperCase()}%`, url)}`]
+    return [isExact ? `${field} = ${textLiteral(text, url)}` : likeClause(field, text, url)]
   if (kind === 'date') return dayTerm(text, field, isHostedService(url ?? ''))
   if (kind === 'data') return []
   // Some services refuse a whole question for one value that is no id.

@@ -8,6 +8,8 @@ it.each([
   ["name = 'O''Brien'", true],
   ["UPPER(NAME) LIKE N'O''BR%'", true],
   ["NAME LIKE 'O_B%n' AND NOT POP < 1000", true],
+  ["NAME LIKE 'O!_B%n' ESCAPE '!' OR NAME LIKE '!%' ESCAPE '!'", false],
+  ["'50%!' LIKE '50!%!!' ESCAPE '!' AND POP > 0", true],
   ['POP BETWEEN 1000 AND 1200 AND POP IN (1, 1200)', true],
   ['(POP + 300) / 2 = 750', true],
   ['(POP > 5000 OR (POP < 5000 AND NOTE IS NULL))', true],

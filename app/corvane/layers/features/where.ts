@@ -102,7 +102,8 @@ class Clause {
   #test(left: (row: Row) => Value): (row: Row) => Truth {
     if (this.#skip('LIKE')) {
       const pattern = this.#sum()
-      return (row) => like(left(row), pattern(row))
+      const mark = this.#skip('ESCAPE') ? this.#sum() : constant(null)
+      return (row) => like(left(row), pattern(row), mark(row))
     }
     if (this.#skip('BETWEEN')) {
       const low = this.#sum()
@@ -225,11 +226,20 @@ function calculate(sign: string, a: Value, b: Value): Value {
   return { '+': x + y, '-': x - y, '*': x * y, '/': y ? x / y : null }[sign] ?? null
 }
 
-function like(value: Value, pattern: Value): Truth {
+const wildcards: Record<string, string> = { '%': '.*', _: '.' }
+
+/** What follows the mark is meant as it is. */
+function like(value: Value, pattern: Value, mark: Value): Truth {
   if (value === null || pattern === null) return null
-  const source = String(pattern)
-    .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-    .replaceAll('%', '.*')
-    .replaceAll('_', '.')
+  let isPlain = false
+  let source = ''
+  for (const letter of String(pattern)) {
+    if (!isPlain && letter === mark) {
+      isPlain = true
+      continue
+    }
+    source += (!isPlain && wildcards[letter]) || letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+    isPlain = false
+  }
   return new RegExp(`^${source}$`, 'su').test(String(value))
 }

@@ -1,7 +1,7 @@
 import { readNumber } from 'toolkit/numbers'
 import type Column from '../../../layers/Field'
 import kindOf from '../../../layers/fieldKinds'
-import textLiteral from '../../../layers/textLiteral'
+import textLiteral, { likeClause } from '../../../layers/textLiteral'
 import analysis from '../../../nls/analysis'
 
 const { string, number, date, code, any } = analysis.analysisTools.form.comparisons
@@ -42,8 +42,5 @@ export default function clauseOf(column: Column, comparison: string, typed: stri
   const midnight = () => new Date(`${typed}T00:00`).toISOString().slice(0, 19).replace('T', ' ')
   if (kind === 'date') return `${name} ${signs[comparison]} timestamp '${midnight()}'`
   if (signs[comparison]) return `${name} ${signs[comparison]} ${textLiteral(typed, null)}`
-  // Signs that stand for any others are meant as they are.
-  const plain = typed.toUpperCase().replace(/[%_!]/g, '!$&')
-  const pattern = textLiteral(`${comparison === 'contains' ? '%' : ''}${plain}%`, null)
-  return `UPPER(${name}) LIKE ${pattern} ESCAPE '!'`
+  return likeClause(name, typed, null, comparison === 'contains')
 }

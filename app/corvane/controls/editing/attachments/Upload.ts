@@ -91,8 +91,10 @@ export default class Upload {
 
   #fail({ code, message, details }: { code?: unknown; message?: string; details?: string[] }): void {
     const text = substitute({ name: this.file.file.name }, texts.NLS_notSent)
-    this.isRefused = code === 400
-    const reason = this.isRefused ? texts.NLS_fileNotSupported : message || details?.[0] || texts.NLS_error
+    const isOfWrongKind = code === 400
+    // 413 is said of a file that is too large.
+    this.isRefused = isOfWrongKind || code === 413
+    const reason = isOfWrongKind ? texts.NLS_fileNotSupported : message || details?.[0] || texts.NLS_error
     this.failure = `${text} ${reason}`
     const map = this.place.layer.getMap()
     if (this.isRefused) void this.file.forget()

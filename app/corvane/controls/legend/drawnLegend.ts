@@ -1,0 +1,46 @@
+import type { LegendEntry, ServiceLegend } from '../../layers/serviceLegend'
+import jsapi from '../../nls/jsapi'
+import { fromJson } from '../../renderers/jsonUtils'
+import type { RendererJSON } from '../../renderers/Renderer'
+import request from '../../request'
+import type MapSymbol from '../../symbols/MapSymbol'
+import { addressBelow } from '../../urlUtils'
+import classRows from './classRows'
+import swatch from './swatch'
+
+interface Description {
+  id: number
+  drawingInfo?: { renderer?: RendererJSON }
+}
+
+/** For a service that has no legend to give: the symbols that its layers say they are drawn with. */
+export default async function drawnLegend(url: string): Promise<ServiceLegend[]> {
+  const { layers = [] } = await request<{ layers?: Description[] }>({
+    url: addressBelow(url, 'layers'),
+    content: { f: 'json' },
+  })
+  return layers.map(({ id, drawingInfo }) => ({ layerId: id, legend: entriesOf(drawingInfo?.renderer) }))
+}
+
+function entriesOf(json?: RendererJSON): LegendEntry[] {
+  const renderer = fromJson(json)
+  if (renderer?.type !== 'simple' && renderer?.type !== 'uniqueValue' && renderer?.type !== 'classBreaks')
+    return []
+  const draw = (symbol: MapSymbol | null) => symbol && swatch(symbol)
+  const rows = classRows(renderer, {}, draw)
+  const { defaultSymbol, defaultLabel } = renderer as { defaultSymbol?: MapSymbol; defaultLabel?: string }
+  if (defaultSymbol)
+    rows.push({ symbol: draw(defaultSymbol), label: defaultLabel || jsapi.widgets.legend.NLS_otherValues })
+  return rows.flatMap(({ symbol, label }) =>
+    symbol ? [entryOf(symbol as SVGSVGElement, String(label ?? ''))] : [],
+  )
+}
+
+function entryOf(picture: SVGSVGElement, label: string): LegendEntry {
+  const [width, height] = ['width', 'height'].map((name) => Number(picture.getAttribute(name)))
+  // A drawing that is shown as a picture loads no others.
+  const own = picture.querySelector('image')?.getAttribute('href')
+  const url =
+    own ?? `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(picture))}`
+  return { label, url, width, height }
+}
