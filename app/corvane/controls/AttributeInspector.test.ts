@@ -171,6 +171,12 @@ it('empties a date together with its time, and takes a time alone for one of tod
   expect(told.at(-1)).toEqual(['SEEN', new Date().setHours(7, 30, 0, 0)])
 })
 
+it('tells a date that is too early to be entered as people read it', async () => {
+  const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date('0001-01-01T12:00').getTime() }])
+  open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
+  expect(rowOf('SEEN').note()).toBe('Now: 1/1/1 12:00 PM')
+})
+
 it('offers each type of features its own choices', async () => {
   const types = [
     { id: 1, name: 'Park' },

@@ -6,7 +6,7 @@ import ScreenPoint from '../geometry/ScreenPoint'
 import type { Placeable } from '../InfoWindowBase'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
-import goTo from '../map/goTo'
+import goTo, { closerScale } from '../map/goTo'
 import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
 
@@ -266,6 +266,6 @@ export default class Popup extends PopupBase {
     // A pixel's feature is the whole raster.
     const isPixel = (feature.getLayer() as Partial<Layer> | null)?.kind === 'image'
     // Four levels closer still show where a place lies.
-    void goTo(map, (isPixel && this.mapCoords) || feature, { scale: map.getScale() / 16, expand: 1.5 })
+    void goTo(map, (isPixel && this.mapCoords) || feature, { scale: closerScale(map, 16), expand: 1.5 })
   }
 }

@@ -38,6 +38,7 @@ test.each([
   ['a small integer that may be a year', 'PLANTED_IN', 1990, undefined, '1990'],
   ['what is no year', 'PEOPLE', 1255, undefined, '1,255'],
   ['a number as it is wanted', 'PEOPLE', 3990456, { places: 1, digitSeparator: false }, '3990456.0'],
+  ['what stands for no value', 'PEOPLE', -1.7976931348623157e308, { places: 1 }, '-1.8E308'],
   ['nothing for nothing', 'PEOPLE', null, undefined, ''],
   ['a zero', 'PEOPLE', 0, undefined, '0'],
   ['a field that nobody described', 'OTHER', 'as it is', undefined, 'as it is'],

@@ -90,7 +90,9 @@ function isSameField(a: string, b: string): boolean {
 export function numberText(value: number, format?: ValueFormat | null): string {
   const { places, digitSeparator = !format && !mayBeYear(value) } = format ?? {}
   const digits = places == null ? { maximumFractionDigits: 20 } : fractionDigits(places)
-  return numberFormat({ ...digits, useGrouping: digitSeparator }).format(value)
+  // Some data hold the largest number that there is where they lack a value.
+  const notation = Math.abs(value) >= 1e21 ? 'scientific' : 'standard'
+  return numberFormat({ ...digits, notation, useGrouping: digitSeparator }).format(value)
 }
 
 /** Values that stand beside each other, all written in one way. */

@@ -42,6 +42,14 @@ export default async function goTo(
   }
 }
 
+/**
+ * The scale so many times closer. Where no levels end it, whoever goes on from place to place would soon see nothing
+ * but the place.
+ */
+export function closerScale(map: CorvaneMap, times: number): number {
+  return Math.max(map.getScale() / times, map.getNumLevels() ? 0 : 1000)
+}
+
 /** What reaches around half the world may lie on both sides of the date line: then each part counts. */
 function extentsOf(shape: Geometry | null | undefined): Extent[] {
   const extent = shape?.getExtent()

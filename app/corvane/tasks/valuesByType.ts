@@ -31,8 +31,9 @@ function readerFor(type?: string): ((text: string) => unknown) | undefined {
   return kind === 'number' || type?.endsWith('OID') ? numberIn : undefined
 }
 
-/** What is no number, or one with more digits than a number holds, stays a text. */
-function numberIn(text: string): number | string {
+/** "NaN" is how services write no value; another text, or more digits than a number holds, stays a text. */
+function numberIn(text: string): number | string | null {
+  if (text === 'NaN') return null
   const number = Number(text)
   const isExact =
     Number.isFinite(number) && (Math.abs(number) <= Number.MAX_SAFE_INTEGER || /[.e]/i.test(text))

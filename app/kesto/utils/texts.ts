@@ -1,5 +1,4 @@
-import { dateText } from 'corvane/layers/fieldText'
-import { numberFormat } from 'toolkit/formats'
+import { dateText, numberText } from 'corvane/layers/fieldText'
 
 export { containsNonLatinCharacter } from 'corvane/layers/textLiteral'
 
@@ -21,7 +20,7 @@ export function isNotEmptyString(value: unknown): value is string {
 export function localizeNumber(value: unknown, { places }: { places?: number } = {}): string | null {
   const number = isNotEmptyString(value) && value.trim() ? Number(value) : value
   if (!isValidNumber(number)) return null
-  return numberFormat({ minimumFractionDigits: places, maximumFractionDigits: places ?? 20 }).format(number)
+  return numberText(number, { places, digitSeparator: true })
 }
 
 export function localizeDate(value: unknown): string | null {

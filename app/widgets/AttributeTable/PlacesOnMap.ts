@@ -3,7 +3,7 @@ import type InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
-import goTo from 'corvane/map/goTo'
+import goTo, { closerScale } from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import PopupBase from 'corvane/PopupBase'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -101,7 +101,7 @@ export default class PlacesOnMap {
 
 /** As close as the map goes and the layer still shows. */
 function closestScale(map: CorvaneMap, { maxScale = 0 }: FeatureLayer): number {
-  if (!map.getNumLevels()) return Math.max(map.getScale() / 10, maxScale)
+  if (!map.getNumLevels()) return Math.max(closerScale(map, 10), maxScale)
   let level = map.getMaxZoom()
   while (level > map.getMinZoom() && map.getScale(level) < maxScale) level--
   return map.getScale(level)

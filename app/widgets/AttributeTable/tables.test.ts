@@ -149,6 +149,17 @@ test('a double click goes to the place and opens its pop-up; closing that lets g
   expect(made.getSelectedRows()).toHaveLength(1)
 })
 
+test('who goes from record to record on a map without levels always sees what is around', async () => {
+  await open('united-states', 'cities_0')
+  const popup = map.infoWindow as PopupBase
+  for (const index of [0, 1, 2, 3, 4, 5]) {
+    await userEvent.dblClick(row(index))
+    const shown = () => popup.isShowing && popup.getSelectedFeature()?.attributes['NAME']
+    await expect.poll(() => cells(index).includes(String(shown()))).toBe(true)
+  }
+  expect(map.getScale()).toBeCloseTo(1000)
+})
+
 test('a file has what the table shows: all pages, its filter, order and columns, or the selected rows', async () => {
   const files = catchDownloads()
   const made = await open('monuments', 'monuments-0')

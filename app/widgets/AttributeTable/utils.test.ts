@@ -73,6 +73,8 @@ test('columns hide what is hidden, keep the key, and show names for codes', () =
   ])
   const record = { ID: 5, CODE: 1, KIND: 7, SIZE: 0, LEVEL: 1, DAY: 0 }
   expect(list.map(({ get }) => get?.(record))).toEqual([5, 'One', 'Seven', 0, 'One', undefined])
+  // Some services write the types' ids as texts.
+  expect(columns['field4']!.get!({ ...record, KIND: '7' })).toBe('One')
   expect(list[4]!.get!({ KIND: 8, LEVEL: 1 })).toBe(1)
   expect(list[3]!.get!({})).toBe('')
   const [only] = Object.values(utils.generateColumnsFromFields(null, fields.slice(0, 1)))

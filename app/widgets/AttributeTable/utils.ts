@@ -1,7 +1,7 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
-import { type CodedDomain, formatFor, type SubType, type ValueFormat } from 'corvane/layers/fieldText'
+import { formatFor, type SubType, typeOf, type ValueFormat } from 'corvane/layers/fieldText'
 import type CorvaneMap from 'corvane/map'
 import type { GridColumn, Row } from 'kesto/controls/Grid'
 import FeatureLayerQueryStore from 'kesto/controls/grid/FeatureLayerQueryStore'
@@ -248,14 +248,10 @@ function cellValue(
   if (type === 'corvaneFieldTypeDate') return undefined
   return (row) => {
     const value = row[name]
-    const own = typeIdField ? domainOf(row[typeIdField], name, types) : undefined
+    const own = typeIdField ? typeOf(row[typeIdField], types)?.domains?.[name] : undefined
     if (own?.codedValues && value != null) return utils.getCodeValue(own, value)
     return value === undefined || Number.isNaN(value) ? '' : value
   }
-}
-
-function domainOf(id: unknown, field: string, types?: SubType[] | null): CodedDomain | null | undefined {
-  return types?.find((type) => type.id === id)?.domains?.[field]
 }
 
 /** Whether a column's values are compared as numbers. */

@@ -1,5 +1,6 @@
 import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
+import fieldText from 'corvane/layers/fieldText'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
@@ -260,7 +261,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { pollingPlace } = this.found ?? {}
     const place = this.finder?.place
     if (!place || !pollingPlace) return
-    this.way?.show(place, pollingPlace, pollingPlace.attributes[this.pollingPlaces.layer.displayField])
+    const { layer } = this.pollingPlaces
+    this.way?.show(place, pollingPlace, fieldText(pollingPlace.attributes, layer.displayField, layer))
   }
 }
 

@@ -6,6 +6,7 @@ import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import type InfoTemplate from 'corvane/InfoTemplate'
+import fieldText from 'corvane/layers/fieldText'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
@@ -187,8 +188,9 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
 
   private featureRow(source: Layer, popup: InfoTemplate, near: NearFeature): HTMLElement {
     const { feature, distanceToLocation } = near
-    const name =
-      stripHTML(popup.getTitle(feature)) || String(feature.attributes[source.layer.displayField] ?? '')
+    const { info, layer } = source
+    const ownName = fieldText(feature.attributes, layer.displayField, layer)
+    const name = stripHTML(popup.getTitle(feature)) || ownName || (info.title ?? '')
     const { item, button, count } = rowOf(name, () => this.openFeature(source, feature, name, button))
     item.classList.add('corvaneCTFeatureListItem')
     count.textContent = distanceText(distanceToLocation, this.options.unit)

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { substitute } from '../../lang'
-import { nameOf } from '../../layers/fieldText'
+import fieldText from '../../layers/fieldText'
 import type FieldEditor from './FieldEditor'
 import { texts } from './FieldEditor'
 import type { FieldInfo } from './layerInfos'
@@ -85,7 +85,8 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.draft = draft
     const isShown = this.editor.show(draft ? draft.value : stored) && (draft || !this.editor.getProblem())
     if (!isShown) this.editor.blank()
-    const value = nameOf(stored, this.info.field!.domain) ?? stored
+    const field = this.info.field!
+    const value = fieldText({ [field.name]: stored }, field.name, { fields: [field] })
     this.#note.textContent = isShown ? '' : substitute({ value }, texts.NLS_errorInvalid)
     this.#tell()
   }

@@ -139,11 +139,12 @@ function besideEachOther(names: string[], step: number, { height, measure }: Roo
   return { rotate: 45, width: Math.max(60, height * 0.45), overflow: 'truncate' as const }
 }
 
-/** Large numbers are short ones, such as "20M". */
+/** Large numbers are short ones, such as "20M"; beyond what has a name, such as "2E21". */
 function valueLabels({ min, max }: { min: number; max: number }): (value: number) => string {
   const isLarge = Math.max(-min, max) >= 10_000
   const format = numberFormat(
     isLarge ? { notation: 'compact', maximumFractionDigits: 2 } : { maximumFractionDigits: 10 },
   )
-  return (value) => format.format(value)
+  const nameless = numberFormat({ notation: 'scientific', maximumFractionDigits: 2 })
+  return (value) => (Math.abs(value) >= 1e15 ? nameless : format).format(value)
 }
