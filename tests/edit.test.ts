@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures } from './disturb'
-import { openApplication, phone } from './openPage'
+import { openApplication, phone, signIn } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // Without what lies around the map, a click hits what it aims at.
@@ -264,6 +264,7 @@ test('on a phone a feature is found, gets a photograph, and stands after a reloa
   const description = page.getByRole('textbox', { name: 'Description' })
   const photograph = page.getByRole('link', { name: 'hole.png' })
   const tap = (x: number) => page.touchscreen.tap(150 + x, 160)
+  await signIn(page)
   await page.getByLabel('Pothole').tap()
   await tap(0)
   await description.fill('As deep as a boot')
@@ -276,6 +277,11 @@ test('on a phone a feature is found, gets a photograph, and stands after a reloa
   const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))
   await page.locator('input[type=file]').setInputFiles({ name: 'hole.png', mimeType: 'image/png', buffer })
   await photograph.waitFor()
+  // The service takes a token from the page that it was made for.
+  const [picture] = await Promise.all([page.context().waitForEvent('page'), photograph.tap()])
+  await picture.locator('img').waitFor()
+  expect(picture.url()).toContain('token=')
+  await picture.close()
 
   await page.reload()
   await begin()

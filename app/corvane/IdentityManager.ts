@@ -154,6 +154,11 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return introduction.running
   }
 
+  /** Who declined to sign in is asked again: they try once more what can't be had without. */
+  askAgain(): void {
+    this.#declined.clear()
+  }
+
   registerServers(infos: ServerInfo[]): void {
     for (const info of infos) if (!this.findServerInfo(info.server)) this.#serverInfos.push(info)
   }

@@ -163,6 +163,9 @@ describe('signed in', () => {
     await expect(self()).rejects.toMatchObject({ code: 499 })
     await expect(self()).rejects.toMatchObject({ code: 499 })
     expect(prompt).toHaveBeenCalledTimes(1)
+    IdentityManager.askAgain()
+    await expect(self()).rejects.toMatchObject({ code: 499 })
+    expect(prompt).toHaveBeenCalledTimes(2)
   })
 
   it('replaces a token that does not hold any more', async () => {

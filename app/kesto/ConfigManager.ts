@@ -1,4 +1,5 @@
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
+import IdentityManager from 'corvane/IdentityManager'
 import Loading from 'toolkit/Loading'
 import topic from 'toolkit/topic'
 import type {
@@ -98,6 +99,7 @@ export default class ConfigManager {
   }
 
   private async load(): Promise<AppConfig> {
+    IdentityManager.askAgain()
     try {
       return await this.configLoader.loadConfig()
     } catch (error) {

@@ -4,6 +4,7 @@ import PopupMobile from 'corvane/controls/PopupMobile'
 import Extent from 'corvane/geometry/Extent'
 import type { ExtentJSON, PointJSON } from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
+import IdentityManager from 'corvane/IdentityManager'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type InfoWindowBase from 'corvane/InfoWindowBase'
 import ServiceError from 'corvane/io/ServiceError'
@@ -151,6 +152,7 @@ export default class MapManager {
   private async createMap(signal: AbortSignal): Promise<WebMapResponse> {
     const { map: element, bingMapsKey } = this.appConfig
     this.nameServices()
+    IdentityManager.askAgain()
     let mapOptions: Record<string, unknown> = {}
     try {
       mapOptions = this.prepareOptions()

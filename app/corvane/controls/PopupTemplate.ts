@@ -10,6 +10,7 @@ import type { AttachmentInfo } from '../layers/features/attachments'
 import fieldText, { linkedText, numberText } from '../layers/fieldText'
 import withOwnNames from '../layers/withOwnNames'
 import jsapi from '../nls/jsapi'
+import attachmentLink from './attachmentLink'
 import chart from './popup/chart'
 import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
 
@@ -131,10 +132,14 @@ function showAttachments(graphic: Graphic, section: HTMLElement): void {
   const objectId = Number(graphic.attributes[layer.objectIdField])
   const place = make('div')
   const show = (attachments: AttachmentInfo[]) => {
-    const entries = attachments.map(({ url, name }) => {
-      return `<li><a href="${escapeHTML(url)}" target="_blank">${escapeHTML(name)}</a></li>`
-    })
-    place.innerHTML = entries.length ? sanitizeHTML(`<ul>${entries.join('')}</ul>`) : ''
+    const list = make('ul')
+    for (const info of attachments) {
+      const [entry, link] = [make('li'), attachmentLink(info)]
+      link.textContent = info.name
+      entry.append(link)
+      list.append(entry)
+    }
+    place.replaceChildren(...(attachments.length ? [list] : []))
   }
   // Unseen while nothing stands below it.
   section.append(make('div', 'header', { textContent: jsapi.widgets.popup.NLS_attach }), place)

@@ -152,6 +152,28 @@ it('gives a tile the token of its own server alone', () => {
   credential.destroy()
 })
 
+it('has another token for a tile that is asked for hours later, or none', async () => {
+  const services = inject('services')
+  const { username, password } = inject('accounts').publisher
+  const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
+  const url = `${services}/portal/sharing/rest/generateToken`
+  const answer = await fetch(url, { method: 'POST', body: new URLSearchParams(content) })
+  const { token } = (await answer.json()) as { token: string }
+  const user = IdentityManager.registerToken({ server: `${services}/portal/sharing`, token })
+  const own = IdentityManager.registerToken({ server: `${services}/server`, token: 'old', expires: 1 })
+  const asked = async () => {
+    const image = new Image()
+    loadPicture(image, `${services}/server/rest/services/Light/MapServer/tile/4/6/3`)
+    await expect.poll(() => image.src).not.toBe('')
+    return new URL(image.src).searchParams.get('token')
+  }
+  expect(await asked()).toMatch(/.{20}/)
+  user.destroy()
+  own.expires = 1
+  expect(await asked()).toBeNull()
+  own.destroy()
+})
+
 it('says why it shows nothing, and tries again by itself', async () => {
   const layer = makeMap()
   const told: (string | null)[] = []

@@ -1,12 +1,14 @@
-import addressWithToken from '../io/addressWithToken'
 import { unreadable } from '../io/answer'
 import exceptionIn from '../io/exceptionIn'
+import openWithToken from '../io/openWithToken'
 import request, { ServiceError } from '../request'
 import { addProxy, hasSameOrigin } from '../urlUtils'
 
 /** Has an image element load a picture, under the page's proxy rules and with the server's token. */
 export function loadPicture(image: HTMLImageElement, address: string): void {
-  image.src = addProxy(addressWithToken(address))
+  openWithToken(address, (own) => {
+    image.src = addProxy(own)
+  })
 }
 
 export const noPicture = 'The server gave no picture.'

@@ -53,7 +53,12 @@ export function hasWork(): boolean {
 /** Hands over the work of pages of this application that have gone. What `take` gives back stays for another time. */
 export async function takeKept(take: (works: KeptWork[]) => Promise<KeptWork[]>): Promise<void> {
   for (const key of otherKeys())
-    await whenGone(key, async () => save(key, await take(store.get<KeptWork[]>(key) ?? [])))
+    try {
+      await whenGone(key, async () => save(key, await take(store.get<KeptWork[]>(key) ?? [])))
+    } catch (error) {
+      // Another version may have written it; what others have left doesn't wait for that.
+      console.warn('Some unsaved work can’t be read.', error)
+    }
 }
 
 export function hasKept(): boolean {
@@ -92,7 +97,8 @@ const locks = navigator.locks as LockManager | undefined
 function markPage(): void {
   if (isMarked) return
   isMarked = true
-  void locks?.request(ownKey, () => new Promise(() => {}))
+  // A browser that keeps nothing has none either.
+  locks?.request(ownKey, () => new Promise(() => {})).catch(() => {})
 }
 
 async function whenGone(key: string, act: () => Promise<void>): Promise<void> {

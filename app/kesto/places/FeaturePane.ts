@@ -1,3 +1,4 @@
+import attachmentLink from 'corvane/controls/attachmentLink'
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import asRecordOf from 'corvane/controls/search/asRecordOf'
 import type Graphic from 'corvane/graphic'
@@ -49,7 +50,7 @@ export default class FeaturePane extends Control {
   }
 
   private thumbnail({ url, name, contentType }: AttachmentInfo): HTMLElement {
-    const link = make('a', 'corvaneCTAttachmentHolder', { href: url, target: '_blank', rel: 'noopener' })
+    const link = attachmentLink({ url }, 'corvaneCTAttachmentHolder')
     const sign = `${this.folderUrl}images/no-attachment.png`
     const isImage = !!contentType?.includes('image')
     const image = make('img', 'corvaneCTAttachmentImg', { src: isImage ? url : sign, alt: name })

@@ -1,7 +1,7 @@
 import Evented from 'toolkit/Evented'
 import type { GeometryJSON } from '../../geometry/Geometry'
 import type { GraphicJSON } from '../../graphic'
-import addressWithToken from '../../io/addressWithToken'
+import openWithToken from '../../io/openWithToken'
 import { errorIn } from '../../io/ServiceError'
 import Retry from '../Retry'
 
@@ -25,6 +25,8 @@ const patience = 10_000
 export default class Connection extends Evented<{ open: object; lost: object; observation: GraphicJSON }> {
   addresses: string[] = []
   #socket: WebSocket | null = null
+  /** What is to be opened as soon as its token is there. */
+  #opening: object | null = null
   #retry = new Retry(() => this.open(), { first: 1000, longest: 30_000 })
   #attempts = 0
   /** Answers come in the order of the questions. */
@@ -33,11 +35,21 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
   #watch = 0
 
   open(): void {
-    if (this.#socket || !this.addresses.length) return
+    if (this.#socket || this.#opening || !this.addresses.length) return
     const address = this.addresses[this.#attempts++ % this.addresses.length]!
+    const opening = {}
+    this.#opening = opening
+    openWithToken(`${address.replace(/\/+$/, '')}/subscribe`, (own) => {
+      if (this.#opening !== opening) return
+      this.#opening = null
+      this.#connect(own)
+    })
+  }
+
+  #connect(address: string): void {
     let socket: WebSocket
     try {
-      socket = new WebSocket(addressWithToken(`${address.replace(/\/+$/, '')}/subscribe`))
+      socket = new WebSocket(address)
     } catch (error) {
       // One that is no address, or that a secure page mustn't ask, is as good as one that is silent.
       console.error(error)
@@ -101,7 +113,7 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
 
   #drop(): void {
     const socket = this.#socket
-    this.#socket = null
+    this.#socket = this.#opening = null
     clearInterval(this.#watch)
     socket?.close()
     for (const { refuse } of this.#questions.splice(0)) refuse(new Error('The stream was left.'))

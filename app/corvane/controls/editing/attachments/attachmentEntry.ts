@@ -1,8 +1,8 @@
-import { safeUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import { substitute } from '../../../lang'
 import type { AttachmentInfo } from '../../../layers/features/attachments'
 import jsapi from '../../../nls/jsapi'
+import attachmentLink from '../../attachmentLink'
 
 /** Bytes; a larger picture isn't worth its way for a preview. */
 const largest = 12_000_000
@@ -14,7 +14,7 @@ export default function attachmentEntry(
   ownFile?: File,
 ): HTMLElement {
   const entry = make('div', 'attachment', { id: `node_${objectId}_${id}`, role: 'listitem' })
-  const link = make('a', '', { href: safeUrl(url) ?? '', target: '_blank', rel: 'noopener noreferrer' })
+  const link = attachmentLink({ url })
   const isPicture = contentType.startsWith('image/') && size <= largest
   link.append(preview(isPicture ? (ownFile ?? url) : null), make('span', 'name', { textContent: name }))
   entry.append(link)
