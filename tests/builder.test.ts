@@ -74,6 +74,28 @@ test('the builder changes the running application, and keeps what was changed', 
   expect(errors.filter((text) => !text.startsWith('TypeError: Failed to fetch'))).toEqual([])
 })
 
+test('a group on the map has a panel for as long as one of its widgets is shown', async () => {
+  const widgets = ['Demo', 'Simple'].map((name) => ({ uri: `widgets/samplewidgets/${name}/Widget` }))
+  const group = {
+    label: 'Both',
+    widgets,
+    panel: { position: { left: 60, top: 60, width: 300, height: 300 } },
+  }
+  const { page } = await openApplication('builder/#tools', {
+    config: { ...config, widgetOnScreen: { groups: [group] } },
+  })
+  const shown = page.frameLocator('#application').locator('.kesto-panel .kesto-widget')
+  const panel = page.frameLocator('#application').locator('.kesto-panel')
+  await expect.poll(() => shown.count()).toBe(2)
+  const click = (name: string) => page.locator(`#widgets .inner:has-text("${name}") input`).click()
+  await click('Demo')
+  await expect.poll(() => shown.count()).toBe(1)
+  await click('Simple')
+  await expect.poll(() => panel.count()).toBe(0)
+  await click('Demo')
+  await expect.poll(() => shown.count()).toBe(1)
+})
+
 test('settings stay as they were confirmed, also under another theme', async () => {
   const { page, errors } = await openApplication('builder/#tools', {
     config: {
@@ -93,6 +115,8 @@ test('settings stay as they were confirmed, also under another theme', async () 
   const edit = async (widget: string, button: 'OK' | 'Cancel', ...boxes: string[]) => {
     await page.locator(`#widgets li:has-text("${widget}") .settings`).click()
     await dialog.waitFor()
+    // Another theme or the preview would take away what somebody is setting.
+    await expect.poll(() => page.locator('#panel[inert]').count()).toBe(1)
     for (const box of boxes) await dialog.getByText(box, { exact: true }).click()
     const ticked = await dialog.locator('.kesto-checkbox:has([aria-checked=true])').allInnerTexts()
     await dialog.locator('.kesto-btn:visible', { hasText: button }).click()
@@ -171,6 +195,24 @@ test('what is saved in the portal stays open, also after a reload, and is one it
     .poll(() => own.evaluateAll((all) => all.map((option) => (option as HTMLOptionElement).value)))
     .toEqual([`appid=${id}`])
   expect(await page.isVisible('#sign-in')).toBe(false)
+
+  // What another window has stored there meanwhile goes only if somebody wants it.
+  const token = await tokenOf(username, password)
+  const item = `${inject('services')}/portal/sharing/rest/content`
+  const text = JSON.stringify({ ...config, title: 'Of another window' })
+  await page.request.post(`${item}/users/${username}/items/${id}/update`, {
+    form: { f: 'json', token, text },
+  })
+  const [question] = await Promise.all([
+    page.waitForEvent('dialog'),
+    page.click('#publish', { noWaitAfter: true }),
+  ])
+  await question.dismiss()
+  const stored = async () => (await page.request.get(`${item}/items/${id}/data?f=json&token=${token}`)).json()
+  expect(await stored()).toMatchObject({ title: 'Of another window' })
+  page.once('dialog', (dialog) => void dialog.accept())
+  await page.click('#publish')
+  await isSaved.waitFor()
 
   // The preview is another page, and its user the same.
   await page.click('#preview')

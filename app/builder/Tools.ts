@@ -134,23 +134,42 @@ export default class Tools extends Control {
     const row = make('li', className)
     row.append(label)
     if (isNamed(element)) {
-      const rename = () => this.ask(`${id} rename`, (wish) => askForName(this.application, element, wish))
+      const rename = () => this.ask('rename', element, askForName)
       row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
     }
     if (former) row.append(makeButton('up', '↑', `${name}: move up`, id, () => this.moveUp(element, former)))
     if (!isGroup(element) && element.hasSettingPage) {
-      const open = () => this.ask(`${id} settings`, (wish) => openSettings(this.application, element, wish))
+      const open = () => this.ask('settings', element, openSettings)
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
     }
     return row
   }
 
-  /** Opens a dialog, from which the keyboard comes back to the button that asked for it. */
-  private async ask(key: string, open: (wish: Wish) => Promise<void>): Promise<void> {
-    const isWanted = this.wish()
+  /**
+   * Opens a dialog, from which the keyboard comes back to the button that asked for it. Until then nothing here can
+   * take away the element that it is about, or what somebody is writing in it.
+   */
+  private async ask<Element extends ConfigElement>(
+    name: string,
+    element: Element,
+    open: (application: FramedApplication, element: Element, wish: Wish) => Promise<void>,
+  ): Promise<void> {
+    const { application } = this
+    const { window } = application
+    const isLast = this.wish()
+    const isWanted = () => isLast() && application.window === window && isThere(element, application.current)
+    const panel = this.domNode.closest('form')!
+    const onClosed = () => {
+      panel.inert = false
+      this.focus(`${element.id} ${name}`)
+    }
     say('Opening …')
-    await open({ isWanted, onClosed: () => this.focus(key) })
-    if (isWanted()) say('')
+    await open(application, element, { isWanted, onClosed }).catch((error) => {
+      if (isWanted()) throw error
+    })
+    if (!isWanted()) return
+    say('')
+    panel.inert = true
   }
 
   private filter(): void {
@@ -235,6 +254,12 @@ function title(tool: Offer | GroupElement): (HTMLElement | string)[] {
 
 function nameOf(tool: Offer | GroupElement): string {
   return ('name' in tool && tool.name) || ''
+}
+
+/** Another theme gives other elements the same ids. */
+function isThere({ id, uri }: ConfigElement, live: LiveAppConfig): boolean {
+  const element = live.getConfigElementById(id) as ConfigElement | undefined
+  return !!element && element.uri === uri
 }
 
 /** What stands on the map for good shows its name nowhere. */

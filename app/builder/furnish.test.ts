@@ -1,6 +1,7 @@
-import type { Position, WidgetElement } from 'kesto/AppConfig'
+import type { AppConfig, LiveAppConfig, Position, WidgetElement } from 'kesto/AppConfig'
+import shared from 'kesto/shared/utils'
 import { expect, test } from 'vitest'
-import { type Layout, putOnMap } from './furnish'
+import furnish, { type Layout, putOnMap } from './furnish'
 
 const layouts = import.meta.glob<Layout>(
   '../themes/{Billboard,Box,Dart,Demo,Foldable,Launchpad,Plateau,Tab,ZavazidOdu}Theme/layouts/*/config.json',
@@ -57,5 +58,30 @@ test.each(Object.entries(layouts))('tools that are put on the map stand side by 
     const isOutside = ({ left, top, right, bottom }: (typeof boxes)[0]) =>
       left < 0 || top < 0 || right > size[0] || bottom > size[1]
     expect(added.filter(isOutside)).toEqual([])
+  }
+})
+
+test('what is hidden in a menu stays so under every theme, and isn’t lost', () => {
+  const hidden = { visible: false, isPreconfiguredInTheme: true }
+  const home = { id: 'home', uri: 'widgets/HomeButton/Widget', inPanel: false, ...hidden }
+  const own = { id: 'own', uri: 'widgets/Own/Widget', config: { mine: true }, ...hidden }
+  const tool = { id: 'tool', uri: 'widgets/Tool/Widget' }
+  const config = {
+    widgetOnScreen: {},
+    widgetPool: { widgets: [home, own], groups: [{ id: 'group', visible: false, widgets: [tool] }] },
+  } as unknown as AppConfig
+  const live = {
+    ...config,
+    getCleanConfig: () => structuredClone(config),
+    getConfigElementById: (id: string) => shared.getConfigElementById(config, id),
+  } as LiveAppConfig
+  for (const [path, layout] of Object.entries(layouts)) {
+    const { widgetOnScreen, widgetPool } = furnish(layout, live)
+    const all = [...widgetOnScreen.widgets!, ...widgetPool!.widgets!]
+    const found = (uri: string) => all.filter((widget) => widget.uri === uri)
+    expect(found(home.uri), path).toEqual([expect.objectContaining({ visible: false })])
+    expect(found(own.uri), path).toEqual([expect.objectContaining({ visible: false, config: own.config })])
+    // The application itself takes over the group.
+    expect(found(tool.uri), path).toEqual([])
   }
 })

@@ -42,8 +42,8 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
   const placed = [
     ...(widgetOnScreen.widgets ?? []),
     ...inGroups(widgetOnScreen),
-    // A search that nobody set up came with that menu, and goes with it.
-    ...wholePool.filter((widget) => wasInMenu(widget) && widget.config),
+    // A search that nobody set up or hid came with that menu, and goes with it.
+    ...wholePool.filter((widget) => wasInMenu(widget) && (widget.config || isHidden(widget))),
   ].filter(({ uri }) => uri)
   // The application takes over the pool that the author made, not what came with a theme.
   const taken = [...authorsPool, ...groups.flatMap(({ widgets }) => widgets)]
@@ -63,16 +63,19 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
   )
   if (!menu) {
     const inOrder = [...pool, ...groups].sort(byPlace)
-    const all = inOrder.flatMap((entry): WidgetElement[] => entry.widgets ?? [entry])
+    const all = inOrder.flatMap((entry) => (isGroup(entry) ? toolsOf(entry) : [entry]))
     for (const widget of inGroups(layout.widgetOnScreen)) {
       const { id: _id, ...own } = all.find(({ uri }) => uri === widget.uri) ?? {}
       Object.assign(widget, own)
     }
-    const tools = all.filter((tool) => tool.visible !== false && !isIn(fixed, tool))
+    const tools = all.filter((tool) => !isIn(fixed, tool))
     // What opens without a panel gets an icon, too, in the place of standing there for good.
-    const icons = tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))
-    // What finds no place waits in the pool for the next theme.
-    const left = fill(layout, [...others, ...icons]).filter((tool) => !isIn(taken, tool))
+    const icons = tools
+      .filter((tool) => !isHidden(tool))
+      .map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))
+    // What finds no place or is hidden waits in the pool for the next theme.
+    const waiting = [...fill(layout, [...others, ...icons]), ...tools.filter(isHidden)]
+    const left = waiting.filter((tool) => !isIn(taken, tool))
     layout.widgetPool = { ...layout.widgetPool, widgets: [...inMenu, ...left] }
     return layout
   }
@@ -188,6 +191,15 @@ function nextInLine(widgets: WidgetElement[]): Position {
 /** Where a menu held it, a search box has no width of its own. */
 function widthOf({ uri, position }: Pick<WidgetElement, 'uri' | 'position'>): number | string | undefined {
   return position?.width ?? (uri === 'widgets/Search/Widget' ? 320 : undefined)
+}
+
+function isHidden({ visible }: ConfigElement): boolean {
+  return visible === false
+}
+
+/** A hidden group hides its tools. */
+function toolsOf(group: GroupElement): WidgetElement[] {
+  return isHidden(group) ? group.widgets.map((tool) => ({ ...tool, visible: false })) : group.widgets
 }
 
 function inGroups({ groups = [] }: Section): WidgetElement[] {

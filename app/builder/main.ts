@@ -8,7 +8,7 @@ import FramedApplication from './FramedApplication'
 import Looks from './Looks'
 import MapAndTitle from './MapAndTitle'
 import { say, when } from './page'
-import { portalOf } from './portal'
+import { isChangedElsewhere, noteKnown, portalOf } from './portal'
 import Sources from './Sources'
 import Tools from './Tools'
 import Topics from './Topics'
@@ -53,6 +53,8 @@ sources.on('opened', () => {
   mark = ''
 })
 
+const changedElsewhere = 'The portal’s copy was changed since you opened it. Replace it all the same?'
+
 /** Changes the item that is open, if it is the user's own, or makes a new one. */
 async function publish(isNew: boolean): Promise<void> {
   const portal = await portalOf(application.current)
@@ -64,9 +66,15 @@ async function publish(isNew: boolean): Promise<void> {
   const title = stored.title || 'Application'
   const content = { title, text: JSON.stringify(stored) }
   const isOwn = !isNew && item && (await portal.getItemById(item)).owner === user.username
+  if (isOwn && (await isChangedElsewhere(portal, item)) && !confirm(changedElsewhere)) {
+    say('')
+    return
+  }
   const q = `owner:"${user.username}" typekeywords:"${mark}"`
   const own = isOwn ? item : mark && (await portal.queryItems({ q })).results[0]?.id
   if (!own) mark = `builder-${Date.now()}`
+  // Also when the answer gets lost.
+  if (own) noteKnown(own, content.text)
   const { success, id } = own
     ? await user.updateItem(own, content)
     : await user.addItem({
@@ -77,6 +85,7 @@ async function publish(isNew: boolean): Promise<void> {
       })
   if (!success) throw new Error('The portal didn’t save it.')
   if (!isOwn) mark = ''
+  if (!own) noteKnown(id, content.text)
   if (current === sources.current) {
     application.noteSaved(changes)
     sources.name('appid', id, title)

@@ -1,6 +1,7 @@
 import type { WidgetElement } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { isEqual } from 'kesto/utils/values'
+import PageKeeper from 'toolkit/PageKeeper'
 import asWritten from './asWritten'
 import type FramedApplication from './FramedApplication'
 import { twinsOf } from './furnish'
@@ -32,6 +33,9 @@ export default async function openSettings(
     page.destroy()
     return
   }
+  // Until they are confirmed, new settings are only there.
+  const keeper = new PageKeeper()
+  page.domNode.addEventListener('input', () => keeper.keep())
   const { ok, cancel } = application.window.kestoNls.common
   const confirm = async () => {
     // What this browser kept of a widget gives way to the new settings.
@@ -53,6 +57,7 @@ export default async function openSettings(
     height: 560,
     onClose: () => {
       page.destroy()
+      keeper.remove()
       // Once the dialog is gone, who works with the keyboard goes on where it was opened.
       queueMicrotask(onClosed)
     },

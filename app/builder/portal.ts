@@ -3,6 +3,7 @@ import type { AppConfig } from 'kesto/AppConfig'
 import type Portal from 'kesto/Portal'
 import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
+import { isEqual } from 'kesto/utils/values'
 import { application } from './page'
 
 /**
@@ -19,9 +20,23 @@ export async function portalOf({ portalUrl, appId }: Partial<AppConfig>): Promis
   return portal
 }
 
+/** What this page has read from an item or sent there. */
+const known = new Map<string, string[]>()
+
+export function noteKnown(id: string, text: string): void {
+  known.set(id, [...(known.get(id) ?? []), text])
+}
+
+/** Whether somebody else, or another window, has stored something there since. */
+export async function isChangedElsewhere(portal: Portal, id: string): Promise<boolean> {
+  const there = await portal.getItemData(id)
+  return !known.get(id)?.some((text) => isEqual(JSON.parse(text), there))
+}
+
 /** An application as its item has it. What lies on the portal's server is named by its path there, and whole elsewhere. */
 export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   const config = await portal.getItemData<AppConfig>(id)
+  noteKnown(id, JSON.stringify(config))
   const { origin } = new URL(portal.portalUrl)
   if (origin === location.origin) return config
   const complete = (_: string, value: unknown) =>

@@ -208,7 +208,7 @@ export default class LayoutManager extends Control {
       else loads.push(this._loadPreloadWidget(element, config))
     }
     for (const group of config.widgetOnScreen?.groups ?? []) {
-      if (group.visible !== false) loads.push(this._loadPreloadGroup(group, config))
+      if (hasShown(group)) loads.push(this._loadPreloadGroup(group, config))
     }
     for (const load of loads) load.catch((error) => era === this.#era && console.error(error))
     await settleWithin(kestoConfig.timeout, loads)
@@ -382,7 +382,12 @@ export default class LayoutManager extends Control {
       widget.destroy()
       replace()
     }
-    for (const panel of this.preloadGroupPanels) panel.reloadWidget(element)
+    const group = config.widgetOnScreen.groups?.find(({ widgets }) => widgets.includes(element))
+    const isInPanel = this.preloadGroupPanels.some((panel) =>
+      panel.getAllWidgetConfigs().some((known) => known.id === id && known.visible !== false),
+    )
+    if (group && isInPanel !== (element.visible !== false)) again.push(this._onGroupChange(config, group))
+    else for (const panel of this.preloadGroupPanels) panel.reloadWidget(element)
     this._updatePlaceholder(config)
     if (this.invisibleWidgetIds.includes(id) && element.visible !== false) {
       this.invisibleWidgetIds = this.invisibleWidgetIds.filter((other) => other !== id)
@@ -402,7 +407,7 @@ export default class LayoutManager extends Control {
     if (group.isOnScreen) {
       this.panelManager.destroyPanel(`${id}_panel`)
       this.preloadGroupPanels = this.preloadGroupPanels.filter((panel) => !panel.destroyed)
-      if (group.visible !== false) await this._loadPreloadGroup(group, config)
+      if (hasShown(group)) await this._loadPreloadGroup(group, config)
       return
     }
     for (const panel of this.panelManager.panels) if (panel.config.id === id) panel.updateConfig(group)
@@ -526,6 +531,11 @@ function takeOut<T extends Placed>(list: T[], id: string): T[] {
   const taken = list.filter((entry) => entry.configId === id)
   for (const entry of taken) list.splice(list.indexOf(entry), 1)
   return taken
+}
+
+/** Where everything in a group is hidden, its panel would be an empty one. */
+function hasShown({ visible, widgets }: GroupElement): boolean {
+  return visible !== false && widgets.some((widget) => widget.visible !== false)
 }
 
 function showImage(id: string, image: LoadingImage = {}): void {
