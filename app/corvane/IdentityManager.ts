@@ -222,8 +222,14 @@ export class IdentityManager extends Evented<IdentityEvents> {
       return await Promise.race([this.getCredential(url, { isSilent, failedToken }), stopped])
     } catch (error) {
       if (signal.aborted) throw signal.reason
-      if (!isSilent && error instanceof SignInCancelled)
-        for (const root of this.#asked(url)) this.#declined.add(root)
+      if (!isSilent && error instanceof SignInCancelled) {
+        const roots = this.#asked(url)
+        const hasRunOut = ({ server, token, isExpired }: Credential) =>
+          isPortal(server) && roots.includes(rootOf(server)) && (isExpired || token === failedToken)
+        // Whoever lets a session end is signed out, and sees so: what they save from now on is nobody's.
+        if (this.#credentials.some(hasRunOut)) this.destroyCredentials()
+        for (const root of roots) this.#declined.add(root)
+      }
       return null
     }
   }

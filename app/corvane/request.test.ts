@@ -168,6 +168,19 @@ describe('signed in', () => {
     expect(prompt).toHaveBeenCalledTimes(2)
   })
 
+  it('signs out whoever lets their session end', async () => {
+    IdentityManager.signInPrompt = () => Promise.reject(new SignInCancelled())
+    const server = `${services}/portal/sharing`
+    IdentityManager.registerToken({ server, token: 'old', userId: publisher.username, expires: 1 })
+    const gone = vi.fn()
+    const hearing = IdentityManager.on('credentials-destroy', gone)
+    const url = `${services}/server/rest/services/Utilities/WaterNetwork/MapServer/layers`
+    await expect(request({ url, content: { f: 'json' } })).rejects.toMatchObject({ code: 499 })
+    hearing.remove()
+    expect(gone).toHaveBeenCalledTimes(1)
+    expect(IdentityManager.credentials).toEqual([])
+  })
+
   it('replaces a token that does not hold any more', async () => {
     IdentityManager.signInPrompt = signIn
     IdentityManager.registerToken({

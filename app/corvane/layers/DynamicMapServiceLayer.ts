@@ -122,6 +122,7 @@ export default abstract class DynamicMapServiceLayer<
     this.#running?.abort()
     const { signal } = (this.#running = new AbortController())
     this.#loads.begin()
+    let shown: Picture = canvas
     try {
       const world = map.wrapAround180 ? worldWidth(reference) : 0
       const parts = worldParts(xmin, xmax, world)
@@ -132,8 +133,15 @@ export default abstract class DynamicMapServiceLayer<
           if (right <= left) return
           const extent = new Extent(part.xmin, ymin, part.xmax, ymax, reference)
           const picture = await this.pictureOf(extent, right - left, canvas.height, signal)
-          if (picture) canvas.getContext('2d')!.drawImage(picture, left, 0, right - left, canvas.height)
-          if (picture instanceof ImageBitmap) picture.close()
+          if (!picture) return
+          const isBitmap = picture instanceof ImageBitmap
+          // One that is the whole view needs no copy, which a phone takes long to make.
+          if (isBitmap && picture.width === canvas.width && picture.height === canvas.height) {
+            shown = picture
+            return
+          }
+          canvas.getContext('2d')!.drawImage(picture, left, 0, right - left, canvas.height)
+          if (isBitmap) picture.close()
         }),
       )
       this.#loads.end()
@@ -142,7 +150,7 @@ export default abstract class DynamicMapServiceLayer<
       this.#loads.end(wanted ? (error as Error) : undefined)
       if (wanted && error !== this.#told) this.onError(error as Error)
     }
-    return canvas
+    return shown
   }
 
   /** One part of a view, which lies in the one world; null where there is nothing to draw. */
