@@ -138,6 +138,36 @@ test('an area is drawn, named, moved, reshaped, cut and merged, and all of it un
   expect(errors).toEqual([])
 })
 
+test('who undoes the first change at once gets it undone, though it is still being saved', async () => {
+  const { page, begin, stored } = await open()
+  const description = page.getByRole('textbox', { name: 'Description' })
+  await page.getByLabel('Pothole').click()
+  await page.mouse.click(...at(0, 0))
+  await description.waitFor()
+  await page.reload()
+  await begin()
+  const place = async () => (await stored(requests))[0]!.geometry.x
+  const before = await place()
+  await page.mouse.click(...at(0, 0))
+  await description.waitFor()
+
+  let answer = () => {}
+  const undone = new Promise<void>((resolve) => (answer = resolve))
+  const moves: number[] = []
+  await page.route(/applyEdits/, async (route) => {
+    await undone
+    await route.continue()
+    await route.request().response()
+    moves.push(await place())
+  })
+  await drag(page, at(0, 0), at(60, 0))
+  await page.getByRole('button', { name: 'Undo' }).click({ timeout: 5000 })
+  answer()
+  await expect.poll(() => moves.length).toBe(2)
+  expect(moves[0]).toBeGreaterThan(before + 10)
+  expect(moves[1]).toBeCloseTo(before, 3)
+})
+
 test('whatever becomes of a save, nothing is lost and nothing is added twice', async () => {
   const { page, stored } = await open()
   const again = page.getByRole('button', { name: 'Try again' })

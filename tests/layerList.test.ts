@@ -45,3 +45,22 @@ test('a layer that its server does not draw says why, and comes back by itself',
   await mend()
   await reason.waitFor({ state: 'hidden' })
 })
+
+test('a layer on both sides of the date line is shown where it is, and not as the whole world', async () => {
+  const map = { ...town.map, itemId: 'where-people-live' }
+  const { page, errors } = await openApplication('', { config: { ...config, map } })
+  await page.locator('.kesto-widget-onscreen-icon').click()
+  await page.getByRole('treeitem', { name: 'Counties and States', exact: true }).click()
+  await page.getByRole('button', { name: 'States', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Zoom to' }).click()
+  const [alaska, maine] = ['new Point(-152, 64)', 'new Point(-69, 45)']
+  const shows = () =>
+    inPage(
+      page,
+      `const { default: Point } = await import('corvane/geometry/Point')
+      const isIn = (place) => { const { x, y } = _viewerMap.toScreen(place); return x > 0 && x < 1280 && y > 0 }
+      return [isIn(${alaska}), isIn(${maine}), _viewerMap.extent.getWidth() < 3e7]`,
+    )
+  await expect.poll(shows).toEqual([true, true, true])
+  expect(errors).toEqual([])
+})

@@ -1,3 +1,4 @@
+import around from './geometry/around'
 import type Extent from './geometry/Extent'
 import type Geometry from './geometry/Geometry'
 import type { GeometryJSON } from './geometry/Geometry'
@@ -9,14 +10,9 @@ export interface FeatureJSON {
   attributes: Attributes
 }
 
-/** The extent around all graphics; null when none has a place. */
+/** The narrowest extent around all graphics, perhaps on over the date line; null when none has a place. */
 function graphicsExtent(graphics: Pick<Graphic, 'geometry'>[]): Extent | null {
-  let all: Extent | null = null
-  for (const { geometry } of graphics) {
-    const extent = geometry?.getExtent()
-    if (extent) all = all ? all.union(extent) : extent
-  }
-  return all
+  return around(graphics.map(({ geometry }) => geometry))
 }
 
 function getGeometries(graphics: Graphic[]): (Geometry | null)[] {

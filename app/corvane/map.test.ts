@@ -172,6 +172,11 @@ it('goes to places and features in any system', async () => {
   ]
   await goTo(map, new Polyline({ paths: [west, east], spatialReference: { wkid: 4326 } }))
   expect(map.extent.getWidth()).toBeLessThan(4_000_000)
+  // Portals tell such an extent with its east end west of its west end.
+  await goTo(map, [paris!])
+  await map.setExtent(new Extent(177, -20, -177, -15, 4326), true)
+  expect(map.extent.getWidth()).toBeLessThan(4_000_000)
+  expect(Math.abs(map.extent.getCenter().getLongitude())).toBeCloseTo(180)
   const { extent } = map
   await goTo(map, [])
   expect(map.extent).toBe(extent)

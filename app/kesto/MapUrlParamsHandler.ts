@@ -2,6 +2,7 @@ import asRecordOf from 'corvane/controls/search/asRecordOf'
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
+import { joined } from 'corvane/geometry/worlds'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
@@ -136,7 +137,7 @@ async function projectTo<T extends Extent | Point>(
     const [projected] = (await projectToMap<Geometry>(holdLatitudes(geometry), map)) as T[]
     if (!projected || !isUsable(projected)) return undefined
     projected.setSpatialReference(spatialReference)
-    return joinAtDateLine(projected)
+    return projected instanceof Extent ? (joined(projected) as T) : projected
   } catch (error) {
     console.error(failure, error)
     return undefined
@@ -156,22 +157,6 @@ function holdLatitudes<T extends Extent | Point>(geometry: T): T {
   if (!(geometry instanceof Extent) || !spatialReference.isGeographic()) return geometry
   const { xmin, ymin, xmax, ymax } = geometry
   return new Extent(xmin, Math.max(ymin, -89.99), xmax, Math.min(ymax, 89.99), spatialReference) as T
-}
-
-/** An extent over the date line is made whole: its smaller piece is carried across to the larger one. */
-function joinAtDateLine<T extends Extent | Point>(geometry: T): T {
-  if (!(geometry instanceof Extent) || geometry.xmin <= geometry.xmax) return geometry
-  const { spatialReference, xmin, xmax } = geometry
-  const east = spatialReference.isWebMercator()
-    ? 20037508.342788905
-    : spatialReference.wkid === 4326
-      ? 180
-      : undefined
-  if (east === undefined) return geometry
-  const [easternPiece, westernPiece] = [east - xmin, xmax + east]
-  if (easternPiece > westernPiece) geometry.xmax = east + westernPiece
-  else geometry.xmin = -east - easternPiece
-  return geometry
 }
 
 async function showQuery(value: string, map: CorvaneMap): Promise<void> {

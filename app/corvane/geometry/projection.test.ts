@@ -108,6 +108,13 @@ it.each([
   expect(project(byText!, { wkt }).x).toBeCloseTo(x!, 2)
 })
 
+it('keeps the extent of a country whole that lies on both sides of the date line', async () => {
+  await load({ wkid: 2193 })
+  // New Zealand with the Chatham Islands.
+  const { xmin, xmax } = project(new Extent(1_090_000, 4_740_000, 2_460_000, 6_200_000, 2193), { wkid: 4326 })
+  expect([xmin > 160, xmax > 180, xmax < 190]).toEqual([true, true, true])
+})
+
 it('brings what lies beyond the date line into the one world', () => {
   expect(normalize(new Point(190, 5))).toMatchObject({ x: -170, y: 5 })
   expect(

@@ -5,6 +5,7 @@ import { latitudeOf, longitudeOf, mercatorX, mercatorY, radius } from './mercato
 import type { Projector } from './projectionEngine'
 import { standardWkid } from './systems'
 import transform, { type Mapping } from './transform'
+import { worldWidth } from './worlds'
 
 /** Geographic systems whose places are those of WGS 84 to within a few decimetres. */
 const worldwide = [4326, 4269, 4258, 4283, 4490, 4167, 4617, 4612, 4674, 7844]
@@ -75,20 +76,25 @@ export function project<T extends Geometry>(geometry: T, target: SpatialReferenc
 /** The extent around an extent's own sides, which bend on their way. */
 function projectExtent(extent: Extent, mapping: Mapping, target: SpatialReference): Extent {
   const { xmin, ymin, xmax, ymax } = extent
+  // What a country's own system has in one piece stays so over the date line.
+  const world = worldWidth(extent.spatialReference) ? 0 : worldWidth(target)
+  const [middle] = mapping([(xmin + xmax) / 2, (ymin + ymax) / 2])
   const steps = 16
   let result: Extent | null = null
   for (let i = 0; i <= steps; i++) {
-    const x = xmin + ((xmax - xmin) * i) / steps
-    const y = ymin + ((ymax - ymin) * i) / steps
+    const right = xmin + ((xmax - xmin) * i) / steps
+    const up = ymin + ((ymax - ymin) * i) / steps
     for (const side of [
-      [x, ymin],
-      [x, ymax],
-      [xmin, y],
-      [xmax, y],
+      [right, ymin],
+      [right, ymax],
+      [xmin, up],
+      [xmax, up],
     ] as [number, number][]) {
       const [px, py] = mapping(side)
       if (!Number.isFinite(px) || !Number.isFinite(py)) continue
-      const place = new Extent(px, py, px, py, target)
+      const turns = (world && Math.round((px - middle) / world)) || 0
+      const x = px - turns * world
+      const place = new Extent(x, py, x, py, target)
       result = result ? result.union(place) : place
     }
   }

@@ -19,6 +19,19 @@ export function inOneWorld(extent: Extent): Extent {
   return width ? extent.offset(-copyOf(extent.getCenter().x, width) * width, 0) : extent
 }
 
+/**
+ * An extent over the date line may be told with its east end west of its west end. Then its smaller piece is carried
+ * across to the larger one.
+ */
+export function joined(extent: Extent): Extent {
+  const { xmin, ymin, xmax, ymax, spatialReference } = extent
+  const width = worldWidth(spatialReference)
+  if (!width || !(xmin > xmax)) return extent
+  const isMoreInTheEast = width / 2 - xmin > xmax + width / 2
+  const [west, east] = isMoreInTheEast ? [xmin, xmax + width] : [xmin - width, xmax]
+  return extent.getExtent().update(west, ymin, east, ymax)
+}
+
 /** A part of a view that lies in one copy of the world. */
 export interface WorldPart {
   /** In the coordinates of the one real world. */

@@ -34,6 +34,9 @@ it('brings a feature layer for each kind of shape, which follow it', async () =>
     Array(3).fill([0.5, 'Query,Data']),
   )
   expect(inner[0]!.infoTemplate).toBeTruthy()
+  expect(inner.map(({ name }) => name)).toEqual(
+    ['Points', 'Lines', 'Areas'].map((kind) => `${layer.name} - ${kind}`),
+  )
   layer.hide()
   expect(inner.some(({ visible }) => visible)).toBe(false)
   layer.show()

@@ -1,11 +1,10 @@
 import LayerGroup from 'ol/layer/Group'
 import ImageLayer from 'ol/layer/Image'
 import ImageStatic from 'ol/source/ImageStatic'
-import type Extent from '../geometry/Extent'
+import around from '../geometry/around'
 import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
-import jsapi from '../nls/jsapi'
 import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
 import SpatialReference from '../SpatialReference'
 import FeatureLayer from './FeatureLayer'
@@ -15,6 +14,7 @@ import { infoTemplate } from './kml/popup'
 import readKML, { type KMLFiles } from './kml/read'
 import type { KMLShape } from './kml/shapes'
 import Layer, { type LayerOptions, ownClassName } from './layer'
+import nameOfPart from './nameOfPart'
 
 /** Names one feature of the document. */
 export interface KMLFeatureInfo {
@@ -35,8 +35,6 @@ export interface KMLFolderInfo {
 }
 
 const kinds = ['polygon', 'polyline', 'point'] as const
-const { NLS_points, NLS_lines, NLS_polygons } = jsapi.widgets.legend
-const kindNames = { polygon: NLS_polygons, polyline: NLS_lines, point: NLS_points }
 /** More rows are no legend any more. */
 const mostLooks = 30
 const fields = [
@@ -151,7 +149,7 @@ export default class KMLLayer extends Layer {
     this.engineLayer.getLayers().clear()
     for (const overlay of overlays) this.engineLayer.getLayers().push(pictureOf(overlay))
     this.#showFolders()
-    this.fullExtent = this.initialExtent = unionOf(this.#layers.map((layer) => layer.initialExtent))
+    this.fullExtent = this.initialExtent = around(this.#layers.map((layer) => layer.initialExtent))
     this.#schedule()
   }
 
@@ -174,9 +172,7 @@ export default class KMLLayer extends Layer {
       })
     }
     layer.setRenderer(this.#looksOf(features))
-    layer.initialExtent = layer.fullExtent = unionOf(
-      features.map(({ graphic }) => graphic.geometry?.getExtent()),
-    )
+    layer.initialExtent = layer.fullExtent = around(features.map(({ graphic }) => graphic.geometry))
   }
 
   /**
@@ -212,7 +208,7 @@ export default class KMLLayer extends Layer {
   #makeLayer(kind: KMLShape['type']): FeatureLayer {
     const geometryType = getJsonType({ type: kind })
     // Many documents have the same name; a map's titles tell them apart.
-    const name = [this.title || this.name, kindNames[kind]].filter(Boolean).join(' - ')
+    const name = nameOfPart(this.title || this.name, geometryType)
     const layer = new FeatureLayer(
       {
         layerDefinition: { name, geometryType, objectIdField: 'id', fields },
@@ -270,11 +266,4 @@ function pictureOf({ href, opacity, box: { xmin, ymin, xmax, ymax } }: KMLOverla
     opacity,
     source: new ImageStatic({ url: href, imageExtent: [xmin, ymin, xmax, ymax], projection: 'EPSG:4326' }),
   })
-}
-
-function unionOf(extents: (Extent | null | undefined)[]): Extent | null {
-  return extents.reduce<Extent | null>(
-    (all, extent) => (all && extent ? all.union(extent) : (extent ?? all)),
-    null,
-  )
 }

@@ -16,6 +16,7 @@ import type { SymbolJSON } from '../symbols/MapSymbol'
 import FeatureLayer from './FeatureLayer'
 import type { FeatureCollectionJSON } from './features/description'
 import Layer, { type LayerEvents, type LayerOptions } from './layer'
+import nameOfPart from './nameOfPart'
 
 export interface GeneratedOptions extends LayerOptions {
   pointSymbol?: SymbolJSON
@@ -168,7 +169,13 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
 
   #makeLayer({ popupInfo, ...entry }: NonNullable<FeatureCollectionOf>, index: number): FeatureLayer {
     const { id, infoTemplate = popupInfo ? new PopupTemplate(popupInfo) : null } = this.#options
-    const own = { copyrightText: this.copyright, capabilities: 'Query,Data' }
+    const title = this.title || this.name
+    const own = {
+      // Services call it after its kind of shape alone.
+      ...(title && { name: nameOfPart(title, entry.layerDefinition?.geometryType) }),
+      copyrightText: this.copyright,
+      capabilities: 'Query,Data',
+    }
     entry.layerDefinition = { ...entry.layerDefinition, ...own }
     return new FeatureLayer(entry, {
       outFields: ['*'],

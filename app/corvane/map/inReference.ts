@@ -2,12 +2,14 @@ import type Extent from '../geometry/Extent'
 import type { PointJSON } from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import { isLoaded, load, project } from '../geometry/projection'
+import { joined } from '../geometry/worlds'
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 
-/** An extent in another coordinate system. */
+/** An extent in another coordinate system, whole where it lies over the date line. */
 export function inReference(extent: Extent, reference: SpatialReference): Extent {
-  return extent.spatialReference.equals(reference) ? extent : project(extent, reference)
+  const whole = joined(extent)
+  return extent.spatialReference.equals(reference) ? whole : project(whole, reference)
 }
 
 /** Coordinates of a point in another system; a pair is longitude and latitude. */

@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type CorvaneMap from '../map'
 import takeClicks, { areClicksTaken, restTools } from './takeClicks'
 
 function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
   const map = {
     showInfoWindowOnClick,
+    infoWindow: { hide() {} },
     setInfoWindowOnClick: (isOn: boolean) => (map.showInfoWindowOnClick = isOn),
   }
   return map as unknown as CorvaneMap
@@ -73,6 +74,20 @@ test('tools out of sight rest, and go on where they were', () => {
   expect([draw.areMine, measure.areMine]).toEqual([false, true])
   measure.remove()
   expect([draw.areMine, map.showInfoWindowOnClick]).toEqual([true, false])
+})
+
+test('a pop-up makes room for the tool that is taken, but not for one that was wanted before it came', () => {
+  const map = mapWith(true)
+  const hide = vi.spyOn(map.infoWindow, 'hide')
+  const idle = () => ({ remove() {} })
+  takeClicks(map, idle, { time: performance.now() }).remove()
+  expect(hide).not.toHaveBeenCalled()
+  const draw = takeClicks(map, idle)
+  expect(hide).toHaveBeenCalledOnce()
+  // What stands there now is a tool's own.
+  takeClicks(map, idle).remove()
+  draw.takeAgain()
+  expect(hide).toHaveBeenCalledOnce()
 })
 
 test('pop-ups that were off before stay off', () => {

@@ -51,8 +51,10 @@ export default function takeClicks(
   const others = () => tools.stack.filter((other) => other !== tool)
   // Whoever is taken now goes first, whatever the clock says.
   const now = () => Math.max(performance.now(), tools.stack.at(-1)?.time ?? 0)
-  const take = (time = now()) => {
-    tool.time = time
+  const take = (time?: number) => {
+    // A pop-up would lie over what one draws next. One that came while the tool wasn't ready is newer than that.
+    if (time === undefined && !atWork(tools)) map.infoWindow.hide()
+    tool.time = time ?? now()
     arrange(map, tools, () => [...others(), tool].sort(byTime))
   }
   take(time)

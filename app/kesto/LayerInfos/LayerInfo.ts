@@ -191,10 +191,10 @@ export default abstract class LayerInfo {
     return extent ? this.toMapReference(extent) : null
   }
 
-  protected async toMapReference<T extends Extent>(geometry: T): Promise<T[]> {
+  protected async toMapReference(extent: Extent): Promise<Extent[]> {
     // Needed for this question alone; the projections aren't part of the start.
-    const { projectToMap } = await import('./projecting')
-    return projectToMap(geometry, this.map)
+    const { extentOnMap } = await import('./projecting')
+    return extentOnMap(extent, this)
   }
 
   getOpacity(): number | undefined {

@@ -1,3 +1,4 @@
+import around from 'corvane/geometry/around'
 import type Extent from 'corvane/geometry/Extent'
 import type Layer from 'corvane/layers/layer'
 import LayerInfo from './LayerInfo'
@@ -96,9 +97,8 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
   }
 
   protected async union(extents: Extent[]): Promise<Extent[] | null> {
-    const converted = (await Promise.all(extents.map((extent) => this.toMapReference(extent)))).flat()
-    const [first, ...more] = converted
-    return first ? [more.reduce((all, extent) => all.union(extent), first)] : null
+    const all = around((await Promise.all(extents.map((extent) => this.toMapReference(extent)))).flat())
+    return all && [all]
   }
 }
 

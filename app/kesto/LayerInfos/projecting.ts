@@ -1,9 +1,19 @@
 import config from 'corvane/config'
+import around, { isWide } from 'corvane/geometry/around'
+import type Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
+import { load, project } from 'corvane/geometry/projection'
 import { geographicToWebMercator, webMercatorToGeographic } from 'corvane/geometry/webMercatorUtils'
+import DescribedLayer from 'corvane/layers/features/DescribedLayer'
+import { extentShown } from 'corvane/layers/features/shownFeatures'
 import type CorvaneMap from 'corvane/map'
 import type GeometryService from 'corvane/tasks/GeometryService'
 import ProjectParameters from 'corvane/tasks/ProjectParameters'
+import within from 'toolkit/within'
+import type LayerInfo from './LayerInfo'
+
+/** Milliseconds in which services tell where the features of a layer are that goes around the world. */
+const patience = 5000
 
 /** A geometry in the map's reference system, in a list of one; only unusual pairs of systems ask the geometry service. */
 export async function projectToMap<T extends Geometry>(
@@ -20,4 +30,24 @@ export async function projectToMap<T extends Geometry>(
   parameters.geometries = [geometry]
   parameters.outSR = spatialReference
   return (await service.project(parameters)) as T[]
+}
+
+/** The extent of a layer on its map. One around the world may be a shorter one, over the date line. */
+export async function extentOnMap(extent: Extent, { map, subtree }: LayerInfo): Promise<Extent[]> {
+  const { spatialReference } = map
+  const [described] = await projectToMap(extent, map).catch(async (error) => {
+    // Services refuse an extent whose corners have no place on earth; its sides have.
+    await load(extent.spatialReference, spatialReference).catch(() => Promise.reject(error))
+    return [project(extent, spatialReference)]
+  })
+  if (!described || !isWide(described)) return described ? [described] : []
+  const signal = AbortSignal.timeout(patience)
+  const leaves = subtree.filter((info) => info.isLeaf())
+  const extents = leaves.map(async (leaf) => {
+    const layer = await leaf.getLayerObject()
+    // Pictures may show something everywhere.
+    return layer instanceof DescribedLayer ? extentShown(layer, spatialReference, signal) : described
+  })
+  const shown = await within(patience, Promise.all(extents)).then(around, () => null)
+  return [shown ?? described]
 }

@@ -4,7 +4,7 @@ import { load as loadReference, project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
 import type { MapPointerEvent } from 'corvane/map'
-import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
+import takeClicks, { areClicksTaken, type Clicks } from 'corvane/map/takeClicks'
 import PopupBase from 'corvane/PopupBase'
 import Locator from 'corvane/tasks/locator'
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
@@ -81,7 +81,8 @@ export default class PlaceFinder extends Control<Events> {
       this.#choose(new Graphic(mapPoint))
       void this.#showAddress(mapPoint)
     }
-    const begin = () => handles(map.on('click', choose), this.#followPointer())
+    const begin = () =>
+      handles(map.on('click', choose), this.#followPointer(), { remove: () => this.#makeRoom() })
     this.#taken = takeClicks(map, begin, { time, node: this.domNode })
     this.searchBox?.find()
   }
@@ -119,6 +120,14 @@ export default class PlaceFinder extends Control<Events> {
   hideAddress(): void {
     // Only what was found here has a window while clicks open none.
     if (this.#taken?.areMine) this.options.map.infoWindow.hide()
+    this.#showsAddress = false
+  }
+
+  /** What was found here would lie over what another tool draws. */
+  #makeRoom(): void {
+    const { map } = this.options
+    if (!areClicksTaken(map)) return
+    map.infoWindow.hide()
     this.#showsAddress = false
   }
 

@@ -1,8 +1,10 @@
 import Extent from 'corvane/geometry/Extent'
-import { isLoaded, project } from 'corvane/geometry/projection'
+import { isLoaded } from 'corvane/geometry/projection'
+import { worldWidth } from 'corvane/geometry/worlds'
 import { loadPicture } from 'corvane/layers/pictures'
 import type TiledMapServiceLayer from 'corvane/layers/TiledMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
+import { inReference } from 'corvane/map/inReference'
 import type { Bookmark } from './bookmarks'
 
 /** What the map's lowest tiles show of a view, for a box of a size in pixels; nothing where there are none. */
@@ -16,7 +18,7 @@ export default function preview(
   const { origin, cols, rows, lods, spatialReference } = layer.tileInfo
   const given = new Extent({ ...json, spatialReference: json.spatialReference ?? { wkid: 4326 } })
   if (!isLoaded(given.spatialReference) || !isLoaded(spatialReference)) return []
-  const extent = project(given, spatialReference)
+  const extent = inReference(given, spatialReference)
   const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
   if (!(resolution > 0)) return []
   const away = (other: number) => Math.abs(Math.log(other / resolution))
@@ -32,6 +34,9 @@ export default function preview(
       { length: Math.floor((from + length / scale) / size) - Math.floor(from / size) + 1 },
       (_, index) => Math.floor(from / size) + index,
     )
+  // Beyond the date line the tiles begin anew.
+  const around = Math.round(worldWidth(spatialReference) / level.resolution / cols)
+  const inWorld = (column: number) => (around ? ((column % around) + around) % around : column)
   return count(top, height, rows).flatMap((row) =>
     count(left, width, cols).map((column) => {
       const image = Object.assign(new Image(), { alt: '', draggable: false })
@@ -43,7 +48,7 @@ export default function preview(
         height: `${rows * scale + 0.5}px`,
       })
       image.addEventListener('error', () => image.remove())
-      loadPicture(image, layer.getTileUrl(level.level, row, column))
+      loadPicture(image, layer.getTileUrl(level.level, row, inWorld(column)))
       return image
     }),
   )

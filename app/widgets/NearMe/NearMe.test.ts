@@ -4,6 +4,7 @@ import Polyline from 'corvane/geometry/Polyline'
 import Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import takeClicks from 'corvane/map/takeClicks'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
@@ -178,6 +179,15 @@ test('the slider asks anew when it rests, and asks nothing at 0', async () => {
   await userEvent.fill(slider, '0')
   await told('Please specify a distance greater than 0')
   await expect.element(button(/^Bus stops/)).not.toBeInTheDocument()
+})
+
+test('the address of a place makes room for what another tool draws', async () => {
+  const { map } = await open()
+  click(map, places.downtown)
+  await vi.waitUntil(() => map.infoWindow.isShowing)
+  const other = takeClicks(map, () => ({ remove() {} }))
+  expect(map.infoWindow.isShowing).toBe(false)
+  other.remove()
 })
 
 test('closing gives the clicks back; what was found stays, and goes with the widget', async () => {

@@ -1,15 +1,9 @@
 import { abortable } from 'corvane/deferredUtils'
-import type Extent from 'corvane/geometry/Extent'
-import type Graphic from 'corvane/graphic'
-import { graphicsExtent } from 'corvane/graphicsUtils'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Field from 'corvane/layers/Field'
-import { readShown } from 'corvane/layers/features/shownFeatures'
 import kindOf from 'corvane/layers/fieldKinds'
 import fieldText, { dateText } from 'corvane/layers/fieldText'
 import textLiteral, { isHostedService } from 'corvane/layers/textLiteral'
-import type CorvaneMap from 'corvane/map'
-import QueryTask from 'corvane/tasks/QueryTask'
 import StatisticDefinition from 'corvane/tasks/StatisticDefinition'
 import { addDay, formatDate } from 'kesto/filter/days'
 import type Handle from 'toolkit/Handle'
@@ -47,19 +41,6 @@ export default class FieldFilter {
   choose(value: string): void {
     this.#filter?.remove()
     this.#filter = value ? this.layer.narrow(this.clauseOf(value)) : null
-  }
-
-  /** Where the features are that the layer shows now, in the map's coordinates or in the layer's own. */
-  async readExtent({ spatialReference }: CorvaneMap, signal: AbortSignal): Promise<Extent | null> {
-    const { layer } = this
-    const { url, advancedQueryCapabilities, objectIdField } = layer
-    const query = { timeExtent: layer._time, outSpatialReference: spatialReference }
-    if (url && advancedQueryCapabilities['supportsReturningQueryExtent'])
-      return (await abortable(new QueryTask(url).executeForExtent(layer._complete(query)), signal)).extent
-    const all: Graphic[] = []
-    const wanted = { ...query, returnGeometry: true, outFields: [objectIdField] }
-    for await (const features of readShown(layer, wanted, { signal })) all.push(...features)
-    return graphicsExtent(all)
   }
 
   private async askValues(signal: AbortSignal): Promise<unknown[]> {

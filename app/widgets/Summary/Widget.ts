@@ -2,6 +2,7 @@ import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import { extentShown } from 'corvane/layers/features/shownFeatures'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import Retry from 'corvane/layers/Retry'
 import withOwnNames from 'corvane/layers/withOwnNames'
@@ -254,7 +255,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     filter.choose(this.filterNode.value)
     const isOfPage = !targetLayer!.url
     void this.load(
-      (signal) => filter.readExtent(map, signal),
+      (signal) => extentShown(targetLayer!, map.spatialReference, signal),
       (extent) => {
         // A service's only feature leaves the map where it is.
         if (extent && (isOfPage || extent.getWidth() || extent.getHeight()))

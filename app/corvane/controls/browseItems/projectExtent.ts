@@ -2,7 +2,7 @@ import config from '../../config'
 import Extent from '../../geometry/Extent'
 import Point from '../../geometry/Point'
 import { lngLatToXY, webMercatorToGeographic } from '../../geometry/webMercatorUtils'
-import { worldWidth } from '../../geometry/worlds'
+import { joined } from '../../geometry/worlds'
 import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
 import ProjectParameters from '../../tasks/ProjectParameters'
 
@@ -19,9 +19,9 @@ export default async function projectExtent(
   if (own.wkid === 4326 && reference.isWebMercator()) {
     const low = lngLatToXY(xmin, Math.max(ymin, -northernmost))
     const high = lngLatToXY(xmax, Math.min(ymax, northernmost))
-    return [mended(new Extent(...low, ...high, reference))]
+    return [joined(new Extent(...low, ...high, reference))]
   }
-  if (own.isWebMercator() && reference.wkid === 4326) return [mended(webMercatorToGeographic(extent))]
+  if (own.isWebMercator() && reference.wkid === 4326) return [joined(webMercatorToGeographic(extent))]
 
   const service = config.defaults.geometryService
   if (!service) throw new Error('No geometry service is named that could project this extent.')
@@ -36,15 +36,4 @@ export default async function projectExtent(
         : [Number.NaN]
   if (numbers.every(Number.isFinite)) return answer
   throw new Error('This extent has no place in the other coordinate system.')
-}
-
-/** What goes over the date line goes on beyond the edge that it reaches less far over. */
-function mended(extent: Extent): Extent {
-  const { xmin, xmax, spatialReference } = extent
-  const east = worldWidth(spatialReference) / 2
-  if (!east || xmin <= xmax) return extent
-  const [before, after] = [east - xmin, xmax + east]
-  if (before > after) extent.xmax = east + after
-  else extent.xmin = -east - before
-  return extent
 }

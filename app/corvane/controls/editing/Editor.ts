@@ -311,7 +311,9 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** Saves edits together. The callback gets those that are saved, once all have ended. */
   async _applyEdits(edits?: LayerEdit[] | null, callback?: Saved | null): Promise<LayerEdit[]> {
     if (!edits?.length) return []
-    const saved = await this.#saves.save(edits)
+    const saving = this.#saves.save(edits)
+    this.drawingToolbar?._updateUI()
+    const saved = await saving
     callback?.(saved)
     if (!this.destroyed) {
       this.#window.reposition()
@@ -355,6 +357,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   _selectFeatures(layers: FeatureLayer[], query: Partial<Query>): Promise<Graphic[]> {
     return this._selectionHelper.selectFeatures(layers, query, FeatureLayer.SELECTION_NEW)
+  }
+
+  /** Also while what is to be undone is still being saved. */
+  get canUndo(): boolean {
+    return !this._undoRedo && (!!this.undoManager?.canUndo || this.#saves.isSaving)
   }
 
   /** Takes back what was saved last, after all that is on its way. */

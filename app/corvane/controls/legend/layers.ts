@@ -1,14 +1,7 @@
 import type FeatureLayer from '../../layers/FeatureLayer'
 import type Layer from '../../layers/layer'
+import nameOfPart from '../../layers/nameOfPart'
 import type CorvaneMap from '../../map'
-import jsapi from '../../nls/jsapi'
-
-const texts = jsapi.widgets.legend
-const kinds: Record<string, string> = {
-  corvaneGeometryPoint: texts.NLS_points,
-  corvaneGeometryPolyline: texts.NLS_lines,
-  corvaneGeometryPolygon: texts.NLS_polygons,
-}
 
 /** One layer of a legend, and how it shows there. */
 export interface LegendLayerInfo {
@@ -36,6 +29,6 @@ export function partsOf(info: LegendLayerInfo, hidden: (number | string)[] = [])
   const parts = layer.parts?.filter(({ id }) => ![...hideLayers, ...hidden].includes(id))
   const title = info.title || layer.title
   if (!parts) return [info]
-  const kindOf = (part: Layer) => kinds[(part as FeatureLayer).geometryType ?? ''] ?? ''
-  return title ? parts.map((part) => ({ ...info, layer: part, title: `${title} - ${kindOf(part)}` })) : []
+  const nameOf = (part: Layer) => nameOfPart(title, (part as FeatureLayer).geometryType)
+  return title ? parts.map((part) => ({ ...info, layer: part, title: nameOf(part) })) : []
 }

@@ -1,9 +1,11 @@
+import around from '../../geometry/around'
 import Extent from '../../geometry/Extent'
 import type Geometry from '../../geometry/Geometry'
 import type { ExtentJSON, PointJSON } from '../../geometry/Geometry'
 import Point from '../../geometry/Point'
 import { isLoaded, project } from '../../geometry/projection'
 import { getExtentForScale } from '../../geometry/scaleUtils'
+import { joined } from '../../geometry/worlds'
 import Graphic, { type Attributes } from '../../graphic'
 import type InfoTemplate from '../../InfoTemplate'
 import type CorvaneMap from '../../map'
@@ -55,8 +57,7 @@ export default function toResult(answer: Answer, context: Context): AnySuggestio
     ? nameOfRecord(attributes, source, isSuggestion)
     : nameOfPlace(answer, attributes, geometry, source)
   const own = ownExtent(answer.extent, reference)
-  if (own || !(geometry instanceof Point))
-    return { feature, extent: own ?? geometry?.getExtent() ?? null, name }
+  if (own || !(geometry instanceof Point)) return { feature, extent: own ?? around([geometry]), name }
   const scale = source?.zoomScale || context.zoomScale
   return { feature, extent: extentAround(geometry, scale, map), name, scale }
 }
@@ -84,7 +85,9 @@ function inReference<T extends Geometry>(geometry: T, reference: SpatialReferenc
 /** Some services send one without any size for a single place. */
 function ownExtent(json: ExtentJSON | null | undefined, reference: SpatialReference): Extent | null {
   if (!json) return null
-  const extent = new Extent({ ...json, spatialReference: json.spatialReference ?? reference.toJson() })
+  const extent = joined(
+    new Extent({ ...json, spatialReference: json.spatialReference ?? reference.toJson() }),
+  )
   return extent.getWidth() > 0 && extent.getHeight() > 0 ? inReference(extent, reference) : null
 }
 

@@ -1,7 +1,11 @@
 import { abortable } from '../../deferredUtils'
+import { narrowed } from '../../geometry/around'
+import type Extent from '../../geometry/Extent'
 import { load, project } from '../../geometry/projection'
 import Graphic from '../../graphic'
+import { graphicsExtent } from '../../graphicsUtils'
 import SpatialReference from '../../SpatialReference'
+import QueryTask from '../../tasks/QueryTask'
 import type Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
 import type DescribedLayer from './DescribedLayer'
@@ -35,6 +39,24 @@ export async function countShown(
 ): Promise<number> {
   if (isServed(layer)) return abortable(layer.queryCount({ timeExtent: layer._time, ...query }), signal)
   return (await find(layer, query)).length
+}
+
+/** Where these are, perhaps on over the date line; null when there are none. */
+export async function extentShown(
+  layer: DescribedLayer,
+  outSpatialReference: SpatialReference,
+  signal?: AbortSignal,
+): Promise<Extent | null> {
+  const query = { timeExtent: layer._time, outSpatialReference }
+  if (isServed(layer) && layer.advancedQueryCapabilities['supportsReturningQueryExtent']) {
+    const asked = new QueryTask(layer.url!).executeForExtent(layer._complete(query))
+    const { extent } = await abortable(asked, signal)
+    return extent && narrowed(extent, async (geometry) => (await countShown(layer, { geometry }, signal)) > 0)
+  }
+  const all: Graphic[] = []
+  const wanted = { ...query, returnGeometry: true, outFields: [layer.objectIdField] }
+  for await (const features of readShown(layer, wanted, { signal })) all.push(...features)
+  return graphicsExtent(all)
 }
 
 function isServed(layer: DescribedLayer): layer is FeatureLayer {

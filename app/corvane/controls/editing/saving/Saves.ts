@@ -54,6 +54,11 @@ export default class Saves {
     private values?: ShownValues,
   ) {}
 
+  /** Whether something is on its way that can be undone once it is saved. */
+  get isSaving(): boolean {
+    return [...unsaved].some(({ owner, failure }) => owner === this && !failure)
+  }
+
   /** What is asked from now on may be answered as it was before a save: the function tells whether there was one. */
   watch(): () => boolean {
     const begun = this.#begun

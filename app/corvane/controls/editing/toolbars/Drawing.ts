@@ -75,7 +75,7 @@ export default class Drawing extends ToolbarBase {
     tools['DELETE']!.setEnabled(length > 0 && layers.every(mayDelete))
     tools['UNION']?.setEnabled(length > 1)
     // Until what is undone is saved, nothing else can be.
-    tools['UNDO']?.setEnabled(!!undoManager?.canUndo && !editor._undoRedo)
+    tools['UNDO']?.setEnabled(editor.canUndo)
     tools['REDO']?.setEnabled(!!undoManager?.canRedo && !editor._undoRedo)
   }
 
