@@ -270,11 +270,22 @@ export class IdentityManager extends Evented<IdentityEvents> {
       (await this.#askWebTier(server, tokenServiceUrl)) ?? (oAuth && (await this.#recognise(server, oAuth)))
     if (recognised && recognised.token !== failedToken) return recognised
     if (isSilent) throw new SignInCancelled()
-    if (!oAuth) return this.#askForName(server, { server, tokenServiceUrl })
-    const open = () => openSignIn(oAuth)
-    const openAgain = () => open() ?? Promise.reject(new Error('The browser keeps the window closed.'))
-    const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
-    return this.registerToken({ server, ...grant })
+    const ask = async () => {
+      if (!oAuth) return this.#askForName(server, { server, tokenServiceUrl })
+      const open = () => openSignIn(oAuth)
+      const openAgain = () => open() ?? Promise.reject(new Error('The browser keeps the window closed.'))
+      const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
+      return this.registerToken({ server, ...grant })
+    }
+    // Meanwhile the user may sign in elsewhere on the page.
+    return new Promise<Credential>((resolve, reject) => {
+      const hearing = this.on('credential-create', ({ credential }) => {
+        if (rootOf(credential.server) === rootOf(server)) resolve(credential)
+      })
+      ask()
+        .then(resolve, reject)
+        .finally(() => hearing.remove())
+    })
   }
 
   /** The portal is asked once; of all that comes later this page knows itself. */

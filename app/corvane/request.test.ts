@@ -168,6 +168,15 @@ describe('signed in', () => {
     expect(prompt).toHaveBeenCalledTimes(2)
   })
 
+  it('goes on when the user signs in elsewhere on the page while it asks', async () => {
+    const prompt = vi.fn(() => new Promise<never>(() => {}))
+    IdentityManager.signInPrompt = prompt
+    const answer = self()
+    await expect.poll(() => prompt.mock.calls.length).toBe(1)
+    IdentityManager.registerToken({ server: `${services}/portal/sharing`, ...(await signIn()) })
+    expect((await answer).username).toBe(publisher.username)
+  })
+
   it('signs out whoever lets their session end', async () => {
     IdentityManager.signInPrompt = () => Promise.reject(new SignInCancelled())
     const server = `${services}/portal/sharing`

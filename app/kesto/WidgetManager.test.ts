@@ -109,7 +109,8 @@ test('who opens a widget beside its button by keyboard goes on in it, and comes 
 })
 
 test('who works with clicks on the map stays active while others zoom', async () => {
-  const map = { showInfoWindowOnClick: true, setInfoWindowOnClick() {} } as unknown as CorvaneMap
+  const infoWindow = { hide() {} }
+  const map = { showInfoWindowOnClick: true, setInfoWindowOnClick() {}, infoWindow } as unknown as CorvaneMap
   manager.map = map
   const tool = await manager.loadWidget(trialWidget('a'))
   const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
