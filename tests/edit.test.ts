@@ -205,6 +205,8 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   await rest()
   await again.click()
   await expect.poll(async () => (await stored(requests)).at(-1)!.attributes['DESCRIPTION']).toBe('Deep')
+  // The page hears of it later than the service knows it.
+  await again.waitFor({ state: 'hidden' })
 
   // A drag that isn't saved goes back, and comes again with the next try.
   const place = async () => (await stored(requests)).at(-1)!.geometry.x

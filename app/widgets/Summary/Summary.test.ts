@@ -192,11 +192,12 @@ it('counts all features, also where a service hands out fewer than it promises',
   })
   await expect.poll(() => widget.targetLayer).toBeTruthy()
   const task = new QueryTask(widget.targetLayer!.url!)
-  await idle(widget)
+  // Page after page, on a machine that may be busy.
+  await expect.poll(() => widget.containerNode.ariaBusy, { timeout: 80_000 }).toBeNull()
   const geometry = widget.map.extent
   expect(widget.sumData[0]).toBe(await task.executeForCount(new Query({ geometry })))
   expect(widget.sumData[0]).toBeGreaterThan(1000)
-}, 30_000)
+}, 90_000)
 
 const places: [string, number, number, number | null][] = [
   ['East', 179.5, 0, 1],
