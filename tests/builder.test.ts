@@ -148,6 +148,40 @@ test('settings stay as they were confirmed, also under another theme', async () 
   expect(errors).toEqual([])
 })
 
+test('logo and links of the header are set, and a tool added by mistake goes again', async () => {
+  const { page } = await openApplication('builder/', {
+    config: { ...town, map: mapBelowHeader, widgetOnScreen: { widgets: [headerOf('FoldableTheme')] } },
+  })
+  const application = page.frameLocator('#application')
+  await frameWithMap(page, 'config')
+  await page.fill('#logo', 'images/shortcut.png')
+  await page.click('#add-link')
+  await page.getByLabel('Name', { exact: true }).fill('Town hall')
+  await page.getByLabel('Address', { exact: true }).fill('https://www.example.org/')
+  await page.keyboard.press('Tab')
+  await application.getByRole('link', { name: 'Town hall' }).waitFor()
+  await expect.poll(() => application.locator('img[src$="images/shortcut.png"]').count()).toBe(1)
+
+  await page.click('nav >> text=Tools')
+  const add = (name: string) => page.getByRole('button', { name: `Add ${name} to the map` }).click()
+  const icon = (name: string) => application.locator(`.kesto-widget-onscreen-icon[title="${name}"]`)
+  for (const name of ['Summary', 'Simple']) {
+    await add(name)
+    await icon(name).waitFor()
+  }
+  // Neither lies under the other.
+  for (const name of ['Simple', 'Summary']) await icon(name).click({ trial: true })
+  await page.getByRole('button', { name: 'Remove Summary' }).click()
+  await icon('Summary').waitFor({ state: 'detached' })
+  const { logo, links, widgetOnScreen } = await save(page)
+  expect([logo, links]).toEqual([
+    'images/shortcut.png',
+    [{ label: 'Town hall', url: 'https://www.example.org/' }],
+  ])
+  const uris = widgetOnScreen.widgets.flatMap(({ uri }: { uri?: string }) => uri ?? [])
+  expect(uris).toEqual([headerOf('FoldableTheme').uri, 'widgets/samplewidgets/Simple/Widget'])
+})
+
 test('what is saved in the portal stays open, also after a reload, and is one item', async () => {
   const { page, errors } = await openApplication('builder/?appid=mapping-application')
   const application = page.frameLocator('#application')

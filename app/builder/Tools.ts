@@ -1,4 +1,5 @@
 import type { AppConfig, ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import shared from 'kesto/shared/utils'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import askForName from './askForName'
@@ -142,7 +143,31 @@ export default class Tools extends Control {
       const open = () => this.ask('settings', element, openSettings)
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
     }
+    // What belongs to the theme comes and goes with it.
+    if (!isGroup(element) && !element.uri!.startsWith('themes/'))
+      row.append(makeButton('remove', '×', `Remove ${name}`, id, () => this.remove(element, name)))
     return row
+  }
+
+  /** Takes a tool out of the application; what it leaves on the map is a free place. */
+  private async remove(element: WidgetElement, name: string): Promise<void> {
+    const { application } = this
+    const live = application.current
+    const gone = [element, ...twinsOf(element, live)].map(({ id }) => id)
+    const next = live.getCleanConfig()
+    const isSetUp = gone.some(
+      (id) => (shared.getConfigElementById(next, id) as WidgetElement | undefined)?.config,
+    )
+    if (isSetUp && !confirm(`Remove ${name} with its settings?`)) return
+    const isLeft = ({ id }: WidgetElement) => !gone.includes(id)
+    for (const { groups = [] } of [next.widgetOnScreen, next.widgetPool])
+      for (const group of groups) group.widgets = group.widgets.filter(isLeft)
+    const { widgetOnScreen, widgetPool } = next
+    widgetOnScreen.widgets = widgetOnScreen.widgets?.map((widget) =>
+      isLeft(widget) ? widget : ({ position: widget.position } as WidgetElement),
+    )
+    widgetPool.widgets = widgetPool.widgets?.filter(isLeft)
+    await application.change(next)
   }
 
   /**

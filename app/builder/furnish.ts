@@ -91,7 +91,7 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
 /** Puts widgets into the free places, and gives those that found none. */
 function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]): WidgetElement[] {
   const places = [...widgetOnScreen.widgets!.entries()].filter(([, { uri }]) => !uri)
-  const unique = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  const unique = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget)).map(withIcon)
   // The table of attributes has its place at the edge.
   const isAtEdge = ({ uri, closeable }: WidgetElement) =>
     uri === 'widgets/AttributeTable/Widget' && !closeable
@@ -126,6 +126,15 @@ function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]
     )
   }
   return [...left, ...waiting]
+}
+
+/** Standing there for good, they would cover the places beside theirs. */
+const large = 'Summary InfoSummary IncidentAnalysis SituationAwareness Swipe TimeSlider'.split(' ')
+
+function withIcon(widget: WidgetElement): WidgetElement {
+  return large.some((name) => widget.uri === `widgets/${name}/Widget`)
+    ? { ...widget, closeable: true }
+    : widget
 }
 
 /** Pixels from one icon to the next. */
@@ -169,7 +178,7 @@ export function putOnMap(config: AppConfig, tool: WidgetElement): void {
     while (small.length < widgets.length) small.push({ position: onPhone[small.length]!.position! })
     small.push({ position: nextInLine(onPhone) })
   }
-  widgets.push({ ...tool, position: nextInLine(widgets) })
+  widgets.push({ ...withIcon(tool), position: nextInLine(widgets) })
 }
 
 function nextInLine(widgets: WidgetElement[]): Position {

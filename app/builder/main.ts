@@ -5,6 +5,7 @@ import './builder.css'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import make from 'toolkit/make'
 import FramedApplication from './FramedApplication'
+import LogoAndLinks from './LogoAndLinks'
 import Looks from './Looks'
 import MapAndTitle from './MapAndTitle'
 import { say, when } from './page'
@@ -16,7 +17,8 @@ import Topics from './Topics'
 const at = (id: string) => document.getElementById(id)!
 
 const application = new FramedApplication(at('stage'))
-new MapAndTitle(application, at('map-and-title'))
+new MapAndTitle(application, at('map-and-titles'))
+new LogoAndLinks(application, at('header'))
 const looks = new Looks(application, at('look'))
 new Tools(application, at('tools'))
 const topics = new Topics(application, at('topics'))

@@ -1,9 +1,16 @@
 import type Handle from './Handle'
 import { handles, listen } from './Handle'
 
-/** Keeps an element of the page's top layer beside another one, whatever moves or changes its size. */
-export default function stayBeside(element: HTMLElement, around: HTMLElement): Handle {
-  const place = () => placeBeside(element, around)
+/**
+ * Keeps an element of the page's top layer beside another one, whatever moves or changes its size; above it where it
+ * would cover what is `below`.
+ */
+export default function stayBeside(
+  element: HTMLElement,
+  around: HTMLElement,
+  below?: Element | null,
+): Handle {
+  const place = () => placeBeside(element, around, below)
   const sizes = new ResizeObserver(place)
   sizes.observe(element)
   place()
@@ -16,12 +23,13 @@ export default function stayBeside(element: HTMLElement, around: HTMLElement): H
   )
 }
 
-export function placeBeside(element: HTMLElement, around: HTMLElement): void {
+export function placeBeside(element: HTMLElement, around: HTMLElement, below?: Element | null): void {
   const { offsetWidth: width, offsetHeight: height, style } = element
   const { offsetTop = 0, height: shown = window.innerHeight } = window.visualViewport ?? {}
   const room = { width: document.documentElement.clientWidth, height: offsetTop + shown }
   const isRight = getComputedStyle(around).direction === 'rtl'
-  const { left, top } = besideOf(around.getBoundingClientRect(), { width, height }, room, isRight)
+  const floor = below?.getBoundingClientRect().top
+  const { left, top } = besideOf(around.getBoundingClientRect(), { width, height }, room, isRight, floor)
   style.left = `${left}px`
   style.top = `${top}px`
 }
@@ -40,10 +48,11 @@ export function besideOf(
   size: Size,
   room: Size,
   isRight = false,
+  floor = room.height,
 ): { left: number; top: number } {
   const below = anchor.bottom + gap
   const above = anchor.top - gap - size.height
-  const top = below + size.height <= room.height - margin ? below : above >= margin ? above : below
+  const top = below + size.height <= floor - margin ? below : above >= margin ? above : below
   const left = isRight ? anchor.right - size.width : anchor.left
   const keep = (value: number, length: number, all: number) =>
     Math.max(margin, Math.min(value, all - margin - length))

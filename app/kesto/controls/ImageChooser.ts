@@ -1,5 +1,6 @@
 import { substitute } from 'corvane/lang'
 import Control from 'toolkit/Control'
+import readAsAddress from 'toolkit/readAsAddress'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import CropImage from './_CropImage'
 import { cutPicture } from './imageChooser/cropping'
@@ -152,13 +153,4 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     this.show()
     this.onImageChange(address)
   }
-}
-
-function readAsAddress(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(String(reader.result)))
-    reader.addEventListener('error', () => reject(reader.error))
-    reader.readAsDataURL(file)
-  })
 }

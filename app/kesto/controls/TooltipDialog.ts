@@ -38,6 +38,11 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     return this.around !== null
   }
 
+  /** Of the dialog below it, which are wanted next. */
+  private get buttons(): Element | null | undefined {
+    return this.around?.closest('.kesto-popup')?.querySelector('.button-container')
+  }
+
   open(around: HTMLElement): void {
     this.close()
     this.around = around
@@ -46,7 +51,7 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     const host = around.closest('[popover]') ?? frontOfPage()
     host.append(domNode)
     const popover = openPopover(domNode, () => this.close(), around)
-    this.#opened = handles(popover, stayBeside(domNode, around))
+    this.#opened = handles(popover, stayBeside(domNode, around, this.buttons))
     domNode.focus({ preventScroll: true })
     this.onOpen()
   }
@@ -66,6 +71,6 @@ export default class TooltipDialog extends Control<{ open: object; close: object
 
   /** Beside its element again, when its own size or the page has changed. */
   place(): void {
-    if (this.around) placeBeside(this.domNode, this.around)
+    if (this.around) placeBeside(this.domNode, this.around, this.buttons)
   }
 }

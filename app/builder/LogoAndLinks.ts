@@ -1,0 +1,95 @@
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import type { Link } from 'themes/shared/header/HeaderTexts'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import readAsAddress from 'toolkit/readAsAddress'
+import type FramedApplication from './FramedApplication'
+import { when } from './page'
+
+const template = `<section aria-label="Header">
+  <label class="field">Logo
+    <span class="row">
+      <input id="logo" class="kesto-input" placeholder="Address of a picture" data-attach-point="logo">
+      <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="choose">File …</button>
+    </span>
+  </label>
+  <input type="file" accept="image/*" aria-label="Picture for the logo" hidden data-attach-point="file">
+  <h2>Links</h2>
+  <ul id="links" data-attach-point="links"></ul>
+  <button type="button" id="add-link" class="kesto-btn kesto-btn-vacation" data-attach-point="add">+ link</button>
+</section>`
+
+/** What a header shows beside the titles. */
+export default class LogoAndLinks extends Control {
+  private logo = this.attached<HTMLInputElement>('logo')
+  private file = this.attached<HTMLInputElement>('file')
+  private links = this.attached('links')
+  /** The links that the rows were made of, or made. */
+  private known?: string
+
+  constructor(
+    private application: FramedApplication,
+    node: HTMLElement,
+  ) {
+    super({ template }, node)
+    when(this.logo, 'change', () =>
+      application.publish('appAttributeChanged', { logo: this.logo.value.trim() }),
+    )
+    this.listen(this.attached('choose'), 'click', () => this.file.click())
+    when(this.file, 'change', () => this.takeFile())
+    when(this.links, 'change', () => this.change())
+    this.listen(this.attached('add'), 'click', () => this.addRow().querySelector('input')!.focus())
+    application.on('shown', (live) => this.show(live))
+  }
+
+  private show({ logo = '', links = [] }: LiveAppConfig): void {
+    if (document.activeElement !== this.logo) this.logo.value = String(logo)
+    // What is written here, perhaps not to its end, stays.
+    const known = JSON.stringify(links)
+    if (known === this.known) return
+    this.known = known
+    this.links.replaceChildren()
+    for (const link of links) this.addRow(link)
+  }
+
+  /** A picture becomes part of the configuration, so that it is there wherever that goes. */
+  private async takeFile(): Promise<void> {
+    const file = this.file.files?.[0]
+    if (!file) return
+    this.file.value = ''
+    const address = await readAsAddress(file)
+    await Object.assign(new Image(), { src: address })
+      .decode()
+      .catch(() => {
+        throw new Error(`${file.name} is no picture that browsers can show.`)
+      })
+    this.logo.value = address
+    this.application.publish('appAttributeChanged', { logo: address })
+  }
+
+  private change(): void {
+    const links = [...this.links.children].flatMap((row) => {
+      const [label, url] = [...row.querySelectorAll('input')].map(({ value }) => value.trim())
+      return url ? { label: label || url, url } : []
+    })
+    this.known = JSON.stringify(links)
+    this.application.publish('appAttributeChanged', { links })
+  }
+
+  private addRow(link?: Link): HTMLElement {
+    const { label = '', url = '' } = link ?? {}
+    const row = make('li')
+    const field = (name: string, value: string) =>
+      make('input', 'kesto-input', { value, placeholder: name, ariaLabel: name })
+    const remove = make('button', '', { type: 'button', textContent: '×', title: 'Remove this link' })
+    remove.ariaLabel = remove.title
+    when(remove, 'click', () => {
+      row.remove()
+      this.change()
+      this.attached('add').focus()
+    })
+    row.append(field('Name', label), field('Address', url), remove)
+    this.links.append(row)
+    return row
+  }
+}
