@@ -61,9 +61,12 @@ export function firstTextsOf(app: string): Record<string, string> {
   )
 }
 
-/** Those that the framework speaks. */
+/** All that anything is written in; what is missing in one of them stays English. */
 function languages(app: string): string[] {
-  return translationsOf(`${app}kesto/nls/main.json`)
+  const names = readdirSync(app, { encoding: 'utf8', recursive: true }).flatMap(
+    (path) => /[\\/]nls[\\/]([\w-]+)[\\/][^\\/]+\.json$/.exec(path)?.[1] ?? [],
+  )
+  return [...new Set(names)].sort()
 }
 
 function translationsOf(file: string): string[] {

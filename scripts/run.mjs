@@ -10,6 +10,7 @@ if (isOlder(process.versions.node, needed)) {
   )
   process.exitCode = 1
 } else {
+  endWithNpm()
   import(`./${process.argv[2]}.mjs`)
     .then((command) => command.default(process.argv.slice(3)))
     .catch((error) => {
@@ -17,6 +18,18 @@ if (isOlder(process.versions.node, needed)) {
       console.error(error.name === 'Trouble' ? error.message : error)
       process.exit(1)
     })
+}
+
+/** Whoever ends npm ends it alone, since a shell stands between: this goes on without anybody who could end it. */
+function endWithNpm() {
+  const { ppid, env } = process
+  if (!env.npm_lifecycle_event) return
+  const watch = setInterval(() => {
+    if (process.ppid === ppid) return
+    clearInterval(watch)
+    process.kill(process.pid, 'SIGTERM')
+  }, 500)
+  watch.unref()
 }
 
 function isOlder(version, limit) {

@@ -1,18 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
 import type { Request } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { isForms } from '../app/toolkit/mergeTexts'
-import { houseExamples } from './houseExamples'
+import { houseExamples, houseLanguages as languages, isOurs } from './houseExamples'
 import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
 import { inPage, openApplication, signIn } from './openPage'
-
-const app = fileURLToPath(new URL('../app/', import.meta.url))
-const namesIn = (folder: string) => readdirSync(app + folder, { withFileTypes: true })
-
-const languages = namesIn('kesto/nls')
-  .map(({ name }) => name)
-  .filter((name) => existsSync(`${app}kesto/nls/${name}/main.json`))
 
 const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
@@ -43,9 +34,10 @@ function partsOf(text = ''): string {
   return (text.match(/\$\{[^}]*\}|<\/?[a-z]\w*(?=\s*\/?>|\s+[\w-]+=)|[\w-]+=(?=\S)/gi) ?? []).sort().join(' ')
 }
 
-/** A widget that somebody adds may speak English alone. */
-const translatedBundles = bundles.filter((path) =>
-  languages.some((language) => existsSync(app + fileIn(language, path))),
+/** Some samples speak English alone. */
+const translatedBundles = bundles.filter(
+  (path) =>
+    isOurs(path) && languages.some((language) => Object.keys(readRecord(fileIn(language, path))).length),
 )
 
 test.each(languages)('every text is there, with its places and markup: %s', (language) => {
@@ -70,7 +62,7 @@ test.each(languages)('every text is there, with its places and markup: %s', (lan
   expect(faults).toEqual([])
 })
 
-test.runIf(languages.includes('de'))('the first page asks for its translated texts once', async () => {
+test('the first page asks for its translated texts once', async () => {
   const { page, errors, asked } = await openApplication('?locale=de-at')
   const { _widgetLabel: name } = readRecord('widgets/Legend/nls/de/strings.json')
   await page.getByRole('button', { name: String(name), exact: true }).waitFor()

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { FastifyReply, FastifyRequest } from 'fastify'
@@ -17,11 +17,24 @@ const family: Family = (server, { application }) => {
   server.get('/builder/widgets.json', () => listWidgets(folders))
   server.get('/builder/themes.json', () => listThemes(folders))
   server.get('/builder/configs.json', () => listConfigs(folders))
+  server.get('/configs/*', (request, reply) => {
+    const file = `configs/${(request.params as { '*': string })['*']}`
+    return reply.sendFile(file, isNewer(sources + file, application + file) ? sources : application)
+  })
   server.get(viewer, (request, reply) => sendPage(request, reply, 'index.html'))
   server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
   server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
 }
 export default family
+
+/** What an author has saved since the application was built counts at once, as it does in the builder's list. */
+function isNewer(file: string, other: string): boolean {
+  if (!file.endsWith('.json')) return false
+  const [time = 0, before = 0] = [file, other].map(
+    (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs,
+  )
+  return time > before
+}
 
 /** A page names its own files relative to its folder, so the address has to end with a slash. */
 function sendPage(request: FastifyRequest, reply: FastifyReply, file: string): FastifyReply {

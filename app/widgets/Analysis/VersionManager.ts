@@ -15,8 +15,8 @@ export default class VersionManager extends BaseVersionManager<AnalysisConfig> {
     {
       version: '1.3',
       description: 'Help, credits, extent and ready-to-use layers can be shown or hidden.',
-      upgrader: ({ analysisTools }: AnalysisConfig) => ({
-        analysisTools: analysisTools!.map((entry) => ({
+      upgrader: ({ analysisTools = [] }: AnalysisConfig) => ({
+        analysisTools: analysisTools.map((entry) => ({
           name: entry.name,
           ...(Object.fromEntries(shown.map((key) => [key, true])) as Partial<ToolEntry>),
           ...(Object.fromEntries(

@@ -16,7 +16,7 @@ export default class VersionManager extends BaseVersionManager<ChartConfig> {
     {
       version: '1.1',
       upgrader: (config: ChartConfig) => {
-        for (const task of config.charts) giveRecords(task)
+        for (const task of config.charts ?? []) giveRecords(task)
         return config
       },
     },

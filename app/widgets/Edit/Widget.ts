@@ -45,6 +45,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override startup(): void {
     super.startup()
+    this.config.editor ??= { layerInfos: [] }
     this.editPopup = this.own(new Popup())
     this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
     this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())

@@ -136,7 +136,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     if (/\/(Map|Image)Server\/*$/i.test(url)) {
       const extent = data.extent ?? data.initialExtent ?? data.fullExtent
       const reference = data.spatialReference ?? extent?.spatialReference
-      if (utils.isSameReference(this.map.spatialReference, reference)) field.checked = url
+      if (!this.map || utils.isSameReference(this.map.spatialReference, reference)) field.checked = url
       message = String(invalidBasemapUrl2)
     }
     this._checkProceed(isChecked(field) ? '' : message)
@@ -215,8 +215,9 @@ export default class Edit extends EntryEditor<typeof texts> {
 
   /** All addresses were checked against the map's own, whatever the record said before. */
   private referenceOf(basemap: BasemapRecord | undefined): BasemapRecord['spatialReference'] {
-    const { spatialReference } = this.map
     const own = basemap?.spatialReference
+    if (!this.map) return own
+    const { spatialReference } = this.map
     return own && (utils.isNoUrlLayerMap(basemap) || utils.isSameReference(spatialReference, own))
       ? own
       : spatialReference.toJson()

@@ -35,7 +35,8 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   #offered?: BasemapRecord[]
 
   override startup(): void {
-    this.list.domNode.hidden = !this.map
+    // Where the map can't be opened, what is stored can still be seen and changed.
+    this.list.domNode.hidden = !this.map && !!this.appConfig.map['3D']
     super.startup()
     this.own({ remove: () => this.popup?.close() })
   }
@@ -65,7 +66,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private tileOf({ title = '', thumbnailUrl, spatialReference }: BasemapRecord) {
     // Where nothing is said of the system, nothing can be wrong with it.
     const fits =
-      !spatialReference?.wkid || utils.isSameReference(this.map?.spatialReference, spatialReference)
+      !this.map ||
+      !spatialReference?.wkid ||
+      utils.isSameReference(this.map?.spatialReference, spatialReference)
     return {
       prefix: 'map-item',
       picture: utils.getThumbnail(thumbnailUrl, this.folderUrl),
