@@ -10,6 +10,11 @@ export default function languageOf(request: FastifyRequest, names: string[]): st
     return { name: name.trim(), weight: Number(weight) }
   })
   const wanted = [named ?? '', ...accepted.sort((a, b) => b.weight - a.weight).map(({ name }) => name)]
+  return chooseLanguage(wanted, names)
+}
+
+/** The first of the wanted ones that is among the names; English if none is. */
+export function chooseLanguage(wanted: string[], names: string[]): string {
   for (const name of wanted) {
     const found = nearest(name, names)
     if (found) return found

@@ -5,6 +5,7 @@ import Point from 'corvane/geometry/Point'
 import { joined } from 'corvane/geometry/worlds'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
+import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
@@ -12,6 +13,8 @@ import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
+import tellOnMap from 'corvane/map/tellOnMap'
+import jsapi from 'corvane/nls/jsapi'
 import SpatialReference from 'corvane/SpatialReference'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
@@ -19,6 +22,7 @@ import Query from 'corvane/tasks/query'
 import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
 import type { UrlParams } from './ConfigLoader'
+import ConfigManager from './ConfigManager'
 import type LayerInfo from './LayerInfos/LayerInfo'
 import LayerInfos from './LayerInfos/LayerInfos'
 import { getImagesSize } from './utils/dom'
@@ -36,7 +40,7 @@ const handlers: [string, (value: string, map: CorvaneMap) => Promise<void> | voi
   ['extent', showExtent],
   ['center', showCenter],
   ['marker', showMarker],
-  ['find', (searchString) => topic.publish('publishData', 'framework', 'framework', { searchString }, true)],
+  ['find', find],
   ['query', showQuery],
 ]
 
@@ -52,6 +56,30 @@ const MapUrlParamsHandler = {
 }
 
 export default MapUrlParamsHandler
+
+/** Open tools that look for what the address names in a box of their own. */
+const finders = /^widgets\/(NearMe|DistrictLookup|RelatedTableCharts)\/Widget$/
+
+/** A box of the page looks for it, where there is one. */
+async function find(searchString: string, map: CorvaneMap): Promise<void> {
+  topic.publish('publishData', 'framework', 'framework', { searchString }, true)
+  let hasBox = false
+  ConfigManager.getInstance()
+    .getAppConfig()
+    ?.visitElement(({ uri = '', visible, openAtStart }) => {
+      if (visible !== false)
+        hasBox ||= uri === 'widgets/Search/Widget' || (!!openAtStart && finders.test(uri))
+    })
+  if (hasBox || !searchString.trim()) return
+  const { default: Search } = await import('corvane/controls/Search')
+  const search = new Search({ map })
+  search.on('search-results', ({ numResults, errors }) => {
+    const { noResultsFound, searchNoAnswer } = jsapi.widgets.Search.main
+    const text = errors ? searchNoAnswer : substitute({ value: `"${searchString}"` }, noResultsFound)
+    if (!numResults) tellOnMap(map, text)
+  })
+  await search.search(searchString)
+}
 
 /** ";" separates; "," only where there is no ";" at all. */
 function splitValue(value: string): string[] {

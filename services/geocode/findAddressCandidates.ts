@@ -29,9 +29,15 @@ async function findPlaces(call: GeocodeCall): Promise<Pick<Found, 'place' | 'sco
     throw new ServiceFault(400, 'The request names no address: "SingleLine" is missing.')
   const point = readCoordinates(text)
   if (point) return [{ place: point, score: 100 }]
-  const found = await geocoder.ask(locator, 'search', { ...question, text })
-  // Who stops at "City H" means what was suggested for it.
-  return found.length ? found : geocoder.ask(locator, 'search', { ...question, text, isUnfinished: true })
+  // Who stops at "City Ha" means what stands first in the list of suggestions, whatever is called just so elsewhere.
+  const [[meant], others] = await Promise.all([
+    geocoder.ask(locator, 'search', { ...question, text, isUnfinished: true }),
+    geocoder.ask(locator, 'search', { ...question, text }),
+  ])
+  if (!meant) return others
+  const rest = others.filter(({ key }) => key !== meant.key)
+  const score = Math.max(meant.score, others[0]?.score ?? 0)
+  return [{ ...meant, score }, ...rest].slice(0, question.most)
 }
 
 async function candidateOf(

@@ -1,6 +1,7 @@
 import { currentVersion } from '../layers/describe'
 import { routeLayer } from './addresses'
 import costs, { oneWay } from './attributes'
+import { languages } from './maneuvers'
 import { limits } from './readRequest'
 import { modeList } from './travelModes'
 
@@ -40,7 +41,7 @@ export function describeLayer() {
     outputLineType: 'corvaneNAOutputLineTrueShape',
     outputSpatialReference: { wkid: 102100, latestWkid: 3857 },
     directionsLanguage: 'en',
-    directionsSupportedLanguages: ['en'],
+    directionsSupportedLanguages: languages,
     directionsLengthUnits: 'corvaneNAUMiles',
     directionsTimeAttribute: usual.timeAttributeName,
     serviceLimits: limits,

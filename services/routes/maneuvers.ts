@@ -1,5 +1,12 @@
 import type { Point } from './Network'
+import allTexts from './nls/maneuvers.json'
 import type { Counts, Leg, Move } from './solveRoute'
+
+type Language = keyof typeof allTexts
+type Texts = (typeof allTexts)[Language]
+
+/** The languages that a way can be told in. */
+export const languages = Object.keys(allTexts)
 
 export interface Maneuver {
   text: string
@@ -10,15 +17,16 @@ export interface Maneuver {
   streets: string[]
 }
 
-/** Tells the way street by street, from one stop to the next. */
-export default function maneuvers(legs: Leg[], names: string[]): Maneuver[] {
+/** Tells the way street by street, from one stop to the next, in a language of `texts`. */
+export default function maneuvers(legs: Leg[], names: string[], language: string): Maneuver[] {
+  const texts = allTexts[language as Language]
   return legs.flatMap(({ from, to, begin, end, side, moves }, index) => {
-    const [leave, arrive] = [index ? 'Depart' : 'Start at', index < legs.length - 1 ? 'Arrive' : 'Finish']
-    const where = side ? `, on the ${side}` : ''
+    const leave = index ? 'depart' : 'start'
+    const arrive = `${index < legs.length - 1 ? 'arrive' : 'finish'}${sides[side ?? 'none']}` as const
     return [
-      atStop('corvaneDMTDepart', `${leave} ${names[from]}`, begin),
-      ...moves.map(tell),
-      atStop('corvaneDMTStop', `${arrive} at ${names[to]}${where}`, end),
+      atStop('corvaneDMTDepart', fill(texts[leave], names[from]), begin),
+      ...moves.map((move, place) => tell(move, place, texts)),
+      atStop('corvaneDMTStop', fill(texts[arrive], names[to]), end),
     ]
   })
 }
@@ -27,22 +35,34 @@ function atStop(type: string, text: string, place: Point): Maneuver {
   return { type, text, line: [place, place], counts: {}, streets: [] }
 }
 
-function tell({ street, turn, heading, line, counts }: Move, index: number): Maneuver {
+function tell({ street, turn, heading, line, counts }: Move, index: number, texts: Texts): Maneuver {
   // Who stops at a crossing may have to turn there.
   const isTurn = index > 0 || turn === 'left' || turn === 'right'
-  const [type, does] = isTurn ? turns[turn] : ['Straight', `Go ${directionOf(heading)} on`]
-  return { type: `corvaneDMT${type}`, text: `${does} ${street}`, line, counts, streets: [street] }
+  const text = texts[isTurn ? turn : directions[Math.round(heading / 45) % 8]]
+  const type = `corvaneDMT${isTurn ? turns[turn] : 'Straight'}`
+  return { type, text: fill(text, street), line, counts, streets: [street] }
 }
 
-const turns: Record<Move['turn'], [type: string, does: string]> = {
-  straight: ['Straight', 'Continue on'],
-  left: ['TurnLeft', 'Turn left on'],
-  right: ['TurnRight', 'Turn right on'],
-  back: ['UTurn', 'Make a U-turn on'],
+function fill(text: string, name: string): string {
+  return text.replace('${name}', () => name)
 }
 
-const directions = 'north northeast east southeast south southwest west northwest'.split(' ')
-
-function directionOf(heading: number): string {
-  return directions[Math.round(heading / 45) % 8]
+const turns: Record<Move['turn'], string> = {
+  straight: 'Straight',
+  left: 'TurnLeft',
+  right: 'TurnRight',
+  back: 'UTurn',
 }
+
+const sides = { left: 'Left', right: 'Right', none: '' } as const
+
+const directions = [
+  'north',
+  'northeast',
+  'east',
+  'southeast',
+  'south',
+  'southwest',
+  'west',
+  'northwest',
+] as const

@@ -75,6 +75,19 @@ test('the way is told street by street, from the first stop over the others to t
   ])
 })
 
+test.each([
+  ['de-AT', ['Start bei A', 'Auf Q Street nach Osten', 'Ziel: B']],
+  ['ja', ['出発地: A', '東へ進む: Q Street', '目的地: B']],
+  ['pt-BR', ['Início em A', 'Siga para o leste em Q Street', 'Fim em B']],
+  ['tlh', ['Start at A', 'Go east on Q Street', 'Finish at B']],
+])('the way is told in the language that is asked for: %s', async (directionsLanguage, expected) => {
+  const stops: Stop[] = [
+    [2, 0],
+    [3, 0],
+  ]
+  expect((await solve(stops, { ...walking, directionsLanguage })).texts).toEqual(expected)
+})
+
 test('who passes a stop at a crossing is told to turn there', async () => {
   const { texts } = await solve(
     [

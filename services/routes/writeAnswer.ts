@@ -4,10 +4,11 @@ import { streets } from '../database/town'
 import type { Coordinates, GeometryJson, Kind } from '../geometry/json'
 import { type Parameters, readFlag } from '../geometry/Operation'
 import type { Reference } from '../geometry/references'
+import { chooseLanguage } from '../languageOf'
 import ServiceFault from '../ServiceFault'
 import type { CostName } from './attributes'
 import compress from './compress'
-import maneuvers, { type Maneuver } from './maneuvers'
+import maneuvers, { languages, type Maneuver } from './maneuvers'
 import projectPoints from './projectPoints'
 import { geometryIn } from './readFeatures'
 import { isNotRefused, type RouteRequest } from './readRequest'
@@ -43,7 +44,8 @@ export default async function writeAnswer(
   const { stops, barriers, question, totals, network, out } = request
   const names = stops.map(({ name }) => name)
   const name = `${names[answer.legs[0].from]} - ${names[answer.legs.at(-1)!.to]}`
-  const told = maneuvers(answer.legs, names)
+  const language = chooseLanguage([parameters.directionsLanguage ?? ''], languages)
+  const told = maneuvers(answer.legs, names, language)
   const points = await projectPoints(
     database,
     told.flatMap(({ line }) => line),

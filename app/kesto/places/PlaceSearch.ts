@@ -79,7 +79,6 @@ export default class PlaceSearch extends Evented<Events> {
       this.#isTyping = false
       // It may be another place than the one that was typed, and nothing else names it.
       search.value = event.result.name
-      search.blur()
       this.emit('select-result', event)
     })
     search.on('clear-search', (event) => this.emit('clear-search', event))

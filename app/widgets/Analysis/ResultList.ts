@@ -125,15 +125,16 @@ export default class ResultList extends Control {
       (found) => {
         if (!found) return tellNothing(line)
         const { url, service, layers, model } = found
+        const isAlone = layers.length + (service.tables?.length ?? 0) === 1
         this.#tell(this.widget.nls.outputtip)
         for (const table of [...(service.tables ?? [])].reverse()) {
           const address = `${url}/${table.id}`
           model.addTable({ url: address, title: `${name} - ${table.name}`, options: { outFields: ['*'] } })
-          this.#addExport(line, table.name, { type: 'table', filename: table.name, url: address })
+          this.#addExport(line, table.name, { type: 'table', filename: table.name, url: address }, isAlone)
         }
         for (const { title: filename, id, layer } of layers) {
           map.addLayer(layer)
-          this.#addExport(line, filename, { type: 'FeatureSet', filename, url: `${url}/${id}` })
+          this.#addExport(line, filename, { type: 'FeatureSet', filename, url: `${url}/${id}` }, isAlone)
         }
         if (service.initialExtent) this.#goTo(new Extent(service.initialExtent))
       },
@@ -164,9 +165,13 @@ export default class ResultList extends Control {
     return Object.assign(layer, { title: name, _itemId: itemId })
   }
 
-  /** A service's layers are exported one by one, each beside its name. */
-  #addExport(line: HTMLElement, name: string, source: DataSourceOptions): void {
+  /** A service's layers are exported one by one, each beside its name; the only one has the result's. */
+  #addExport(line: HTMLElement, name: string, source: DataSourceOptions, isAlone: boolean): void {
     if (!this.setting.allowToExport) return
+    if (isAlone) {
+      this._createExportNode(line, source)
+      return
+    }
     const place = make('div', 'output-layer')
     place.append(make('span', '', { textContent: stripHTML(name) }))
     line.append(place)

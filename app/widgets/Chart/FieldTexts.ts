@@ -7,6 +7,7 @@ import { localizeNumber } from 'kesto/utils/texts'
 export interface LayerDefinition extends DescribedFields {
   fields?: (NonNullable<DescribedFields['fields']>[number] & { alias?: string })[] | null
   geometryType?: string | null
+  type?: string
 }
 
 /** The values of a layer's fields as its charts write them. */

@@ -126,6 +126,10 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.definitions.set(task, layerInfo)
         this.currentAttrs = { config: withOwnNames(structuredClone(task), layerInfo.fields), layerInfo }
         this.attached('paramsTitle').textContent = stripHTML(task.name)
+        const liesNowhere = layerInfo.type === 'Table'
+        if (liesNowhere) this.cbxUseSpatial.checked = false
+        this.cbxUseSpatial.parentElement!.hidden = liesNowhere
+        this.showAreas()
         this.showPage('chartParams')
       },
       this.attached('descriptionNode'),

@@ -157,6 +157,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = { ...this.usual, ...config }
     this.unit = bufferDistanceUnit as NearMeUnit
     slider.max = String(maxBufferDistance)
+    // Nobody means 803 metres.
+    const isStep = (step: number) => step * 50 <= maxBufferDistance && !(defaultBufferDistance % step)
+    slider.step = String([50, 10].find(isStep) ?? 1)
     slider.value = String(Math.round(defaultBufferDistance))
     this.attached('sliderMinValue').textContent = numberFormat({}).format(0)
     this.attached('sliderMaxValue').textContent = numberFormat({}).format(maxBufferDistance)

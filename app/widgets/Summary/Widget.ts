@@ -253,15 +253,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { filter, map, targetLayer } = this
     if (!filter) return
     filter.choose(this.filterNode.value)
-    const isOfPage = !targetLayer!.url
+    const expand = targetLayer!.url ? 1.5 : 2
     void this.load(
       (signal) => extentShown(targetLayer!, map.spatialReference, signal),
       (extent) => {
-        // A service's only feature leaves the map where it is.
-        if (extent && (isOfPage || extent.getWidth() || extent.getHeight()))
-          goTo(map, extent, { scale: Number.POSITIVE_INFINITY, expand: isOfPage ? 2 : 1.5 }).catch(
-            console.error,
-          )
+        // Around a single place the scale stays.
+        if (extent) goTo(map, extent, { scale: Number.POSITIVE_INFINITY, expand }).catch(console.error)
       },
       this.attached('footerContentNode'),
     )

@@ -60,6 +60,9 @@ interface Source {
   rule?: () => string
 }
 
+/** On a screen, with a scale of 1:1. */
+const pixelsPerKilometre = (96 / 0.0254) * 1000
+
 const template = `
 <div class="corvaneAnalysis">
   <form novalidate data-attach-point="form">
@@ -162,6 +165,14 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   protected layers(option: string, shape?: Shape): FeatureLayer[] {
     const layers = (this.options[option] ?? []) as FeatureLayer[]
     return shape ? layers.filter((layer) => shapeOf(layer) === shape) : layers
+  }
+
+  /** A round number of kilometres that can be seen on the map as it is. */
+  protected get seenDistance(): number {
+    const { map } = this
+    const distance = (map.width * map.getScale()) / pixelsPerKilometre / 50
+    const power = 10 ** Math.floor(Math.log10(distance))
+    return map.loaded ? [5, 2, 1].find((factor) => factor * power <= distance)! * power : 1
   }
 
   /** Whether only what the map shows counts. */

@@ -15,7 +15,7 @@ export default class CreateBuffers extends AnalysisTool {
 
   input = this.layer('inputLayer', texts.input)
   field = this.add('field', new ColumnField(texts.field, this.input, { nothing: texts.sameForAll }))
-  distances = this.add('distances', new NumbersField(texts.distances, { value: 1, most: 20 }))
+  distances = this.add('distances', new NumbersField(texts.distances, { value: this.seenDistance, most: 20 }))
   units = this.add('units', new UnitField(this.distances))
   overlaps = this.add('dissolveType', new ChoiceField(texts.overlaps, texts.dissolveTypes))
   rings = this.add('ringType', new ChoiceField(rings.label, rings.types))

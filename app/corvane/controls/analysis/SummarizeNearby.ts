@@ -17,7 +17,7 @@ export default class SummarizeNearby extends AnalysisTool {
   places = this.layer('sumNearbyLayer', texts.places)
   things = this.layer('summaryLayer', texts.things)
   measured = this.add('nearType', new TravelField(measured, this, true))
-  distances = this.add('distances', new NumbersField(texts.distances, { value: 1, most: 10 }))
+  distances = this.add('distances', new NumbersField(texts.distances, { value: this.seenDistance, most: 10 }))
   units = this.add('units', new UnitField(this.distances, this.measured))
   size = this.add('shapeUnits', new ShapeUnitField(size, this.things))
   summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.things))
