@@ -1,4 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import { heatSymbol } from './drawing/paintHeat'
 import Symbols from './drawing/symbols'
 import type { DrawingInfo, MapSymbol, Renderer } from './drawing/types'
 
@@ -37,6 +38,7 @@ export function swatchesOf(renderer: Renderer | undefined): Swatch[] {
       })),
     ]
   }
+  if (renderer.type === 'heatmap') return [{ label: renderer.label ?? '', symbol: heatSymbol(renderer) }]
   return renderer.symbol ? [{ label: renderer.label ?? '', symbol: renderer.symbol }] : []
 }
 

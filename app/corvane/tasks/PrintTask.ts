@@ -163,7 +163,8 @@ export default class PrintTask extends Task {
       .map(({ layer }) => layer)
       .filter(({ id, _basemapGalleryLayerType }) => {
         const part = printed.find((part) => part.id === id)
-        return part && part.type !== 'image' && !_basemapGalleryLayerType
+        // Of a mere picture nobody knows what its colours mean.
+        return part && (part.type !== 'image' || part.service) && !_basemapGalleryLayerType
       })
     // As on the screen: the topmost first, and below all others what is only a picture there.
     const pictures = listed.filter(({ kind }) => kind === 'wms')

@@ -3,7 +3,7 @@ import type { View } from '../readMap'
 import { numberOf } from './rendering'
 import type { Shape } from './shapes'
 import { css } from './symbols'
-import type { Attributes, Color, Renderer } from './types'
+import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
 /** Cells of the grid in one blur radius, if that doesn't make too many; between them the heat is read off evenly. */
 const fineness = 3
@@ -107,18 +107,31 @@ function blur({ values, columns, rows }: Grid, radius: number) {
 }
 
 /** The colours as pixels have them, from the lowest to the highest. */
-function paletteOf({ colorStops = [], colors = [] }: Renderer): Uint32Array {
+function paletteOf(renderer: Renderer): Uint32Array {
+  const context = createCanvas(shades, 1).getContext('2d')
+  fillWithHeat(context, renderer)
+  return new Uint32Array(context.getImageData(0, 0, shades, 1).data.buffer)
+}
+
+/** All colours side by side, as a legend shows them. */
+export function heatSymbol(renderer: Renderer): MapSymbol {
+  const canvas = createCanvas(48, 48)
+  fillWithHeat(canvas.getContext('2d'), renderer)
+  const imageData = canvas.toBuffer('image/png').toString('base64')
+  return { type: 'corvanePMS', imageData, contentType: 'image/png', width: 12, height: 12 }
+}
+
+function fillWithHeat(context: SKRSContext2D, { colorStops = [], colors = [] }: Renderer) {
+  const { width, height } = context.canvas
   const given: { color: Color; ratio?: number; value?: number }[] = colorStops.length
     ? colorStops
     : (colors.length ? colors : usualColors).map((color, value) => ({ color, value }))
   const [first, last] = [given[0].value ?? 0, given.at(-1)!.value ?? 0]
-  const context = createCanvas(shades, 1).getContext('2d')
-  const gradient = context.createLinearGradient(0, 0, shades, 0)
+  const gradient = context.createLinearGradient(0, 0, width, 0)
   for (const { ratio, value = 0, color } of given) {
     const place = ratio ?? (last === first ? 0 : (value - first) / (last - first))
     gradient.addColorStop(Math.min(1, Math.max(0, Number(place) || 0)), css(color))
   }
   context.fillStyle = gradient
-  context.fillRect(0, 0, shades, 1)
-  return new Uint32Array(context.getImageData(0, 0, shades, 1).data.buffer)
+  context.fillRect(0, 0, width, height)
 }
