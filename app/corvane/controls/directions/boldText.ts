@@ -6,7 +6,9 @@ export default function boldText(text: string, strings: readonly string[]): (str
   if (!known.length) return [text]
   return text
     .split(new RegExp(`(${known.map(escaped).join('|')})`))
-    .flatMap((part, i) => (part ? (i % 2 ? make('strong', '', { dir: 'auto', textContent: part }) : part) : []))
+    .flatMap((part, i) =>
+      part ? (i % 2 ? make('strong', '', { dir: 'auto', textContent: part }) : part) : [],
+    )
 }
 
 function escaped(string: string): string {
