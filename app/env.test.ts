@@ -20,6 +20,7 @@ test.each([
   ['/apps/a/index.jsp', '/apps/a/'],
   ['/apps/a/', '/apps/a/'],
   ['/', '/'],
+  ['//other.example/..%2f/', '/other.example/..%2f/'],
   ['/apps/a/view', false],
 ])('the page at %s lies in %s', (address, folder) => expect(folderOf(address)).toBe(folder))
 

@@ -1,9 +1,14 @@
 import { cookies, readQuery } from 'toolkit/locale'
+import ownFile from 'toolkit/ownFile'
 
 /** Where the page is, and what its address and cookies say: the first thing that runs. */
 
-/** The folder that the page lies in; none for an address that names neither a folder nor a page. */
-export function folderOf(pathname: string): string | false {
+/**
+ * The folder that the page lies in; none for an address that names neither a folder nor a page. Two strokes at its
+ * beginning would make another server's address of what is put behind it.
+ */
+export function folderOf(address: string): string | false {
+  const pathname = address.replace(/^\/+/, '/')
   if (pathname === '' || pathname.endsWith('/')) return pathname || '/'
   const last = pathname.slice(pathname.lastIndexOf('/') + 1)
   return /\.(html|aspx|jsp|php)$/.test(last) ? pathname.slice(0, -last.length) : false
@@ -32,6 +37,6 @@ globalThis.queryObject = readQuery(location.search)
 globalThis.allCookies = cookies
 globalThis.path = folderOf(location.pathname)
 // The map interface is part of the application; the name stays for widgets that read pictures beside it.
-globalThis.apiUrl = new URL('./', document.baseURI).href
+globalThis.apiUrl = ownFile('./')
 globalThis.appInfo = { isRunInPortal: !globalThis.isKV, appPath: globalThis.path || '', isRunInMobile: false }
 Object.assign(globalThis, { _setRTL, _loadPolyfills })

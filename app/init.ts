@@ -3,6 +3,7 @@ import './simpleLoader'
 import { initApp } from 'kesto/main'
 import { loadBundle, locale, type Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
+import ownFile from 'toolkit/ownFile'
 import { _setRTL } from './env'
 
 declare global {
@@ -31,10 +32,7 @@ export default async function start(): Promise<void> {
   globalThis.kestoConfig = Object.assign(elements, globalThis.kestoConfig)
 
   const steps: [string, () => Promise<unknown>][] = [
-    [
-      'kesto/nls/main.json',
-      async () => takeTexts(await loadBundle(new URL('kesto/nls/main.json', document.baseURI).href)),
-    ],
+    ['kesto/nls/main.json', async () => takeTexts(await loadBundle(ownFile('kesto/nls/main.json')))],
     ['libs/main.js', () => importFile('libs/main.js')],
     ['dynamic-modules/preload.js', () => importFile('dynamic-modules/preload.js')],
   ]
@@ -62,7 +60,7 @@ function takeTexts(texts: Texts): void {
 
 /** Files that a deployment may replace; the build doesn't touch them. */
 function importFile(file: string): Promise<unknown> {
-  return import(/* @vite-ignore */ new URL(file, document.baseURI).href)
+  return import(/* @vite-ignore */ ownFile(file))
 }
 
 /** A link to edit an application opens the builder in the viewer's place. */
@@ -70,6 +68,6 @@ function goesToBuilder(): boolean {
   const { edit, appid } = queryObject
   if (globalThis.isKV || !location.pathname.includes('/apps/panelview') || edit !== 'true' || !appid)
     return false
-  location.replace(location.href.replace('panelview', 'panelforge'))
+  location.replace(location.href.replace('/apps/panelview', '/apps/panelforge'))
   return true
 }

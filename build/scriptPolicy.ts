@@ -1,8 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Plugin } from 'vite'
 
-const pages = ['index.html', 'builder/index.html']
-
 /**
  * Has browsers run the application's own scripts alone, on whatever server it lies. Maps, pictures and styles may come
  * from anywhere, as configurations say.
@@ -21,21 +19,21 @@ export default function scriptPolicy(): Plugin {
     generateBundle: {
       order: 'post',
       handler(_, bundle) {
-        for (const name of pages) {
-          const page = bundle[name]
-          if (page?.type === 'asset') page.source = withPolicy(String(page.source))
-        }
+        for (const file of Object.values(bundle))
+          if (file.type === 'asset' && file.fileName.endsWith('.html'))
+            file.source = withPolicy(String(file.source))
       },
     },
   }
 }
 
+/** Templates are no pages: they have no head. */
 function withPolicy(markup: string): string {
   const inline = [...markup.matchAll(/<script(?![^>]*\ssrc=)[^>]*>(.*?)<\/script>/gs)]
   const hashes = inline.map(([, text]) => ` 'sha256-${createHash('sha256').update(text!).digest('base64')}'`)
   const policy = `script-src 'self'${hashes.join('')}; worker-src 'self' blob:; object-src 'none'; base-uri 'self'`
   return markup.replace(
-    '<head>',
-    `<head>\n    <meta http-equiv="Content-Security-Policy" content="${policy}">`,
+    /^ *<meta charset="utf-8">\n/m,
+    (line) => line + line.replace(/<.*>/, `<meta http-equiv="Content-Security-Policy" content="${policy}">`),
   )
 }

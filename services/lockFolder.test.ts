@@ -1,22 +1,55 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import lockFolder, { FolderInUse } from './lockFolder'
 
-test('a folder belongs to one program at a time, also after one was ended by force', async () => {
+function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'lock-'))
-  const script = `import lock from ${JSON.stringify(fileURLToPath(new URL('./lockFolder.ts', import.meta.url)))}
-    lock(${JSON.stringify(folder)}).then(() => process.kill(process.pid, 'SIGKILL'))`
-  expect(() =>
-    execFileSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script]),
-  ).toThrow()
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+/** A program that takes the folder and then does something. */
+function taking(folder: string, then: string): string[] {
+  const module = fileURLToPath(new URL('./lockFolder.ts', import.meta.url))
+  const script = `import lock from ${JSON.stringify(module)}\nlock(${JSON.stringify(folder)}).then(() => ${then})`
+  return ['--import', 'tsx', '--input-type=module', '-e', script]
+}
+
+test('a folder belongs to one program at a time, also after one was ended by force', async () => {
+  const folder = join(newFolder(), 'deep'.repeat(30), 'data')
+  mkdirSync(folder, { recursive: true })
+  const killed = taking(folder, "process.kill(process.pid, 'SIGKILL')")
+  expect(() => execFileSync(process.execPath, killed)).toThrow()
 
   const release = await lockFolder(folder)
   await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
   release()
   ;(await lockFolder(folder))()
-  rmSync(folder, { recursive: true })
+})
+
+test('it belongs to a program with temporary files of its own, also while that stands still', async () => {
+  const folder = newFolder()
+  const holding = taking(folder, "process.stdout.write('held') && setInterval(() => {}, 1000)")
+  const program = spawn(process.execPath, holding, { env: { ...process.env, TMPDIR: newFolder() } })
+  await once(program.stdout, 'data')
+  program.kill('SIGSTOP')
+  await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
+  program.kill('SIGKILL')
+  await once(program, 'exit')
+  ;(await lockFolder(folder))()
+})
+
+test('of many that come at once one gets it', async () => {
+  const folder = newFolder()
+  for (let round = 0; round < 5; round++) {
+    const answers = await Promise.allSettled(Array.from({ length: 6 }, () => lockFolder(folder)))
+    const taken = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []))
+    expect(taken).toHaveLength(1)
+    taken[0]!()
+  }
 })

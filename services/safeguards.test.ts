@@ -42,6 +42,7 @@ test('browsers are told to keep to https, to types and to who may frame a page',
   const secure = await look(balanced, '/page', 'https')
   expect(secure['strict-transport-security']).toMatch(/^max-age=\d{8}$/)
   expect(secure['x-content-type-options']).toBe('nosniff')
+  expect(secure['content-security-policy']).toContain("script-src 'none'")
   // A city's own pages frame the map.
   expect(secure['content-security-policy']).not.toContain('frame-ancestors')
   expect(await look(balanced, '/page', 'http')).not.toHaveProperty('strict-transport-security')
@@ -64,7 +65,7 @@ test('whoever is signed in publishes from the builder, so no strange page frames
     expect(body).toBe('<p>A page')
     return headers['content-security-policy']
   }
-  expect(await policyAt('/index.html')).not.toContain('frame-ancestors')
+  expect(await policyAt('/index.html')).toBe("base-uri 'self'; object-src 'none'")
   for (const url of ['/builder/', '/builder/index.html', '/builder//index.html', '/builder/%69ndex.html'])
     expect(await policyAt(url)).toMatch(/^script-src 'self'; .*frame-ancestors 'self'$/)
 })

@@ -16,7 +16,7 @@ import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
 import hasMoreThan from './hasMoreThan'
 import ServiceFault from './ServiceFault'
-import registerSafeguards, { strictPolicy } from './safeguards'
+import registerSafeguards, { pagePolicy, strictPolicy } from './safeguards'
 import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
@@ -72,9 +72,10 @@ export default async function createServer(
     setHeaders: (response, path) => {
       response.setHeader('vary', 'Accept-Encoding, Origin')
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
+      if (!/\.html(\.br)?$/.test(path)) return
       // Whoever is signed in publishes with one click there.
-      if (/[/\\]builder[/\\]index\.html(\.br)?$/.test(path))
-        response.setHeader('content-security-policy', strictPolicy(settings))
+      const isBuilder = /[/\\]builder[/\\]index\.html(\.br)?$/.test(path)
+      response.setHeader('content-security-policy', (isBuilder ? strictPolicy : pagePolicy)(settings))
     },
   })
   const sockets = new Set<Socket>()

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
 import disturb, { type Failure } from './disturb'
 import { inPage, openApplication } from './openPage'
 
@@ -23,6 +23,12 @@ test('twenty requests lead to the map, however many tools there are, and none is
   expect(before.length, before.join('\n')).toBeLessThanOrEqual(20)
   expect(new Set(before).size).toBe(before.length)
   expect(errors).toEqual([])
+})
+
+test('by an address that begins with two strokes, the page opens with its own files', async () => {
+  const { page, asked } = await openApplication('/')
+  await page.getByRole('button', { name: 'Layer List' }).waitFor()
+  expect(asked.filter((url) => /^http/.test(url) && !url.startsWith(`${inject('services')}/`))).toEqual([])
 })
 
 test("without the file of all manifests, each widget's own counts", async () => {
@@ -80,7 +86,7 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   ['the style sheet never comes', /assets\/application-.*css/, 'silence', notLoaded],
   ['the texts are missing', /nls\/(en|main)\.json/, 'missing', notLoaded],
   ['a script of the deployment never comes', /dynamic-modules\/preload/, 'silence', slow],
-  ['the configuration fails', /\/config\.json/, 'broken', "The configuration /config.json can't be read."],
+  ['the configuration fails', /\/config\.json/, 'broken', "The configuration config.json can't be read."],
   ['the configuration never comes', /\/config\.json/, 'silence', slow],
   ['the portal answers with a page', /portals\/self/, 'html', "/portal can't be reached."],
   ['the portal says nothing', /portals\/self/, 'silence', slow],

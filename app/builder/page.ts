@@ -1,8 +1,9 @@
 import { readJSON } from 'toolkit/files'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
+import ownFile from 'toolkit/ownFile'
 
 /** Where the application lies that is built here. */
-export const application = new URL('../', document.baseURI).href
+export const application = ownFile('../')
 
 /** What happened last, at the page's foot. */
 export function say(...parts: (string | Node)[]): void {

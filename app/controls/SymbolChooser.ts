@@ -1,9 +1,10 @@
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SymbolChooser from 'kesto/controls/SymbolChooser'
 import SymbolPicker from 'kesto/controls/SymbolPicker'
+import ownFile from 'toolkit/ownFile'
 import type { Section } from '../controls'
 
-const picture = new URL('images/shortcut.png', document.baseURI).href
+const picture = ownFile('images/shortcut.png')
 
 export default ((show) => {
   for (const type of ['marker', 'line', 'fill', 'text'] as const) show(type, new SymbolChooser({ type }))

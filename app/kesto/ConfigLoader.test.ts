@@ -59,9 +59,16 @@ test('a configuration opens from a server that the deployment names', async () =
 test.each([
   { 'content-type': 'text/plain' },
   { 'content-type': 'application/octet-stream' },
+  { 'content-type': 'audio/json' },
   { 'content-disposition': 'attachment; filename=c.json' },
 ])('a file that a visitor left on the server is no configuration: %j', async (headers) => {
   const loader = loaderOf({ map: { itemId: 'a' } }, {}, headers)
+  await expect(loader.loadConfig()).rejects.toThrow('This is no configuration')
+})
+
+test('what a service hands out is no configuration, whatever it calls it', async () => {
+  const loader = loaderOf({}, { config: 'demo/server/rest/s%65rvices/Any/FeatureServer/0/1/attachments/2' })
+  vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
   await expect(loader.loadConfig()).rejects.toThrow('This is no configuration')
 })
 
@@ -105,8 +112,10 @@ test.each([
   ['in a portal', true],
   ['on its own', false],
 ])("a template's user has chosen map and title; the application runs %s", async (_, isRunInPortal) => {
-  const application = { portalUrl, title: 'Template', map: { itemId: 'a', mapOptions: { zoom: 3 } } }
-  const values = { webmap: 'world-cities', app_title: 'Chosen' }
+  const other = 'http://other.example/portal'
+  const map = { itemId: 'a', portalUrl, mapOptions: { zoom: 3 } }
+  const application = { portalUrl: other, title: 'Template', map }
+  const values = { webmap: 'world-cities', app_title: 'Chosen', app_portalUrl: other }
   const items: Record<string, object> = {
     mine: { source: 'template', values, ...(isRunInPortal ? {} : { appConfig: application }) },
     template: { appId: 'application' },
@@ -119,6 +128,8 @@ test.each([
     .loadConfig()
     .finally(() => (appInfo.isRunInPortal = false))
   expect(loaded).toMatchObject({ title: 'Chosen', map: { itemId: 'world-cities' }, isTemplateApp: true })
+  // Whoever stored it doesn't say where people sign in.
+  expect(loaded.portalUrl).toBe(portalUrl)
   expect(loaded).toMatchObject({ templateConfig: items['template'], pfbVersion: '2.0' })
   expect(loaded.map.mapOptions).toEqual({})
 })

@@ -5,6 +5,7 @@ import { addProxyRule } from 'corvane/urlUtils'
 import decode from 'toolkit/decode'
 import { readFile, readJSON } from 'toolkit/files'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
+import { liesHere } from 'toolkit/ownFile'
 import settleWithin from 'toolkit/settleWithin'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
@@ -28,6 +29,9 @@ export type UrlParams = Record<string, string | string[] | undefined>
 export class Redirect extends Error {}
 
 let instance: ConfigLoader | undefined
+
+/** The file beside the page. */
+const ownConfig = 'config.json'
 
 /** Turns the address and the deployment into one completed application configuration. */
 export default class ConfigLoader {
@@ -123,15 +127,16 @@ export default class ConfigLoader {
   /** Where the configuration comes from: a file named in the address, a portal's item, or the page's own file. */
   async _tryLoadConfig(): Promise<AppConfig> {
     if (this.parameter('id') === 'stemapp') {
-      this.urlParams['config'] = `${globalThis.path}config.json`
+      this.urlParams['config'] = ownConfig
       delete this.urlParams['id']
     }
     const file = this.parameter('config')
     const id = this.parameter('id')
     if (!file && id) return this.loadFromItem(id)
-    this.configFile = file ?? `${globalThis.path || ''}config.json`
+    this.configFile = file ?? ownConfig
     // An address may come from anybody, and what it leads to decides where requests and tokens go.
-    const loaded = await readConfig(this.configFile, file ? modeFor(file) : undefined)
+    if (file) checkPlace(file)
+    const loaded = await readConfig(this.configFile, !!file)
     this.usePortal(loaded.portalUrl)
     const token = this.parameter('token')
     if (token) await this.takeToken(token)
@@ -161,7 +166,8 @@ export default class ConfigLoader {
     if (self.allSSL && location.protocol === 'http:') redirectToHttps(this.openedAt)
     // An item of one's own can only be read once the portal says who is there.
     await this._processSignIn(portalUrl, false, own?.appId)
-    const stored = await this._getAppConfigFromAppId(portalUrl, id)
+    const item = await this._getAppConfigFromAppId(portalUrl, id)
+    const stored = keepPortal(item, portalUrlUtils.getStandardPortalUrl(portalUrl))
     return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(stored))
   }
 
@@ -331,14 +337,15 @@ export default class ConfigLoader {
     const appId = this.parameter('appid')
     if (appId && appInfo.isRunInPortal) {
       const template = await this._getAppConfigFromTemplateAppId(loaded.portalUrl ?? '', appId)
-      return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(template))
+      const own = keepPortal(template, loaded.portalUrl)
+      return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(own))
     }
     const result = await this._processNotInPortalAppProtocol(loaded)
     if (!appId) return result
     const { portalUrl = '' } = result
     const [appData, templateData] = await this._getAppDataAddTemplateDataFromTemplateAppId(portalUrl, appId)
     const own = appData['appConfig'] as AppConfig | undefined
-    return Object.assign(own ? this._upgradeAppConfig(own) : result, {
+    return Object.assign(own ? keepPortal(this._upgradeAppConfig(own), portalUrl) : result, {
       _appData: appData,
       templateConfig: templateData,
       isTemplateApp: true,
@@ -385,8 +392,7 @@ export default class ConfigLoader {
 
   /** The file beside the page, where it isn't the one that is opened. */
   private async readOwn(): Promise<AppConfig | undefined> {
-    const own = `${globalThis.path || ''}config.json`
-    return this.configFile === own ? undefined : readConfig(own).catch(() => undefined)
+    return this.configFile === ownConfig ? undefined : readConfig(ownConfig).catch(() => undefined)
   }
 
   private async findMap(loaded: AppConfig): Promise<void> {
@@ -408,11 +414,12 @@ export default class ConfigLoader {
   }
 
   private async mergeTemplate(loaded: AppConfig): Promise<void> {
-    const values = loaded._appData!['values'] as { webmap?: string } | undefined
+    const { portalUrl, _appData } = loaded
+    const values = _appData!['values'] as { webmap?: string } | undefined
     const item = values?.webmap
-      ? await portalUtils.getPortal(loaded.portalUrl ?? '')!.getItemById(values.webmap)
+      ? await portalUtils.getPortal(loaded.map.portalUrl ?? portalUrl ?? '')!.getItemById(values.webmap)
       : undefined
-    mergeTemplateAppConfigToAppConfig(loaded, loaded._appData!, item)
+    keepPortal(mergeTemplateAppConfigToAppConfig(loaded, _appData!, item), portalUrl)
   }
 
   /** A manifest that can't be read is named on the console; one that hangs is left behind after some seconds. */
@@ -486,31 +493,43 @@ function isWithoutMap({ map }: AppConfig): boolean {
   return !map.itemId && !map.basemaps && !map.operationallayers
 }
 
-/** How a file named in the page's address may be asked for; an address of another server is refused. */
-function modeFor(file: string): RequestMode {
-  const address = new URL(file, document.baseURI)
-  const isWeb = address.protocol === 'http:' || address.protocol === 'https:'
-  // That also stops this server from sending the request on to another.
-  if (isWeb && address.origin === location.origin) return 'same-origin'
-  if (isWeb && kestoConfig.configOrigins?.includes(address.origin)) return 'cors'
-  throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
+/**
+ * An address opens whatever people have stored in a portal, but they don't say on what server the page has others sign
+ * in. The map of such an application may still lie elsewhere.
+ */
+function keepPortal(stored: AppConfig, portalUrl?: string): AppConfig {
+  const { map, portalUrl: named = '' } = stored
+  if (!portalUrl || portalUrlUtils.isSameServer(named, portalUrl)) return stored
+  if (/^(https?:)?\/\//i.test(named)) map.portalUrl ??= named
+  stored.portalUrl = portalUrl
+  return stored
 }
 
-/** Visitors leave files of their own on the page's server, which hands them out as attachments or as mere texts. */
-function isMeant(headers: Headers): boolean {
+/** A file that the page's address names lies on the page's own server, or on one that the deployment knows. */
+function checkPlace(file: string): void {
+  const { protocol, origin } = new URL(file, document.baseURI)
+  const isKnown = liesHere(file) || kestoConfig.configOrigins?.includes(origin)
+  if (!/^https?:$/.test(protocol) || !isKnown)
+    throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
+}
+
+/** Visitors leave files of their own with services, which may hand them out as whatever the visitors call them. */
+function isMeant(file: string, headers: Headers): boolean {
+  const isStored = /\/rest\/+services\//i.test(decode(new URL(file, document.baseURI).pathname))
   const isAttached = /^\s*attachment/i.test(headers.get('content-disposition') ?? '')
-  return !isAttached && /^[^;]*\bjson\b/i.test(headers.get('content-type') ?? '')
+  const isJSON = /^\s*application\/json\s*(;|$)/i.test(headers.get('content-type') ?? '')
+  return isJSON && !isStored && !isAttached
 }
 
-async function readConfig(address: string, mode?: RequestMode): Promise<AppConfig> {
+async function readConfig(address: string, isNamed = false): Promise<AppConfig> {
   const fail = (key: 'notReadable' | 'notJSON' | 'notAConfig', cause: unknown, line = '') =>
     new Error(kestoNls.configLoader[key].replace('${file}', () => address).replace('${line}', line), {
       cause,
     })
-  const { text, headers } = await readFile(address, mode && { mode }).catch((error) => {
+  const { text, headers } = await readFile(address).catch((error) => {
     throw fail('notReadable', error)
   })
-  if (mode && !isMeant(headers)) throw fail('notAConfig', 'It is served as something else.')
+  if (isNamed && !isMeant(address, headers)) throw fail('notAConfig', 'It is served as something else.')
   let stored: AppConfig & { error?: unknown }
   try {
     stored = JSON.parse(text)

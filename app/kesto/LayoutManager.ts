@@ -125,15 +125,12 @@ export default class LayoutManager extends Control {
   }
 
   _loadThemeCommonStyle(config: LiveAppConfig): Promise<unknown> {
-    return loadStyleLink(themeSheets.common, `themes/${config.theme!.name}/common.css`, themeSheets.current)
+    return loadSheet(themeSheets.common, `themes/${config.theme!.name}/common.css`, themeSheets.current)
   }
 
   _loadThemeCurrentStyle(config: LiveAppConfig): Promise<unknown> {
     const { name, styles = ['default'] } = config.theme!
-    const path = `themes/${name}/styles/${styles[0]}/style.css`
-    // The name of a style must not lead out of its theme.
-    if (!isOwnFile(path)) return Promise.reject(new Error(`There is no style "${styles[0]}".`))
-    return loadStyleLink(themeSheets.current, path)
+    return loadSheet(themeSheets.current, `themes/${name}/styles/${styles[0]}/style.css`)
   }
 
   _loadMap(config: LiveAppConfig): void {
@@ -545,4 +542,10 @@ function showImage(id: string, image: LoadingImage = {}): void {
   element.style.backgroundImage = shown ? safeStyleUrl(image.uri!) : "url('')"
   element.style.width = shown ? `${image.width ?? 0}px` : '0px'
   element.style.height = shown ? `${image.height ?? 0}px` : '0px'
+}
+
+/** The names of a theme and its style must not lead out of the application's folders. */
+async function loadSheet(id: string, path: string, beforeId?: string): Promise<unknown> {
+  if (!isOwnFile(path)) throw new Error(`There is no style sheet ${path}.`)
+  return loadStyleLink(id, path, beforeId)
 }

@@ -19,6 +19,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import Query from 'corvane/tasks/query'
+import ownFile from 'toolkit/ownFile'
 import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
 import type { UrlParams } from './ConfigLoader'
@@ -146,10 +147,7 @@ async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
   const size = image && (await getImagesSize(image).catch(() => undefined))
   if (image && size) return new PictureMarkerSymbol(image, ...size)
   const { url, width, height, xoffset, yoffset } = defaultPin
-  return new PictureMarkerSymbol(new URL(url, document.baseURI).href, width, height).setOffset(
-    xoffset,
-    yoffset,
-  )
+  return new PictureMarkerSymbol(ownFile(url), width, height).setOffset(xoffset, yoffset)
 }
 
 /** Nothing comes back, and a line is written, where the geometry can't be brought into the map's system. */

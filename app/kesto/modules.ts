@@ -1,5 +1,6 @@
 import { readText } from 'toolkit/files'
 import { loadBundle, type Texts } from 'toolkit/i18n'
+import ownFile from 'toolkit/ownFile'
 import registry, { inTime } from 'toolkit/registry'
 import { addClasses } from './moduleIds'
 
@@ -52,5 +53,5 @@ export async function loadStyleText(path: string): Promise<string | undefined> {
 
 /** A message bundle by its path without the ending, such as `widgets/Demo/nls/strings`. */
 export function loadTexts(path: string): Promise<Texts> {
-  return loadBundle(new URL(`${path}.json`, document.baseURI).href)
+  return loadBundle(ownFile(`${path}.json`))
 }

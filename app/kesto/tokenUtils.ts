@@ -2,6 +2,7 @@ import config from 'corvane/config'
 import IdentityManager, { type Credential, type OAuthInfo, type TokenRecord } from 'corvane/IdentityManager'
 import request, { ServiceError } from 'corvane/request'
 import cookie from 'toolkit/cookie'
+import ownFile from 'toolkit/ownFile'
 import topic from 'toolkit/topic'
 import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
@@ -174,7 +175,7 @@ const tokenUtils = {
         portalUrl,
         authNamespace: '/',
         popup: true,
-        popupCallbackUrl: new URL('kesto/oauth-callback.html', document.baseURI).href,
+        popupCallbackUrl: ownFile('kesto/oauth-callback.html'),
       }
       IdentityManager.registerOAuthInfos([info])
     }

@@ -1,14 +1,16 @@
 import fetchOnce from './fetchOnce'
+import { liesHere } from './ownFile'
 
 /** Milliseconds; a file that takes longer is as good as missing. */
 const limit = 30000
 
-/** Reads a file of the application, named by its path below the start page, or one from elsewhere. */
-export async function readFile(
-  path: string,
-  options: RequestInit = {},
-): Promise<{ text: string; headers: Headers }> {
-  const response = await fetchOnce(path, { ...options, signal: AbortSignal.timeout(limit) })
+/**
+ * Reads a file of the application, named by its path below the start page, or one from elsewhere. What lies on the
+ * page's own server comes from there: nor may that server send the question on to another.
+ */
+export async function readFile(path: string): Promise<{ text: string; headers: Headers }> {
+  const mode = liesHere(path) ? 'same-origin' : 'cors'
+  const response = await fetchOnce(path, { mode, signal: AbortSignal.timeout(limit) })
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
   return { text: await response.text(), headers: response.headers }
 }

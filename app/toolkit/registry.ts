@@ -1,3 +1,4 @@
+import ownFile from './ownFile'
 import within from './within'
 
 type Module = { default?: unknown }
@@ -58,7 +59,7 @@ function liesIn(folders: string[], id: string): boolean {
 }
 
 async function importFile(id: string, isPublished: boolean): Promise<unknown> {
-  const url = isPublished ? id : new URL(`${id}.js`, document.baseURI).href
+  const url = isPublished ? id : ownFile(`${id}.js`)
   try {
     return await import(/* @vite-ignore */ url)
   } catch (cause) {

@@ -32,9 +32,20 @@ export async function listAttachments(context: Context, call: LayerCall) {
   }
 }
 
-/** What a browser may show by itself; anything else could act in the application's name, so it is saved. */
-const harmless =
-  /^(image\/(png|jpeg|gif|webp|bmp|tiff)|application\/pdf|text\/plain|(audio|video)\/[\w.+-]+)$/i
+/**
+ * What a browser may show by itself. Anything else could act in the application's name, so it is saved: whoever sends a
+ * file calls it what they like.
+ */
+const harmless = new RegExp(
+  `^(${[
+    'image/(png|jpeg|gif|webp|bmp|tiff)',
+    'application/pdf',
+    'text/plain',
+    'audio/(mpeg|mp3|mp4|m4a|x-m4a|aac|ogg|opus|webm|wav|wave|x-wav|flac|x-flac|amr|3gpp)',
+    'video/(mp4|x-m4v|webm|ogg|quicktime|mpeg|3gpp|3gpp2|x-matroska|x-msvideo|x-ms-wmv)',
+  ].join('|')})$`,
+  'i',
+)
 
 export async function sendAttachment(context: Context, call: LayerCall) {
   const { attachment } = call.request.params as { attachment: string }

@@ -159,12 +159,19 @@ test('attachments are kept with their record', async () => {
   expect(attachmentInfos).toEqual([{ id, name: 'Übersicht 1.txt', contentType: 'text/plain', size: 3 }])
   expect(await (await fetch(`${record}/attachments/${id}`)).text()).toBe('one')
 
-  const page = form('page.html', 'text/html', '<script>alert(1)</script>')
-  page.append('attachmentId', String(id))
-  await post(`${record}/updateAttachment`, page)
-  const { headers } = await fetch(`${record}/attachments/${id}`)
-  expect(headers.get('content-type')).toBe('application/octet-stream')
-  expect(headers.get('content-disposition')).toMatch(/^attachment/)
+  for (const [type, isShown] of [
+    ['text/html', false],
+    ['application/json', false],
+    ['audio/json', false],
+    ['video/quicktime', true],
+  ] as const) {
+    const other = form('other', type, '<script>alert(1)</script>')
+    other.append('attachmentId', String(id))
+    await post(`${record}/updateAttachment`, other)
+    const { headers } = await fetch(`${record}/attachments/${id}`)
+    expect(headers.get('content-type')).toBe(isShown ? type : 'application/octet-stream')
+    expect(headers.get('content-disposition')).toMatch(isShown ? /^inline/ : /^attachment/)
+  }
 
   const { deleteAttachmentResults } = await post(`${record}/deleteAttachments`, {
     attachmentIds: `${id},987654`,

@@ -98,7 +98,7 @@ test('a file is handed out to whoever may have it, and never shown', async () =>
   )
   const form = new FormData()
   for (const [name, value] of Object.entries({ title: 'Places', type: 'CSV', token })) form.set(name, value)
-  form.set('file', new File(['<script>1</script>'], 'Plätze.html', { type: 'text/html' }))
+  form.set('file', new File(['<script>1</script>'], 'Plätze.html', { type: 'text/javascript' }))
   const { id } = await post(`${own}/addItem`, form)
   const ask = (cookie: string) =>
     fetch(`${services}/portal/home/file?id=${id}`, { headers: { cookie }, redirect: 'manual' })
@@ -106,6 +106,7 @@ test('a file is handed out to whoever may have it, and never shown', async () =>
   const mine = await signIn(publisher)
   const file = await ask(mine)
   expect(await file.text()).toBe('<script>1</script>')
+  expect(file.headers.get('content-type')).toContain('text/plain')
   expect(file.headers.get('content-disposition')).toBe(`attachment; filename*=UTF-8''Pl%C3%A4tze.html`)
   const page = await look(`${services}/portal/home/user.html`, { cookie: mine })
   expect(page.text).toContain(`/portal/home/file?id=${id}`)

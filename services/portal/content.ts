@@ -59,8 +59,9 @@ export default content
 export async function dataOf({ items }: Portal, item: Item, request: FastifyRequest, reply: FastifyReply) {
   const data = await items.data(item.id)
   if (!data) throw new ServiceFault(404, 'The item has no data.')
-  const type = item.dataType ?? 'application/json'
-  // Whoever adds an item mustn't get a page of this address to run its scripts.
+  const given = item.dataType ?? 'application/json'
+  // Whoever adds an item mustn't get a page of this address to run its scripts, or to wear its styles.
+  const type = /script|css/i.test(given) ? 'text/plain' : given
   reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
   return isText(type) ? data.toString().replaceAll(home, originOf(request)) : data
 }

@@ -1,5 +1,6 @@
 import { locale } from 'toolkit/locale'
 import make from 'toolkit/make'
+import ownFile from 'toolkit/ownFile'
 import { encodeParameters } from '../io/parameters'
 import { prepare, send } from '../io/send'
 import jsapi from '../nls/jsapi'
@@ -101,7 +102,7 @@ function signInPage(info: OAuthInfo, state: string, more: { prompt?: string } = 
 }
 
 function callbackOf({ popupCallbackUrl }: OAuthInfo): string {
-  return popupCallbackUrl ?? new URL('oauth-callback.html', document.baseURI).href
+  return popupCallbackUrl ?? ownFile('oauth-callback.html')
 }
 
 function openWindow(url: string, state: string): Window | null {

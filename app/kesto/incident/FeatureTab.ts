@@ -6,7 +6,6 @@ import Font from 'corvane/symbols/Font'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import textColorOn from '../utils/textColorOn'
 import { middleOf } from './around'
@@ -100,11 +99,8 @@ export default abstract class FeatureTab extends InfoTab {
       bar.append(way)
     }
     const values = this.part('div', 'colInfo', { dir: 'auto' })
-    for (const name of this.fieldsOf(source).slice(0, mostValues)) {
-      const line = make('div')
-      line.innerHTML = sanitizeHTML(this.textOf(feature, name, source))
-      values.append(line)
-    }
+    for (const name of this.fieldsOf(source).slice(0, mostValues))
+      values.append(make('div', '', { textContent: this.textOf(feature, name, source) }))
     const column = this.part('div', 'colRec')
     column.append(bar, values)
     return column

@@ -1,3 +1,4 @@
+import ownFile from 'toolkit/ownFile'
 import { isOwnFile } from 'toolkit/registry'
 
 /** The name under which libraries of this kind leave their entry function on the page. */
@@ -53,7 +54,7 @@ function runScript(address: string): Promise<void> {
 }
 
 function isOwnScript(url: string): boolean {
-  const root = new URL('./', document.baseURI).href
+  const root = ownFile('./')
   const { href } = new URL(url, root)
   return href.startsWith(root) && isOwnFile(href.slice(root.length))
 }

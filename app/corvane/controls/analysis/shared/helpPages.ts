@@ -1,5 +1,6 @@
 import findTranslation from 'toolkit/findTranslation'
 import { locale } from 'toolkit/i18n'
+import ownFile from 'toolkit/ownFile'
 import settings from '../settings'
 
 /** Below the start page. */
@@ -19,7 +20,7 @@ export function languageOf(languages: string): string | null {
 
 /** The address of a file among the help pages. */
 export function helpAddress(file: string, language?: string | null): string {
-  return new URL([folder, language, file].filter(Boolean).join('/'), document.baseURI).href
+  return ownFile([folder, language, file].filter(Boolean).join('/'))
 }
 
 /** A page of the online documentation. */

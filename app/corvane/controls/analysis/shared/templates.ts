@@ -1,3 +1,4 @@
+import ownFile from 'toolkit/ownFile'
 import pin from '../images/greenStickpin.png'
 
 const string = 'corvaneFieldTypeString'
@@ -51,7 +52,7 @@ export function createPointFeatureCollection(layerName: string) {
   const symbol = {
     type: 'corvanePMS',
     // The collection may leave this page.
-    url: new URL(pin, document.baseURI).href,
+    url: ownFile(pin),
     contentType: 'image/png',
     width: 24,
     height: 24,
