@@ -21,6 +21,12 @@ test.each([
   expect(typeof found === 'string' ? found : found.map((value) => Number(value.toFixed(2)))).toEqual(place)
 })
 
+test('as many columns as a file may have get names of their own at once', () => {
+  const { columns } = new CsvTable(Array(60_000).fill('a'), [], String, ['a 3'])
+  expect(columns.slice(0, 3).map(({ name }) => name)).toEqual(['a', 'a 2', 'a 4'])
+  expect(new Set(columns.map(({ name }) => name)).size).toBe(60_000)
+})
+
 test('columns keep their texts, and names of their own', () => {
   const rows = [
     ['007', '', '1', '1.5', 'x'],

@@ -18,11 +18,15 @@ export default class CsvTable {
     taken: Iterable<string>,
   ) {
     const names = new Set(taken)
+    /** By their titles, so that many of one don't each begin with the second. */
+    const counts = new Map<string, number>()
     const width = records.reduce((most, { length }) => Math.max(most, length), heading.length)
     this.columns = Array.from({ length: width }, (_, index) => {
       const title = heading[index] || untitled(index + 1)
       let name = title
-      for (let count = 2; names.has(name); count++) name = `${title} ${count}`
+      let count = counts.get(title) ?? 1
+      while (names.has(name)) name = `${title} ${++count}`
+      counts.set(title, count)
       names.add(name)
       return { name, title, isNumeric: records.every((record) => isPlainNumber(record[index])) }
     })

@@ -136,7 +136,11 @@ function besideEachOther(names: string[], step: number, { height, measure }: Roo
   if (widest + 6 <= step) return { rotate: 0, interval: 0 }
   if (widest < 36) return { rotate: 0 }
   // Long ones leave most of the height to the values.
-  return { rotate: 45, width: Math.max(60, height * 0.45), overflow: 'truncate' as const }
+  const longest = Math.max(60, height * 0.45)
+  // Leaning over, they also take of the width, and where they stand close they hide each other.
+  const isUpright = step < 2 * lineHeight || Math.min(widest, longest) * 0.7 > (step * names.length) / 4
+  const width = isUpright ? Math.max(60, height * 0.35) : longest
+  return { rotate: isUpright ? 90 : 45, width, overflow: 'truncate' as const }
 }
 
 /** Large numbers are short ones, such as "20M"; beyond what has a name, such as "2E21". */
