@@ -290,6 +290,9 @@ export default class WidgetManager extends Evented<{
     if (!element?.uri || element.visible === false) {
       throw new Error(`There is no widget "${widgetId}" to open.`)
     }
+    // Before the menu has come, a panel of the pool would have no place.
+    const menu = this.appConfig?.widgetOnScreen.widgets?.find((one) => one.isController && one.visible !== false)
+    if (!element.isOnScreen && menu) await this.whenOpen(menu.id)
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
     const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined

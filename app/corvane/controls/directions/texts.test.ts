@@ -51,8 +51,8 @@ it('lets names stand out, and none of them become markup', () => {
   node.append(...boldText('Turn left on <b>A (x)</b> to A', ['A (x)', 'A', '']))
   expect(node.textContent).toBe('Turn left on <b>A (x)</b> to A')
   expect([...node.children].map((child) => child.outerHTML.replace(' class=""', ''))).toEqual([
-    '<strong>A (x)</strong>',
-    '<strong>A</strong>',
+    '<strong dir="auto">A (x)</strong>',
+    '<strong dir="auto">A</strong>',
   ])
 })
 

@@ -105,6 +105,18 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.builtFor = this.measure()
     this.openAtStartOnce(inHeader)
     this.moveOffPanelWidget()
+    this.renewMorePane()
+  }
+
+  /** Who turns the phone sees what has no icon there. */
+  private renewMorePane(): void {
+    const { morePane } = this
+    if (!morePane?.isShown) return
+    const items = this.shownElements.slice(this.headerIconCount)
+    const isSame = items.map(({ id }) => id).join() === morePane.items.map(({ id }) => id).join()
+    if (isSame) return
+    if (items.length) this._showMorePane()
+    else morePane.hide()
   }
 
   /** Only the first strip that is built opens an element by itself. */

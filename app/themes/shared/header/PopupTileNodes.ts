@@ -81,6 +81,10 @@ export default class PopupTileNodes extends Control {
     if (map) this.watchSize(() => this.resize(), map)
   }
 
+  get isShown(): boolean {
+    return !this.destroyed && this.domNode.style.display !== 'none'
+  }
+
   show(): void {
     this.domNode.style.display = 'block'
   }
