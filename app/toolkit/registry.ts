@@ -1,3 +1,4 @@
+import importWith from './importWith'
 import within from './within'
 
 type Module = { default?: unknown }
@@ -60,7 +61,7 @@ function liesIn(folders: string[], id: string): boolean {
 async function importFile(id: string, isPublished: boolean): Promise<unknown> {
   const url = isPublished ? id : new URL(`${id}.js`, document.baseURI).href
   try {
-    return await import(/* @vite-ignore */ url)
+    return await importWith(() => import(/* @vite-ignore */ url), isPublished ? [] : [url])
   } catch (cause) {
     throw new Error(`The module "${id}" can't be loaded: ${(cause as Error).message}`, { cause })
   }
