@@ -6,6 +6,7 @@ import directImports from './build/directImports.ts'
 import earlyFiles from './build/earlyFiles.ts'
 import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
+import importsAgain from './build/importsAgain.ts'
 import markedStyles from './build/markedStyles.ts'
 import ownFiles from './build/ownFiles.ts'
 import plainFiles from './build/plainFiles.ts'
@@ -43,6 +44,7 @@ export default defineConfig({
     translations(app),
     publishedModules(app),
     fewFiles(app),
+    importsAgain(app),
     directImports(),
     earlyFiles(),
     standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),

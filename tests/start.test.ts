@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, inject, onTestFinished, test } from 'vitest'
-import disturb, { type Failure } from './disturb'
+import type { Failure } from './disturb'
 import { inPage, openApplication } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
@@ -74,6 +74,13 @@ test('the title stands before the map', async () => {
   expect(await page.locator('.corvane-map').count()).toBe(0)
 })
 
+/** Nobody need wait for what never comes: the clock runs faster until the page is loaded again. */
+function hurry() {
+  const { setTimeout } = window
+  window.setTimeout = ((run: () => void, time = 0, ...more: unknown[]) =>
+    setTimeout(run, time / (sessionStorage['isAgain'] ? 1 : 4), ...more)) as typeof setTimeout
+}
+
 const notLoaded = 'The application could not be loaded.'
 const slow = 'This takes longer than usual.'
 const incomplete = 'Parts of the application could not be loaded.'
@@ -95,17 +102,11 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   ['the tools are missing', /assets\/start-.*js/, 'missing', incomplete],
   ['the tools never come', /assets\/start-.*js/, 'silence', incomplete],
   ['a page comes for the style of the theme', /FoldableTheme\/common\.css/, 'html', incomplete],
-  ['a layer fails', /Land\/MapServer\?/, 'broken', "Some layers can't be read."],
 ])('when %s, one sentence says so, and one button helps', async (_, address, failure, text) => {
   let isWrong = true
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && address.test(href), failure],
-    before: () => {
-      // Nobody need wait for what never comes: the clock runs faster until the page is loaded again.
-      const { setTimeout } = window
-      window.setTimeout = ((run: () => void, time = 0, ...more: unknown[]) =>
-        setTimeout(run, time / (sessionStorage['isAgain'] ? 1 : 4), ...more)) as typeof setTimeout
-    },
+    before: hurry,
   })
   const again = page.getByRole('button', { name: 'Try again' })
   await page.getByText(text).filter({ visible: true }).waitFor()
@@ -119,8 +120,10 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   await page.waitForFunction('globalThis._viewerMap?.loaded')
 })
 
-test('a style sheet that only the waiting needs holds nothing up', async () => {
+test('a style sheet that only the waiting needs holds nothing up, and says nothing by being away', async () => {
   const { page } = await openApplication('', { fails: [/loading\.css/, 'silence'] })
+  const notice = page.locator('#ie-note')
+  expect(await notice.evaluate((node) => getComputedStyle(node).display)).toBe('none')
   await page.getByRole('button', { name: 'Layer List' }).waitFor()
 })
 
@@ -129,15 +132,56 @@ test('who waits in another language reads so', async () => {
   await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
 })
 
-test('a tool whose script is missing says so, and opens when it is there', async () => {
-  const { page } = await openApplication()
-  const clear = await disturb(page, /assets\/LayerList-.*js/, 'missing')
-  const open = page.getByRole('button', { name: 'Layer List' })
-  await open.click()
-  await page.getByText(incomplete).waitFor()
-  await page.getByRole('button', { name: 'OK', exact: true }).click()
-  await page.getByText("This widget can't be loaded.").waitFor()
-  await clear()
-  await page.getByRole('region', { name: 'Layer List' }).getByRole('button', { name: 'Try again' }).click()
-  await page.getByText('Counties and States').waitFor()
+test.each<Failure>(['missing', 'silence'])(
+  'a tool whose script fails by %s says so, and opens when it is there',
+  async (failure) => {
+    let isWrong = true
+    const { page } = await openApplication('', {
+      before: hurry,
+      fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), failure],
+    })
+    await page.getByRole('button', { name: 'Layer List' }).click()
+    await page.getByText(incomplete).waitFor()
+    await page.getByRole('button', { name: 'OK', exact: true }).click()
+    await page.getByText("This widget can't be loaded.").waitFor()
+    // What hangs goes on to.
+    isWrong = false
+    await page.getByRole('region', { name: 'Layer List' }).getByRole('button', { name: 'Try again' }).click()
+    await page.getByText('Counties and States').waitFor()
+  },
+)
+
+test('when a line that broke off is back, the icons come', async () => {
+  let isBroken = true
+  const { page } = await openApplication('', {
+    fails: [({ href }) => isBroken && /\/(group_)?icon\.png/.test(href), 'missing'],
+  })
+  const icons = () =>
+    inPage<boolean[]>(
+      page,
+      'return [...document.querySelectorAll(\'[src$="icon.png"]\')].map(({ naturalWidth }) => naturalWidth > 0)',
+    )
+  await page.getByRole('button', { name: 'Layer List' }).waitFor()
+  await expect.poll(icons).toContain(false)
+  isBroken = false
+  await inPage(page, "dispatchEvent(new Event('online'))")
+  await expect.poll(icons).not.toContain(false)
+})
+
+test('layers that fail are asked for again, and what is open stays so', async () => {
+  let isWrong = true
+  const { page } = await openApplication('', {
+    fails: [({ href }) => isWrong && /Land\/MapServer\?/.test(href), 'broken'],
+  })
+  const text = page.getByText("Some layers can't be read.")
+  await text.waitFor()
+  await page.getByRole('button', { name: 'Legend' }).click()
+  const legend = page.getByRole('region', { name: 'Legend' })
+  await legend.waitFor()
+  const tryAgain = () => page.getByRole('button', { name: 'Try again' }).click({ timeout: 2000 })
+  isWrong = false
+  // It may come by itself before.
+  await tryAgain().catch(() => {})
+  await text.waitFor({ state: 'detached' })
+  expect(await legend.isVisible()).toBe(true)
 })

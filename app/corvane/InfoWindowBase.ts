@@ -1,3 +1,4 @@
+import { after } from 'toolkit/aspect'
 import Control, { controlOf } from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -84,12 +85,15 @@ export default abstract class InfoWindowBase extends _EventedWidget {
     this.__unregisterMapListeners()
     const { map, domNode } = this
     if (!map) return
+    const placeAgain = () => this.mapCoords && this.show(this.mapCoords, this.anchor, true)
     this.#following = handles(
+      // A map that makes room for what came over it tells of that at the end.
+      after(map, 'coverChanged', () => map.isMoving || placeAgain()),
       map.on('pan', ({ delta }) => this.move(delta, true)),
       map.on('zoom-start', () => (domNode.style.visibility = 'hidden')),
       map.on('extent-change', ({ delta }) => {
         domNode.style.visibility = ''
-        if (this.mapCoords) this.show(this.mapCoords, this.anchor, true)
+        if (this.mapCoords) placeAgain()
         else if (delta && this.coords) this.move(this.coords.offset(delta.x, delta.y))
       }),
       { remove: () => (domNode.style.visibility = '') },

@@ -147,6 +147,33 @@ it('keeps in view what one looks at when something large comes over it, and give
   expect(map.toScreen(place).x).toBe(200)
 })
 
+it('counts all room that it makes from where somebody put it, and comes back there', async () => {
+  makeMap()
+  const box = map.container
+  const covers = { left: 0, top: 0, right: 60, bottom: 0 }
+  map.measureCover = () => ({ ...covers })
+  // Who goes somewhere may do so before a panel is told of.
+  const place = new Point(5, 10)
+  await map.centerAt(place)
+  const [{ extent }, at] = [map, () => map.toScreen(place)]
+  expect(at()).toMatchObject({ x: 170, y: 150 })
+  map.coverChanged()
+  const resized = (height: number) => {
+    box.style.height = `${height}px`
+    map.resize()
+  }
+  resized(200)
+  expect(at()).toMatchObject({ x: 170, y: 100 })
+  covers.bottom = 100
+  map.coverChanged()
+  await expect.poll(at).toMatchObject({ x: 170, y: 50 })
+  covers.bottom = covers.right = 0
+  map.coverChanged()
+  await expect.poll(at).toMatchObject({ x: 170, y: 100 })
+  resized(300)
+  expect(map.extent).toEqual(extent)
+})
+
 it('goes to places and features in any system', async () => {
   makeMap()
   const [paris, berlin] = [new Point(2.35, 48.86), new Graphic(new Point(1_489_199, 6_894_701, 102100))]

@@ -2,6 +2,7 @@ import './css/map.css'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import Popup from './controls/Popup'
+import type Point from './geometry/Point'
 import type ScreenPoint from './geometry/ScreenPoint'
 import type Graphic from './graphic'
 import type InfoWindowBase from './InfoWindowBase'
@@ -238,6 +239,10 @@ export default class CorvaneMap extends NavigableMap {
 
   protected override graphicAt(pixel: ScreenPoint): Graphic | undefined {
     return this._graphicsAt(pixel)[0]
+  }
+
+  protected override pointedAt(): Point | null {
+    return this.infoWindow.isShowing ? this.infoWindow.mapCoords : null
   }
 
   /** All graphics under a pixel, the topmost first. */

@@ -25,7 +25,6 @@ import './css/map.css'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
 import AppStateManager, { type AppState } from './AppStateManager'
 import type { UrlParams } from './ConfigLoader'
-import AppStatePopup from './controls/AppStatePopup'
 import Message from './controls/Message'
 import LayerInfos from './LayerInfos/LayerInfos'
 import MapUrlParamsHandler from './MapUrlParamsHandler'
@@ -254,13 +253,16 @@ export default class MapManager {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       if (map !== this.map) return
       this.layerInfosObj = layerInfos
-      if (wouldChange(map, layerInfos, state)) this.offerState(map, state)
+      if (wouldChange(map, layerInfos, state)) this.offerState(map, state).catch(console.error)
     } catch (error) {
       console.error(error)
     }
   }
 
-  private offerState(map: CorvaneMap, state: AppState): void {
+  /** Few visits begin with it, so it comes by itself. */
+  private async offerState(map: CorvaneMap, state: AppState): Promise<void> {
+    const { default: AppStatePopup } = await import('./controls/AppStatePopup')
+    if (map !== this.map) return
     const prompt = new AppStatePopup({
       nls: this.nls.appState,
     })

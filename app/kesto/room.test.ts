@@ -107,6 +107,16 @@ test('a button at the edge moves aside for what a layout has there, and comes ba
   expect(button.style.translate).toBe('')
 })
 
+test('what a panel has below its edge is in nobody’s way', () => {
+  const panel = lay('top: 100px; left: 300px; width: 200px; height: 200px; overflow: auto', 'kesto-panel')
+  const button = lay('bottom: 0; left: 380px; width: 40px; height: 20px', '')
+  const contents = make('div', 'kesto-widget')
+  contents.style.height = '900px'
+  panel.append(contents)
+  taken.push(room.standFree(button))
+  expect(button.style.translate).toBe('')
+})
+
 test('what moves aside covers nothing else that does, and gives way where there is no room', () => {
   const place = 'bottom: 0; left: 100px; width: 100px; height: 20px'
   const [text, button] = [lay(place, ''), lay(place, '')]

@@ -40,8 +40,12 @@ const usualPlaces: Places = {
   bar: { left: 0, right: 0, bottom: 0, relativeTo: 'map' },
   column: { right: 0, bottom: 0, relativeTo: 'map' },
 }
-/** What stands on the map: its tools, what they opened, and whose data it shows. */
-const standing = '.kesto-widget-onscreen-icon, .kesto-widget, .kesto-panel, .corvane-attribution'
+/**
+ * What stands on the map: its tools, what they opened, and whose data it shows. What is in a panel is seen no farther
+ * than that reaches, however long it is.
+ */
+const standing =
+  '.kesto-widget-onscreen-icon, .kesto-widget:not(.kesto-panel *), .kesto-panel, .corvane-attribution'
 /** Pixels of a map on which tools still stand side by side; fewer while nothing is open that takes of its height. */
 const [leastWidth, leastWidthAlone] = [200, 140]
 /** The part of the page from which on something covers all of it. */

@@ -3,6 +3,10 @@ import type CorvaneMap from 'corvane/map'
 import type { LayerFailure } from 'corvane/orlune/utils'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import within from 'toolkit/within'
+
+/** Milliseconds; then the button can be pressed again. */
+const patience = 15_000
 
 /** Says on the map that it lacks layers, until they come or the user has read it. */
 export default function tellMissingLayers(map: CorvaneMap, failures: LayerFailure[]): void {
@@ -11,8 +15,14 @@ export default function tellMissingLayers(map: CorvaneMap, failures: LayerFailur
   if (!missing().length) return
   const note = make('div', 'kesto-missing-layers', { role: 'status' })
   const names = make('small')
-  const again = make('button', '', { type: 'button', textContent: loadingTexts.tryAgain })
-  again.onclick = () => location.reload()
+  const { loading, tryAgain } = loadingTexts
+  const again = make('button', '', { type: 'button', textContent: tryAgain })
+  again.onclick = async () => {
+    if (again.textContent === loading) return
+    again.textContent = loading
+    await Promise.allSettled(missing().map((failure) => within(patience, failure.tryAgain())))
+    again.textContent = tryAgain
+  }
   const close = make('button', '', { type: 'button', textContent: '×', ariaLabel: kestoNls.panel.close })
   close.onclick = () => note.remove()
   const text = make('div', '', { textContent: kestoNls.layerChooserFromMap.failed })
@@ -22,7 +32,10 @@ export default function tellMissingLayers(map: CorvaneMap, failures: LayerFailur
     names.textContent = missing()
       .map(({ id, title }) => title || id)
       .join(', ')
-    if (!names.textContent) note.remove()
+    if (names.textContent) return
+    const hadFocus = note.contains(document.activeElement)
+    note.remove()
+    if (hadFocus) map.surface.focus({ preventScroll: true })
   }
   update()
   map.on('layer-add', update)

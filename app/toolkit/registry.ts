@@ -1,3 +1,4 @@
+import importWith from './importWith'
 import ownFile from './ownFile'
 import within from './within'
 
@@ -61,7 +62,7 @@ function liesIn(folders: string[], id: string): boolean {
 async function importFile(id: string, isPublished: boolean): Promise<unknown> {
   const url = isPublished ? id : ownFile(`${id}.js`)
   try {
-    return await import(/* @vite-ignore */ url)
+    return await importWith(() => import(/* @vite-ignore */ url), isPublished ? [] : [url])
   } catch (cause) {
     throw new Error(`The module "${id}" can't be loaded: ${(cause as Error).message}`, { cause })
   }

@@ -1,3 +1,4 @@
+import coverOfMap from 'kesto/coverOfMap'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Point from '../geometry/Point'
@@ -99,6 +100,34 @@ it('gives its paging buttons to somebody else', () => {
   popup._setPagerCallbacks()
   popup._nextFeatureButton.click()
   expect(paged).toEqual(['next'])
+})
+
+it('stands beside a panel that opens over its place, and goes back when that closes', async () => {
+  Object.assign(map.container.style, { width: '900px', height: '600px' })
+  map.resize()
+  const place = map.toMap({ x: 150, y: 300 })
+  popup.setTitle('A place').setContent('What is there')
+  popup.show(place)
+  const { extent } = map
+  const panel = { left: 10, top: 100, right: 300, bottom: 500 }
+  const area = { left: 0, top: 0, right: 900, bottom: 600 }
+  const openPanels = (panels: (typeof panel)[]) => {
+    map.measureCover = (shown) => coverOfMap(area, panels, shown)
+    map.coverChanged()
+  }
+  const { left: edge } = map.root.getBoundingClientRect()
+  const leftOfWindow = () => part('Box').getBoundingClientRect().left - edge
+  expect(leftOfWindow()).toBeLessThan(panel.right)
+  openPanels([panel])
+  await expect.poll(() => map.toScreen(place).x).toBeGreaterThan(panel.right)
+  await expect.poll(leftOfWindow).toBeGreaterThan(panel.right)
+  openPanels([])
+  await expect.poll(() => map.isMoving).toBe(false)
+  expect(map.extent).toEqual(extent)
+  // Who has moved on isn't taken back.
+  await map.panBy(1, 0)
+  openPanels([panel])
+  expect(map.isMoving).toBe(false)
 })
 
 it('stays on the map when a long title or more actions come late', async () => {

@@ -209,14 +209,16 @@ export default class Popup extends PopupBase {
   /** Keeps the window within what is seen of the map: beside its point as far as needed, and no higher than there is room. */
   #fit({ x, y }: { x: number; y: number }, map: CorvaneMap): void {
     const width = this.#box.offsetWidth
-    const seen = map.seenBox
+    const around = this.#box.offsetHeight - this._content.offsetHeight
+    const whole = around + Math.min(this.#height, this._content.scrollHeight) + reach
+    const isAbove = this.anchor.startsWith('upper')
+    const [top, bottom] = isAbove ? [y - whole, y] : [y, y + whole]
+    const seen = map.seenBoxFor({ left: x - width / 2, top, right: x + width / 2, bottom })
     const end = seen.left + seen.width - width - margin
     const left = Math.max(seen.left + margin, Math.min(x - width / 2, end))
     // A point at the very edge keeps the window's corner.
     const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
     this.domNode.style.setProperty('--left', `${beside}px`)
-    const around = this.#box.offsetHeight - this._content.offsetHeight
-    const isAbove = this.anchor.startsWith('upper')
     const room = (isAbove ? y - seen.top : seen.top + seen.height - y) - reach - margin - around
     const height = Math.round(Math.max(60, Math.min(this.#height, room)))
     this.domNode.style.setProperty('--room', `${height}px`)

@@ -30,7 +30,7 @@ export default class AwaitedTiles {
   #giveUp(): void {
     const images = [...this.#images]
     this.#images.clear()
-    // What is no picture fails at once, and ends the request.
-    for (const image of images) image.src = 'data:,'
+    // What is no picture fails at once, and ends the request. One that has come may be drawn before it says so.
+    for (const image of images) if (!image.complete) image.src = 'data:,'
   }
 }

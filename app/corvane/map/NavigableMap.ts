@@ -21,12 +21,15 @@ import Scales, { type LevelOfDetail } from './Scales'
 import {
   type Box,
   beside,
+  type Choice,
   type Cover,
   freeSize,
   middleOf,
   nothing,
   type Size,
   type Stand,
+  shows,
+  standAgain,
   toCoordinate,
   toPixel,
   zoomedAround,
@@ -34,10 +37,8 @@ import {
 import World from './World'
 
 const interacting = 1
-/** The part of the map by which its middle may shift before the map follows: a narrow panel moves nothing. */
-const slack = 1 / 6
 /** Pixels around a single place that have to be seen. */
-const marker = 20
+const marker = 28
 
 /** A map that can be looked at and moved: its element, where it stands, and what the user's hands do to it. */
 export default abstract class NavigableMap extends MapSwitches {
@@ -69,8 +70,14 @@ export default abstract class NavigableMap extends MapSwitches {
    * around itself, it tells only what lies over a part that has to be seen.
    */
   measureCover: (shown?: Box) => Cover = () => nothing
-  /** What it told when the map last stood by it. */
+  /** What it told last. */
   #cover = nothing
+  /** All room for what comes later is made from there, and given back. */
+  #chosen: Choice | null = null
+  /** What a window on the map told of since. */
+  #place: Point | null = null
+  /** Where the map went to make it; when it stands elsewhere, somebody has moved it since. */
+  #kept: Stand | null = null
 
   readonly surface = document.createElement('div')
   #options: MapOptions
@@ -121,6 +128,8 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   protected abstract graphicAt(pixel: ScreenPoint): Graphic | undefined
+  /** The place that a window on the map tells about. */
+  protected abstract pointedAt(): Point | null
 
   /** The map takes its place in the world, once it is known which coordinates and levels it has. */
   protected takePlace(
@@ -199,8 +208,24 @@ export default abstract class NavigableMap extends MapSwitches {
 
   /** The part of the map that nothing covers, in its pixels. */
   get seenBox(): { left: number; top: number } & Size {
-    const cover = this.measureCover()
+    return this.seenBoxFor()
+  }
+
+  /** The same, beside small panels, too, that lie over what has to be seen. */
+  seenBoxFor(shown?: Box): { left: number; top: number } & Size {
+    const cover = this.measureCover(shown)
     return { left: cover.left, top: cover.top, ...freeSize(this.#size, cover) }
+  }
+
+  /** The place in its middle. */
+  get seenMiddle(): Point {
+    const { left, top, width, height } = this.seenBox
+    return this.toMap({ x: left + width / 2, y: top + height / 2 })
+  }
+
+  /** Whether it is on its way somewhere. */
+  get isMoving(): boolean {
+    return !!this.#navigator?.moving
   }
 
   /** What the user sees of the extent. */
@@ -355,15 +380,11 @@ export default abstract class NavigableMap extends MapSwitches {
 
   /** To be called when something over the map's edges has come, gone or grown: what one looks at stays in view. */
   coverChanged(): void {
-    if (!this.#navigator) return
-    const { target } = this.#navigator
-    const before = this.#cover
-    const to = this.#keepMiddle(target)
-    const [right, down] = [(to.x - target.x) / to.resolution, (to.y - target.y) / to.resolution]
-    if (Math.abs(right) > slack * this.width || Math.abs(down) > slack * this.height)
-      void this.#move(() => to)
-    // Many small changes must not add up to a place that is out of sight.
-    else this.#cover = before
+    const navigator = this.#navigator
+    if (!navigator) return
+    const { target } = navigator
+    const to = this.#keepInView(this.#chosenBefore(target))
+    if (!navigator.isSame(to, target)) void this.#go(to)
   }
 
   /** Takes the size that the page gives it, around the same middle. A map that is hidden keeps the one it had. */
@@ -373,15 +394,15 @@ export default abstract class NavigableMap extends MapSwitches {
     if (!width || !height || (width === this.#size.width && height === this.#size.height)) return
     const navigator = this.#navigator
     // A move that is under way is for where it ends.
-    const target = navigator?.target
+    const chosen = navigator && this.#chosenBefore(navigator.target)
     navigator?.rest()
     this.#size = { width, height }
     this.engineMap.updateSize()
-    if (!navigator || !target || !this.#stage) return
+    if (!navigator || !chosen || !this.#stage) return
     this.#stage.size = this.#size
     const wished = this.#wished
     this.#wished = null
-    const kept = this.#keepMiddle(target)
+    const kept = this.#keepInView(chosen)
     navigator.refresh(wished ? this.#standFor(wished.extent, wished.fit) : kept)
     const lod = this.#scales.levelOf(navigator.settled.resolution)
     this.onResize(this.extent, width, height)
@@ -426,16 +447,22 @@ export default abstract class NavigableMap extends MapSwitches {
 
   #move(target: () => Stand): Promise<void> {
     try {
-      const navigator = this.#here
       this.#wished = null
       const to = target()
-      const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-      const zooms = to.resolution !== navigator.target.resolution
-      const { panDuration, zoomDuration } = config.defaults.map
-      return navigator.go(to, still ? 0 : zooms ? zoomDuration : panDuration)
+      // What came over the map a moment ago may not have been told of yet.
+      this.#cover = this.measureCover()
+      return this.#go(to)
     } catch (error) {
       return rejected(error as Error)
     }
+  }
+
+  #go(to: Stand): Promise<void> {
+    const navigator = this.#here
+    const still = matchMedia('(prefers-reduced-motion: reduce)').matches
+    const zooms = to.resolution !== navigator.target.resolution
+    const { panDuration, zoomDuration } = config.defaults.map
+    return navigator.go(to, still ? 0 : zooms ? zoomDuration : panDuration)
   }
 
   #resolutionOf(level: number): number {
@@ -482,12 +509,41 @@ export default abstract class NavigableMap extends MapSwitches {
     return beside(cover, { ...middleOf(cover, this.#here.target), resolution })
   }
 
-  /** The stand at which what showed in the middle does so again, beside what covers the map now. */
-  #keepMiddle(stand: Stand): Stand {
-    const place = middleOf(this.#cover, stand)
+  /** To be asked before the map changes: where somebody put it, and with a window on it, what that tells of. */
+  #chosenBefore(target: Stand): Choice {
+    if (!this.#chosen || !this.#kept || !this.#here.isSame(this.#kept, target)) {
+      this.#chosen = { stand: target, size: this.#size, cover: this.#cover }
+      this.#place = null
+    }
+    const place = this.pointedAt()
+    // Who has moved the map away from it looks at something else.
+    if (place) this.#place = shows(target, this.#size, placeOf(place, this.spatialReference)) ? place : null
+    return this.#chosen
+  }
+
+  /** The stand at which they see both again, beside what covers the map now. */
+  #keepInView(chosen: Choice): Stand {
     this.#cover = this.measureCover()
     this.#markMiddle()
-    return beside(this.#cover, place)
+    const kept = standAgain(chosen, this.#size, this.#cover)
+    return (this.#kept = this.#place ? this.#uncovered(this.#place, kept) : kept)
+  }
+
+  /** Goes no farther than it takes to see a place beside small panels, too. */
+  #uncovered(point: Point, stand: Stand): Stand {
+    const { x, y } = toPixel(stand, this.#size, placeOf(point, this.spatialReference))
+    const box = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
+    const seen = this.seenBoxFor(box)
+    const beyond = (at: number, start: number, length: number) => {
+      const end = start + length
+      return at < start ? at - start - marker : at > end ? at - end + marker : 0
+    }
+    const { resolution } = stand
+    return {
+      x: stand.x + beyond(x, seen.left, seen.width) * resolution,
+      y: stand.y - beyond(y, seen.top, seen.height) * resolution,
+      resolution,
+    }
   }
 
   /** A map that is not on the page yet counts as one of a usual size. */

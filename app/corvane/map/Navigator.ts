@@ -75,7 +75,12 @@ export default class Navigator {
 
   /** Whether the map rests where `go` would take it. */
   isAt(to: Stand): boolean {
-    return !this.#motion && isSameStand(this.#world.nearest(this.#allowed(to), this.shown), this.settled)
+    return !this.#motion && this.isSame(to, this.settled)
+  }
+
+  /** Whether `go` takes the map from the one to the other, in whichever copy of the world. */
+  isSame(to: Stand, stand: Stand): boolean {
+    return isSameStand(this.#world.nearest(this.#allowed(to), stand), stand)
   }
 
   /**

@@ -41,6 +41,37 @@ export function middleOf({ left, top, right, bottom }: Cover, { x, y, resolution
   return { x: x - ((right - left) / 2) * resolution, y: y - ((top - bottom) / 2) * resolution, resolution }
 }
 
+/** Where somebody put the map, how large it was, and what covered it then. */
+export interface Choice {
+  readonly stand: Stand
+  readonly size: Size
+  readonly cover: Cover
+}
+
+/**
+ * The part of the map's width or height by which its middle may shift before the map follows: a narrow panel moves
+ * nothing, unless a phone was turned, and all has another place anyway.
+ */
+const slack = 1 / 6
+
+/** Where the map has to stand for the same to be seen at another size and beside something else. */
+export function standAgain({ stand, size, cover }: Choice, { width, height }: Size, now: Cover): Stand {
+  const { resolution } = stand
+  const middle = beside(now, middleOf(cover, stand))
+  const along = (from: number, to: number, before: number, length: number) =>
+    Math.max(Math.abs(to - from) / resolution, Math.abs(length - before)) > slack * length ? to : from
+  return {
+    x: along(stand.x, middle.x, size.width, width),
+    y: along(stand.y, middle.y, size.height, height),
+    resolution,
+  }
+}
+
+export function shows(stand: Stand, size: Size, place: { x: number; y: number }): boolean {
+  const { x, y } = toPixel(stand, size, place)
+  return x >= 0 && y >= 0 && x <= size.width && y <= size.height
+}
+
 export function toExtent(
   { x, y, resolution }: Stand,
   { width, height }: Size,

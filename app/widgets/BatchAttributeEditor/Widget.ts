@@ -205,7 +205,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _btnSearchClick(): void {
     const text = this.searchTextBox.value.trim()
-    this.mouseClickPos = this.map.extent.getCenter()
+    this.mouseClickPos = this.map.seenMiddle
     if (text) this.#select(() => this._selectInShape(null, text))
   }
 

@@ -122,7 +122,7 @@ it('asks the service for a click in another system, and marks the place', async 
   await expect.poll(readout).toMatch(/^5\d\d,\d{3}\.\d{3} {2}1\d\d,\d{3}\.\d{3} Meters$/)
   expect(widget.graphicsLayer.graphics).toHaveLength(1)
   map.onKeyDown(new KeyboardEvent('keydown', { key: 'Enter' }))
-  expect(widget.graphicsLayer.graphics[0]!.geometry).toEqual(map.extent.getCenter())
+  expect(widget.graphicsLayer.graphics[0]!.geometry).toEqual(map.seenMiddle)
 
   button().click()
   expect([readout(), widget.graphicsLayer.graphics.length, map.showInfoWindowOnClick]).toEqual(['', 0, true])

@@ -1,16 +1,17 @@
 import type Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
-import type { ExtentChange, MapPointerEvent } from 'corvane/map'
+import type { MapPointerEvent } from 'corvane/map'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import room from 'kesto/room'
+import { after } from 'toolkit/aspect'
 import { handles } from 'toolkit/Handle'
 import pin from './images/corvaneGreenPin16x26.png'
 import Readout from './Readout'
 import stayInMap from './stayInMap'
 
-/** Tells the coordinates under the pointer, of a click, or on a phone of the map's centre. */
+/** Tells the coordinates under the pointer, of a click, or on a phone of the middle of what is seen. */
 export default class Widget extends Readout {
   static override baseClass = 'kesto-widget-coordinate'
 
@@ -29,14 +30,16 @@ export default class Widget extends Readout {
     super.postCreate()
     const { map, graphicsLayer } = this
     this.attached('coordinateBackground').classList.add('coordinate-background')
-    this.own(map.on('extent-change', (event) => this.onExtentChange(event)))
+    this.own(map.on('extent-change', () => this.onExtentChange()))
     this.own(map.on('mouse-move', (event) => this.onMouseMove(event)))
     // Who has no pointer marks the middle of the map.
     this.own(
       map.on('key-down', ({ key }) => {
-        if (key === 'Enter') this.onMapClick({ mapPoint: map.extent.getCenter() })
+        if (key === 'Enter') this.onMapClick({ mapPoint: map.seenMiddle })
       }),
     )
+    // Which tells of a move itself, at its end.
+    this.own(after(map, 'coverChanged', () => map.isMoving || this.tellMiddle()))
     this.listen(this.locateButton, 'click', () => this.onLocateButtonClick())
     map.addLayer(graphicsLayer)
     this.own({ remove: () => map.removeLayer(graphicsLayer) })
@@ -44,7 +47,7 @@ export default class Widget extends Readout {
   }
 
   override onOpen(): void {
-    if (this.selectedItem) this.onExtentChange(this.map)
+    if (this.selectedItem) this.onExtentChange()
     else void this.findSystems()
   }
 
@@ -61,7 +64,7 @@ export default class Widget extends Readout {
   override _adjustCoordinateInfoUI(): void {
     super._adjustCoordinateInfoUI()
     this.showClickMode(false)
-    this.onExtentChange(this.map)
+    this.onExtentChange()
   }
 
   onLocateButtonClick(): void {
@@ -117,7 +120,7 @@ export default class Widget extends Readout {
     if (this.enableRealtime && !appInfo.isRunInMobile) this._displayOnClient(mapPoint)
   }
 
-  onExtentChange({ extent }: Pick<ExtentChange, 'extent'>): void {
+  onExtentChange(): void {
     if (!this.selectedItem || this.state === 'closed') return
     stayInMap(this)
     const { isRunInMobile } = appInfo
@@ -126,8 +129,11 @@ export default class Widget extends Readout {
     // From the pointer to the middle or back, the readout begins anew.
     if (isRunInMobile !== this.#tellsMiddle) this.showClickMode(false)
     this.#tellsMiddle = isRunInMobile
-    if (!isRunInMobile) return
-    this.show(extent.getCenter())
+    this.tellMiddle()
+  }
+
+  private tellMiddle(): void {
+    if (appInfo.isRunInMobile && this.selectedItem && this.state !== 'closed') this.show(this.map.seenMiddle)
   }
 
   _getMarkerGraphic(point: Point): Graphic {

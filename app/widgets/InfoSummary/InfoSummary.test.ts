@@ -215,7 +215,7 @@ test('says which layer is missing, and which stream has lost its service', async
   const crews = map.getLayer('crews_0')!
   map.removeLayer(crews)
   const { errors } = map.webMapResponse as WebMapResponse
-  errors.push({ id: 'crews', title: 'Crews', error: new Error('No answer') })
+  errors.push({ id: 'crews', title: 'Crews', error: new Error('No answer'), async tryAgain() {} })
   await open([recordOf('buses'), recordOf('crews')], {}, map)
   await expect.element(page.getByText('not available')).toBeVisible()
   const buses = map.getLayer('buses') as StreamLayer

@@ -26,6 +26,8 @@ export interface LayerFailure {
   id?: string
   title?: string
   error: Error
+  /** Asks for it at once; fails when it doesn't come. */
+  tryAgain(): Promise<void>
 }
 
 export interface WebMapResponse {
@@ -49,6 +51,7 @@ interface Part {
   /** Asks its service once more. */
   read(): Promise<Layer[]>
   layers: Promise<Layer[]>
+  isOnMap: boolean
 }
 
 /** Makes the map that an item describes. Layers that fail are named in the answer, and the map stands without them. */
@@ -66,7 +69,7 @@ export default async function createMap(
   // All services are asked at once; the base map decides what the map is like, so that comes first.
   const ask = (entry: Part['entry'], order: number, make: () => Promise<Layer[]>): Part => {
     const read = async () => Promise.all((await make()).map(whenLoaded))
-    return { entry, order, read, layers: read() }
+    return { entry, order, read, layers: read(), isOnMap: false }
   }
   const base = baseEntries.map((entry, index) =>
     ask(entry, entry.isReference ? Number.MAX_SAFE_INTEGER : index - baseEntries.length, async () => [
@@ -96,14 +99,18 @@ export default async function createMap(
     ...options.mapOptions,
   })
   const errors: LayerFailure[] = []
-  const tell = ({ id, title }: Part['entry'], error?: Error) => {
+  const tell = (part: Part, error?: Error) => {
+    const { id, title } = part.entry
     const known = errors.findIndex((failure) => failure.id === id)
     if (known >= 0) errors.splice(known, 1)
-    if (error) errors.push({ id, title, error })
+    if (error) errors.push({ id, title, error, tryAgain: async () => join(part, await part.read()) })
   }
   const put = stacker(map)
   const join = (part: Part, layers: Layer[]) => {
-    tell(part.entry)
+    // Of two tries both may bring it.
+    if (part.isOnMap) return
+    part.isOnMap = true
+    tell(part)
     const isLate = map.loaded
     for (const layer of layers) put(layer, part.order)
     if (isLate && part === base[0] && !options.mapOptions?.lods) map._takeLevelsOf(layers[0]!)
@@ -116,7 +123,7 @@ export default async function createMap(
       join(part, await part.layers)
     } catch (error) {
       console.error(`The layer "${title ?? id}" can't be shown.`, error)
-      tell(part.entry, error as Error)
+      if (!part.isOnMap) tell(part, error as Error)
       keepAsking(map, part, error, (layers) => join(part, layers))
     }
     pending.delete(part)
@@ -128,8 +135,8 @@ export default async function createMap(
     await nextFrame()
   }
   await settled([...pending].map(show), end)
-  for (const { entry } of pending)
-    tell(entry, new Error('The service has not answered yet; the layer joins the map when it does.'))
+  for (const part of pending)
+    tell(part, new Error('The service has not answered yet; the layer joins the map when it does.'))
   await nextFrame()
   map.loadNow()
   // The first view's tiles are asked for before whoever waits for the map gets to work.
@@ -175,7 +182,7 @@ function settled<T>(promises: Promise<T>[], end: number): Promise<(T | null)[]> 
 function keepAsking(map: CorvaneMap, part: Part, failure: unknown, join: (layers: Layer[]) => void): void {
   const again = (error: unknown) => {
     // Who didn't sign in isn't asked again and again.
-    if (!map.destroyed && !needsToken(error)) retry.schedule()
+    if (!map.destroyed && !part.isOnMap && !needsToken(error)) retry.schedule()
   }
   const retry = new Retry(() => part.read().then(join, again))
   map.on('before-unload', () => retry.stop())

@@ -42,10 +42,6 @@ export default class Widget extends StripController {
   override startup(): void {
     super.startup()
     this.watchSize(() => this.resize(), this.domNode.parentElement!)
-    // Only then is it known how much of the map it covers.
-    this.listen(this.domNode, 'transitionend', ({ target }) => {
-      if (target === this.domNode) this.map?.coverChanged()
-    })
   }
 
   // What is open

@@ -1,0 +1,52 @@
+/** Milliseconds; whoever waits for a module gives up a moment later. */
+const patience = 14_000
+
+const files = new Map<string, Promise<unknown>>()
+
+/**
+ * Imports a module once all its files have come. A browser asks for a script that is imported only once: while that
+ * hangs, every further import waits with the first. What didn't come here is asked for anew the next time.
+ */
+export default async function importWith<T>(
+  load: () => Promise<T>,
+  names: string[] = [],
+  importer = document.baseURI,
+): Promise<T> {
+  await Promise.all(names.map((name) => bring(new URL(name, importer).href)))
+  return load()
+}
+
+function bring(url: string): Promise<unknown> {
+  const known = files.get(url)
+  if (known) return known
+  const isInPage = [...document.querySelectorAll('link')].some(({ href }) => href === url)
+  const file = isInPage ? Promise.resolve() : url.endsWith('.css') ? bringSheet(url) : bringScript(url)
+  files.set(url, file)
+  file.catch(() => files.delete(url))
+  return file
+}
+
+/** Into the browser's store, where the import finds it. */
+async function bringScript(url: string): Promise<void> {
+  const late = new AbortController()
+  const timer = setTimeout(() => late.abort(), patience)
+  const answer = await fetch(url, { signal: late.signal })
+  if (!answer.ok) throw new Error(`${url} can't be loaded.`)
+  await answer.blob()
+  clearTimeout(timer)
+}
+
+async function bringSheet(href: string): Promise<void> {
+  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', crossOrigin: '', href })
+  try {
+    await new Promise((resolve, reject) => {
+      link.onload = resolve
+      link.onerror = () => reject(new Error(`${href} can't be loaded.`))
+      setTimeout(link.onerror, patience)
+      document.head.append(link)
+    })
+  } catch (error) {
+    link.remove()
+    throw error
+  }
+}
