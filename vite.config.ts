@@ -7,6 +7,7 @@ import earlyFiles from './build/earlyFiles.ts'
 import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
 import importsAgain from './build/importsAgain.ts'
+import keptModules from './build/keptModules.ts'
 import markedStyles from './build/markedStyles.ts'
 import ownFiles from './build/ownFiles.ts'
 import plainFiles from './build/plainFiles.ts'
@@ -17,6 +18,7 @@ import standalonePage from './build/standalonePage.ts'
 import translations from './build/translations.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
+import SlowestFirst from './tests/slowestFirst.ts'
 
 const app = fileURLToPath(new URL('./app/', import.meta.url))
 
@@ -27,8 +29,8 @@ const served = ['app', 'node_modules', 'tests'].map((name) => fileURLToPath(new 
 const ofServices =
   '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))'
 
-/** Where nobody is there to try again: what fails twice is broken, what fails once met a busy machine. */
-const retry = process.env.CI ? 1 : 0
+/** A busy machine is no reason to fail. */
+const patience = { testTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
 export default defineConfig({
   root: app,
@@ -53,6 +55,8 @@ export default defineConfig({
     compressedFiles(),
     ownFiles(),
     reloadPage(app),
+    // Nothing changes while tests run once.
+    process.argv[2] === 'run' && keptModules(),
   ],
   // Workers share parts that are read when they are needed.
   worker: { format: 'es' },
@@ -72,6 +76,9 @@ export default defineConfig({
   test: {
     // What passes has said what it was expected to say.
     silent: 'passed-only',
+    sequence: { sequencer: SlowestFirst },
+    // The first page waits until the packages are put together, which takes its time on a busy machine.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         extends: true,
@@ -80,10 +87,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           globalSetup: ['../tests/services.ts'],
           setupFiles: ['../tests/patience.ts'],
-          // A busy machine is no reason to fail.
-          testTimeout: 60_000,
-          retry,
-          expect: { poll: { timeout: 20_000 } },
+          ...patience,
           browser: {
             enabled: true,
             headless: true,
@@ -102,10 +106,10 @@ export default defineConfig({
           name: 'services',
           root: fileURLToPath(new URL('./services/', import.meta.url)),
           include: ['**/*.test.ts'],
+          // What is about the embedded database says nothing of a server.
+          exclude: process.env.DATABASE_URL ? ['**/{EmbeddedDatabase,powerCut,prepare,room}.test.ts'] : [],
           globalSetup: ['../tests/services.ts'],
-          testTimeout: 60_000,
-          retry,
-          expect: { poll: { timeout: 20_000 } },
+          ...patience,
         },
       },
       {
@@ -114,9 +118,7 @@ export default defineConfig({
           root: fileURLToPath(new URL('./tests/', import.meta.url)),
           include: ['**/*.test.ts'],
           globalSetup: ['./builtApplication.ts', './services.ts'],
-          testTimeout: 60_000,
-          retry,
-          expect: { poll: { timeout: 20_000 } },
+          ...patience,
           // After all others: each file has a browser of its own, and more at once only wait for the processors.
           sequence: { groupOrder: 1 },
           maxWorkers: 4,

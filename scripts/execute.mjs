@@ -3,10 +3,15 @@ import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('../', import.meta.url))
 
-/** Runs a program in the project's folder and gives its exit code; what it says is shown as it comes. */
-export function execute(program, args, options = {}) {
+/**
+ * Runs a program in the project's folder and gives its exit code; what it says is shown as it comes, or goes into
+ * `output`, a stream.
+ */
+export function execute(program, args, { output, ...options } = {}) {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'], ...options })
+    const way = output ? 'pipe' : 'inherit'
+    const child = spawn(program, args, { cwd: root, stdio: ['ignore', way, way], ...options })
+    if (output) for (const said of [child.stdout, child.stderr]) said.pipe(output, { end: false })
     child.on('error', (error) => {
       console.error(`${program} can't be started: ${error.message}`)
       resolve(127)

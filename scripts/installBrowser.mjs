@@ -4,12 +4,14 @@ import Trouble from './Trouble.mjs'
 
 /** Sees to a browser for the tests: one that is there, else Debian's, where we may install it. */
 export default async function installBrowser() {
-  if (findBrowser()) return
-  // The fonts are for Arabic texts, which a bare system can't show.
-  await installPackages('a browser', 'chromium', 'fonts-noto-core')
-  if (!findBrowser()) {
-    throw new Trouble(
-      'The tests need a browser. Install Chromium, Chrome or Edge, or name one in BROWSER_PATH, and try again.',
-    )
+  // Older systems only have the whole browser.
+  for (const name of ['chromium-headless-shell', 'chromium']) {
+    if (findBrowser()) return
+    // The fonts are for Arabic texts, which a bare system can't show.
+    await installPackages('a browser', name, 'fonts-noto-core')
   }
+  if (findBrowser()) return
+  throw new Trouble(
+    'The tests need a browser. Install Chromium, Chrome or Edge, or name one in BROWSER_PATH, and try again.',
+  )
 }

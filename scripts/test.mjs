@@ -1,49 +1,78 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { availableParallelism, totalmem } from 'node:os'
 import { join, relative } from 'node:path'
+import { PassThrough } from 'node:stream'
 import startDatabaseServer from './databaseServer.mjs'
-import { executeTool, root } from './execute.mjs'
+import { execute, root } from './execute.mjs'
 import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
 
 /** Not where a running application is served from. */
 const built = join(root, 'node_modules/.cache/tested-application')
+const modules = 'node_modules'
+/** Bytes without which the tests run one after the other. */
+const leastMemory = 14e9
 
-const steps = {
-  format: ['@biomejs/biome/bin/biome', 'format', '.'],
-  lint: ['@biomejs/biome/bin/biome', 'lint', '.'],
-  types: ['typescript/bin/tsc', '-b', 'app', 'services', 'tests'],
-  build: ['vite/bin/vite.js', 'build', '--logLevel', 'warn', '--outDir', built],
-  tests: testsFor('tests'),
-}
-
-/** Checks everything; a step that fails doesn't keep the others from running. */
+/** Checks everything, side by side; a step that fails doesn't keep the others from running. */
 export default async function test() {
-  await install()
-  await installBrowser()
+  // What one of them lacks shouldn't leave the other half done.
+  for (const { reason } of await Promise.allSettled([install(), installBrowser()])) if (reason) throw reason
   mkdirSync(join(root, 'node_modules/.cache'), { recursive: true })
 
+  const steps = []
   const failed = []
-  const check = async (name, [file, ...args], env) => {
-    console.log(`\n== ${name}`)
+  /** Begins a step as soon as `ready` answers what its environment has besides; answers whether it went well. */
+  const check = async (name, [file, ...args], ready) => {
+    // What it says waits for its turn.
+    const output = new PassThrough({ highWaterMark: 2 ** 30 })
+    steps.push({ name, output })
+    const env = { ...process.env, ...(await ready) }
+    const isRight = (await execute(process.execPath, [file, ...args], { env, output })) === 0
+    output.end()
+    if (!isRight) failed.push(name)
+    return isRight
+  }
+  const counted = []
+  let before
+  /** The same for the tests of a project, with so many files at once for each processor. */
+  const checkTests = (name, project, share, ready) => {
+    counted.push(name)
     rmSync(reportOf(name), { force: true })
-    if ((await executeTool(file, args, { env: { ...process.env, ...env } })) !== 0) failed.push(name)
+    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportOf(name)}`]
+    const workers = { VITEST_MAX_WORKERS: Math.ceil(availableParallelism() * share) }
+    // Each run has services and browsers of its own.
+    const turn = totalmem() < leastMemory && before
+    const env = Promise.all([ready, turn]).then(([more]) => ({ ...workers, ...more }))
+    before = check(name, [`${modules}/vitest/vitest.mjs`, 'run', '--project', project, ...reporters], env)
+    return before
   }
-  for (const [name, command] of Object.entries(steps)) {
-    // Whole pages are tested on what was built a step before.
-    await check(name, command, failed.includes('build') ? {} : { BUILT_APPLICATION: built })
-  }
-  const counted = ['tests']
-  const name = 'services on a database server'
+
+  check('format', [`${modules}/@biomejs/biome/bin/biome`, 'format', '.'])
+  check('lint', [`${modules}/@biomejs/biome/bin/biome`, 'lint', '.'])
+  check('types', [`${modules}/typescript/bin/tsc`, '-b', 'app', 'services', 'tests'])
+  const build = check('build', [`${modules}/vite/bin/vite.js`, 'build', '--logLevel=warn', '--outDir', built])
+  // All services begin with the same data: two that began at once would each make them.
+  const data = check('data', ['tests/serviceProcess.mjs', '{ "port": 0, "folder": null }']).then(() => ({}))
+  const page = Promise.all([build, data]).then(([isBuilt]) => isBuilt && { BUILT_APPLICATION: built })
+  checkTests('whole pages', 'page', 0.5, page)
+  checkTests('modules in the browser', 'app', 0.4, data)
+  const services = checkTests('services', 'services', 0.6, data)
+  const again = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
     // On one's own machine that is no fault of the project's.
-    if (process.env.CI) failed.push(name)
+    if (process.env.CI) failed.push(again)
   })
   if (server) {
-    await check(name, testsFor(name, '--project', 'services'), { DATABASE_URL: server.address })
-    await server.stop()
-    counted.push(name)
-  } else console.log('\nThere is no PostgreSQL server with PostGIS to test the services on as well.')
+    const env = services.then(() => ({ DATABASE_URL: server.address }))
+    checkTests(again, 'services', 0.6, env)
+  }
+  for (const { name, output } of steps) {
+    console.log(`\n== ${name}`)
+    for await (const text of output) process.stdout.write(text)
+  }
+  if (server) await server.stop()
+  else console.log('\nThere is no PostgreSQL server with PostGIS to test the services on as well.')
 
   console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll is well.')
   const counts = counted.map((name) => countTests(name, failed.includes(name)))
@@ -52,11 +81,6 @@ export default async function test() {
   )
   console.log(`${passed} passed, ${wrong} failed`)
   process.exitCode = failed.length ? 1 : 0
-}
-
-function testsFor(name, ...which) {
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportOf(name)}`]
-  return ['vitest/vitest.mjs', 'run', ...reporters, ...which]
 }
 
 function reportOf(name) {

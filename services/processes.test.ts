@@ -85,6 +85,24 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     }
   })
 
+  test('who signs out at one is out at the other', async () => {
+    const { publisher } = processes.accounts
+    const client = { client_id: 'portal', response_type: 'none', redirect_uri: `${one}/portal/` }
+    const send = (address: string, fields: object, cookie = '') => {
+      const body = new URLSearchParams({ ...fields })
+      return fetch(address, { method: 'POST', body, headers: { cookie }, redirect: 'manual' })
+    }
+    const signedIn = await send(`${one}${portal}/oauth2/authorize`, { ...client, ...publisher })
+    const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
+    const isKnown = async () => {
+      const page = await fetch(`${other}/portal/`, { headers: { cookie, accept: 'text/html' } })
+      return (await page.text()).includes('Sign out')
+    }
+    expect(await isKnown()).toBe(true)
+    await send(`${one}${portal}/oauth2/signout`, {}, cookie)
+    expect(await isKnown()).toBe(false)
+  })
+
   test('guesses at a password count wherever they are made', async () => {
     const { username, password } = processes.accounts.viewer
     const signIn = (at: string, word: string) =>

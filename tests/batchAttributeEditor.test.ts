@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb, { failures } from './disturb'
+import disturb, { failures, giveUp } from './disturb'
 import { asksToLeave, inPage, openApplication, phone } from './openPage'
 
 const lamps = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
@@ -32,6 +32,9 @@ async function open(options = {}) {
 }
 
 test('one value for all lamps of the town, although the line drops in the middle of it', async () => {
+  // None has it yet, in a second try either.
+  let watts = 55
+  while (await countOf(`WATTS = ${watts}`)) watts++
   const { page } = await open()
   await select(page)
   await page.getByText('Selected: 744.').waitFor()
@@ -41,7 +44,7 @@ test('one value for all lamps of the town, although the line drops in the middle
   await page.getByLabel('Power (W)').fill('900')
   await button(page, 'Save').click()
   await dismiss(page, "Some values can't be saved.")
-  await page.getByLabel('Power (W)').fill('55')
+  await page.getByLabel('Power (W)').fill(String(watts))
   await page.keyboard.press('Tab')
   await page.getByText('To be saved: Power (W)').waitFor()
 
@@ -55,13 +58,13 @@ test('one value for all lamps of the town, although the line drops in the middle
   await page.getByText('Saved: 300 of 744.').waitFor()
   expect(await asksToLeave(page)).toBe(true)
   await page.getByText('Not saved in “Street Lamps”: 444.').waitFor()
-  expect(await countOf('WATTS = 55')).toBe(300)
+  expect(await countOf(`WATTS = ${watts}`)).toBe(300)
   await button(page, 'Try again').click()
   await page.getByText('Saved: 744 of 744.').waitFor()
-  expect(await countOf('WATTS = 55')).toBe(744)
+  expect(await countOf(`WATTS = ${watts}`)).toBe(744)
   expect(sent.map(({ length }) => length)).toEqual([300, 300, 300, 144])
   // What others have changed meanwhile isn't written over.
-  expect(sent[0]![0]).toEqual({ attributes: { OBJECTID: expect.any(Number), WATTS: 55 } })
+  expect(sent[0]![0]).toEqual({ attributes: { OBJECTID: expect.any(Number), WATTS: watts } })
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
   expect(await asksToLeave(page)).toBe(false)
 })
@@ -141,7 +144,7 @@ test('says what fails in whatever way, and gets it done in the end', async () =>
     for (const failure of failures) {
       const clear = await disturb(page, address, failure)
       await (failure === failures[0] ? begin() : again.click())
-      if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+      if (failure === 'silence') await giveUp(page, () => again.isVisible())
       else await again.waitFor()
       await clear()
     }

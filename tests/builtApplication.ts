@@ -1,10 +1,10 @@
-import { cpSync, rmSync } from 'node:fs'
+import { cpSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import type { TestProject } from 'vitest/node'
 
 const root = fileURLToPath(new URL('../', import.meta.url))
 
-/** Where each run has the application that whole pages are tested with; the services for tests serve it. */
+/** Where each run has the application that whole pages are tested with: the services for tests serve it, and take it away. */
 export const builtApplication = `${root}node_modules/.cache/application-${process.pid}`
 
 export default async function setup(project: TestProject) {
@@ -24,5 +24,4 @@ export default async function setup(project: TestProject) {
     })
     process.env.NODE_ENV = 'test'
   }
-  return () => rmSync(builtApplication, { recursive: true, force: true })
 }

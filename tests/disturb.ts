@@ -22,6 +22,11 @@ const answers = {
   silence: async () => {},
 }
 
+/** Lets the time pass that a page waits for what never comes, until it says so. Its clock has to be installed. */
+export async function giveUp(page: Page, isTold: () => Promise<boolean>): Promise<void> {
+  while (!(await isTold())) await page.clock.fastForward(1000)
+}
+
 export type Failure = keyof typeof answers
 export type Disturbed = string | RegExp | ((url: URL) => boolean)
 export const failures = Object.keys(answers) as Failure[]

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb, { failures } from './disturb'
+import disturb, { failures, giveUp } from './disturb'
 import { openApplication, phone, signIn } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
@@ -186,7 +186,7 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
     const clear = await fail()
     await page.getByLabel('Pothole').click()
     await page.mouse.click(...at(40 * index, 0))
-    while (!(await again.isVisible())) await page.clock.runFor(1000)
+    await giveUp(page, () => again.isVisible())
     await clear()
     await again.click()
     await expect.poll(() => stored(requests)).toHaveLength(index + 1)

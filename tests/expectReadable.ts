@@ -16,7 +16,8 @@ export default async function expectReadable(
   )
   const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
   await page.evaluate(`globalThis.axe ?? (() => { ${checker} })()`)
-  const violations = await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)} })
+  const violations =
+    await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)}, resultTypes: ['violations'] })
     .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
   expect.soft(violations, what).toEqual([])
 }

@@ -1,6 +1,6 @@
 import type { BrowserContextOptions, Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { configure, inPage, openApplication, phone, stopDrawing } from './openPage'
 
 const themes = [
   'FoldableTheme',
@@ -53,7 +53,9 @@ const hidden = `(() => {
       if (isClipped && getComputedStyle(box).overflow !== 'visible') return []
     }
     const isText = node.matches(texts)
-    const above = document.elementsFromPoint(x, y).find((other) => !isText || !other.closest('.corvane-map'))
+    // The line of a swipe is thin, and goes where one wants it.
+    const passed = '.corvane-map, [role=slider]:is(.vertical, .horizontal, .scope)'
+    const above = document.elementsFromPoint(x, y).find((other) => !isText || !other.closest(passed))
     if (!above && isText && x > 0 && y > 0 && x < innerWidth && y < innerHeight) return []
     const isFree = above && (node.contains(above) || above.contains(node) || above.closest('label')?.control === node)
     return isFree ? [] : [nameOf(node) + ' under ' + (above ? nameOf(above) : 'the edge')]
@@ -65,6 +67,7 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
 }, async () => {
   const { page: builder } = await openApplication('builder/#look')
   const frame = await frameWithMap(builder)
+  await stopDrawing(frame)
   const found: string[] = []
   for (const theme of themes.includes(thorough) ? [thorough] : themes) {
     await builder.selectOption('#theme', theme)
@@ -72,12 +75,17 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
     const layouts = await builder
       .locator('#layouts input')
       .evaluateAll((nodes) => nodes.map((node) => (node as HTMLInputElement).value))
+    // A visitor meets a theme on a fresh page; its other layouts follow on the same one.
+    const pages: Page[] = []
     for (const layout of layouts) {
       const config = await layOut(builder, frame, layout)
       await Promise.all(
-        devices.map(async ([options, ...sizes]) => {
-          const { page } = await openApplication('', { ...options, config })
+        devices.map(async ([options, ...sizes], index) => {
+          let page = pages[index]
+          if (page) await configure(page, config)
+          else page = pages[index] = (await openApplication('', { ...options, config })).page
           await page.waitForFunction(isReady)
+          await stopDrawing(page)
           const look = async (tool = '') => {
             for (const size of sizes) {
               await page.setViewportSize(size)
@@ -85,7 +93,7 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
               // What is on its way has a moment to arrive.
               const covered = async () => ((await page.evaluate(hidden)) as string[]).map((text) => at + text)
               await expect
-                .poll(covered, { timeout: 1500 })
+                .poll(covered, { interval: 250 })
                 .toEqual([])
                 .catch(async () => found.push(...(await covered())))
             }
@@ -99,10 +107,10 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
               await openTool(page, tool)
               await look(`${tool} open, `)
             }
-          await page.close()
         }),
       )
     }
+    for (const page of pages) await page.close()
   }
   expect(found).toEqual([])
 })

@@ -24,7 +24,7 @@ test('a link shows the place that it names', async () => {
   const { page, errors } = await openApplication('?marker=-96.7026;40.8136;;Meet%20here&level=16', { config })
   await page.waitForFunction(ready)
   const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(5)'
-  await expect.poll(() => inPage(page, center), { timeout: 10_000 }).toBe('-96.70260')
+  await expect.poll(() => inPage(page, center)).toBe('-96.70260')
   expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(16)
   // The pin comes a moment after the place, above the three layers of the map.
   await expect.poll(() => inPage(page, 'return _viewerMap.graphicsLayerIds.length')).toBe(4)
@@ -63,7 +63,7 @@ test('what was seen last time comes back after a reload, if the user wants it', 
   await page.waitForFunction(ready)
   expect(await inPage(page, `${look}; return seen`)).toEqual(before)
   await page.click('.appstate-tips')
-  await expect.poll(() => inPage(page, `${look}; return seen`), { timeout: 10_000 }).toEqual(left)
+  await expect.poll(() => inPage(page, `${look}; return seen`)).toEqual(left)
   expect(errors).toEqual([])
 })
 
@@ -123,7 +123,7 @@ test('the browser prints the map with its title and its legend, which no panel h
   const sheet = page.locator('.kesto-print')
   const print = () => page.evaluate(() => window.dispatchEvent(new Event('beforeprint')))
   const printed = () => print().then(() => sheet.getByText('More than 1 million').count())
-  await expect.poll(printed, { timeout: 10000 }).toBe(1)
+  await expect.poll(printed).toBe(1)
   await page.emulateMedia({ media: 'print' })
   await sheet.getByText('Where People Live').waitFor()
   expect((await sheet.locator('canvas').boundingBox())!.width).toBeGreaterThan(500)

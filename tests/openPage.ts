@@ -1,5 +1,12 @@
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, inject } from 'vitest'
+import {
+  type Browser,
+  type BrowserContextOptions,
+  chromium,
+  type Frame,
+  type Page,
+  type Request,
+} from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, inject, onTestFailed } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
 import disturb, { type Disturbed, type Failure } from './disturb'
 
@@ -21,6 +28,8 @@ export const phone: BrowserContextOptions = {
 }
 
 interface Visit extends BrowserContextOptions {
+  /** Another address of the same services. */
+  root?: string
   /** In the place of the application's own configuration. */
   config?: object | string
   /** Texts of further files of the application, by their paths. */
@@ -38,11 +47,13 @@ const types: Record<string, string> = { js: 'text/javascript', json: 'applicatio
 /** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
 export async function openApplication(
   query = '',
-  { config, files = {}, fails, before, serve, ...options }: Visit = {},
+  { root = inject('services'), config, files = {}, fails, before, serve, ...options }: Visit = {},
 ) {
   // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
   const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true }
   const context = await browser.newContext({ ...usual, ...options })
+  // A busy machine is no reason to fail.
+  context.setDefaultTimeout(60_000)
   const page = await context.newPage()
   pages.push(page)
   const errors: string[] = []
@@ -52,7 +63,13 @@ export async function openApplication(
   })
   if (before) await page.addInitScript(before)
   const asked: string[] = []
-  page.on('request', (request) => asked.push(request.url()))
+  const awaited = new Set<Request>()
+  page.on('request', (request) => {
+    asked.push(request.url())
+    awaited.add(request)
+  })
+  for (const end of ['requestfinished', 'requestfailed'] as const)
+    page.on(end as 'requestfinished', (request) => awaited.delete(request))
   if (config !== undefined) {
     const body = typeof config === 'string' ? config : JSON.stringify(config)
     await page.route('**/config.json', (route) =>
@@ -61,15 +78,71 @@ export async function openApplication(
   }
   for (const [path, body] of Object.entries(files)) {
     const contentType = types[path.split('.').at(-1)!]
-    await page.route(`${inject('services')}/${path}`, (route) => route.fulfill({ body, contentType }))
+    await page.route(`${root}/${path}`, (route) => route.fulfill({ body, contentType }))
   }
   await serve?.(page)
   if (fails) await disturb(page, ...fails)
   // Of a page that lacks a file for ever, no browser says that it is loaded.
-  await page.goto(`${inject('services')}/${query}`, {
+  await page.goto(`${root}/${query}`, {
     waitUntil: fails?.[1] === 'silence' ? 'commit' : 'load',
   })
-  return { page, errors, asked }
+  /** Until nothing more has been asked for some milliseconds. */
+  const rest = (time = 250, message?: string) => {
+    const countAwaited = async () => {
+      if (!awaited.size) await page.waitForTimeout(time)
+      return awaited.size
+    }
+    return expect.poll(countAwaited, { message }).toBe(0)
+  }
+  return { page, errors, asked, rest }
+}
+
+/** Gives an open page another application, as the builder does: with a map of its own, and nothing open. */
+export function configure(page: Page, config: object): Promise<void> {
+  return inPage(
+    page,
+    `const { default: topic } = await import('toolkit/topic')
+    const { default: ConfigLoader } = await import('kesto/ConfigLoader')
+    const { complete } = await ConfigLoader.getInstance().prepare(${JSON.stringify(config)})
+    const isLaidOut = new Promise((resolve) => {
+      const handle = topic.subscribe('preloadWidgetsLoaded', () => (handle.remove(), resolve()))
+    })
+    const map = structuredClone(complete.map)
+    topic.publish('builder/setAppConfig', complete)
+    topic.publish('builder/mapChanged', map)
+    await isLaidOut`,
+  )
+}
+
+/** Where nobody looks at what the map shows, each change of what lies above it would draw it anew. */
+export async function stopDrawing(page: Page | Frame): Promise<void> {
+  await page.waitForFunction('globalThis._viewerMap?.loaded')
+  await page.evaluate('for (const id of _viewerMap.layerIds) _viewerMap.getLayer(id).suspend()')
+}
+
+/**
+ * For cases that differ in their configuration: the first opens a page, the others go on with it, and only what
+ * fails leaves the next one with a fresh page:
+ *
+ *     const openNext = inTurn('?locale=ar')
+ *     test.each(configs)('%s', async (config) => {
+ *       const { page } = await openNext(config)
+ */
+export function inTurn(query?: string, visit: Visit = {}) {
+  let opened: Awaited<ReturnType<typeof openApplication>> | undefined
+  return async (config: object) => {
+    onTestFailed(() => {
+      opened = undefined
+    })
+    if (opened) {
+      opened.errors.length = opened.asked.length = 0
+      await configure(opened.page, config)
+    } else {
+      opened = await openApplication(query, { ...visit, config })
+      pages.splice(pages.indexOf(opened.page), 1)
+    }
+    return opened
+  }
 }
 
 /** Runs in the page, with the application's own modules at hand. */

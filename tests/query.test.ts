@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { FrameLocator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import disturb, { failures } from './disturb'
+import disturb, { failures, giveUp } from './disturb'
 import { inPage, openApplication, phone } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
@@ -90,7 +90,7 @@ test('whatever fails is said where it is looked for, and can be asked again', as
     for (const failure of failures) {
       const clear = await disturb(page, address, failure)
       await (failure === failures[0] ? button(name) : again).click()
-      if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+      if (failure === 'silence') await giveUp(page, () => again.isVisible())
       else await page.getByText('The query failed.').waitFor()
       await clear()
     }

@@ -5,9 +5,12 @@ import { asksToLeave, inPage, openApplication, phone } from './openPage'
 
 const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
 
-/** How many reports there are, by the values of a field. */
-async function counts(field: string): Promise<Record<string, number>> {
-  const answer = await fetch(`${dashboard}/reviewerResultsBy/${field}`)
+/** How many reports there are, by the values of a field; of one person, if one is named. */
+async function counts(field: string, fieldValue?: string): Promise<Record<string, number>> {
+  const ofPerson = { singleAttributeFilter: [{ fieldName: 'reviewtechnician', fieldValue }] }
+  const filtersArray = JSON.stringify({ filtersArray: fieldValue ? [ofPerson] : [] })
+  const query = new URLSearchParams({ filtersArray })
+  const answer = await fetch(`${dashboard}/reviewerResultsBy/${field}/filter?${query}`)
   const { dashboardResults } = (await answer.json()) as {
     dashboardResults: { fieldValue: string; count: number }[]
   }
@@ -25,6 +28,10 @@ const review = async (options = {}) => {
 }
 
 const form = (page: Page) => page.locator('.vqs-info-window-form')
+
+/** Others report errors meanwhile. */
+const reporter = `Ann ${Math.random()}`
+const ofHydrants = async () => (await counts('featureobjectclass', reporter))['Hydrants'] ?? 0
 
 /** Where a hydrant stands on the page, in the middle of what can be seen of the map. */
 const hydrant = (page: Page) =>
@@ -46,7 +53,7 @@ const hydrant = (page: Page) =>
 
 async function fill(page: Page, notes: string) {
   await form(page).getByLabel('Notes').fill(notes)
-  await form(page).getByLabel('Reported By').fill('Ann')
+  await form(page).getByLabel('Reported By').fill(reporter)
 }
 
 const received = async (page: Page) => {
@@ -59,7 +66,7 @@ test.each([
   ['on a phone', phone],
 ])('%s somebody reports a hydrant itself, a place and a line, and all of them count', async (_, options) => {
   const { page, errors } = await review(options)
-  const before = (await counts('featureobjectclass'))['Hydrants']!
+  const before = await ofHydrants()
   const layers = () => page.getByLabel('Select a layer').filter({ visible: true })
   await layers().selectOption('Hydrants')
   const [x, y] = await hydrant(page)
@@ -88,7 +95,7 @@ test.each([
     await form(page).getByRole('button', { name: 'Report' }).click()
     await received(page)
   }
-  expect((await counts('featureobjectclass'))['Hydrants']).toBe(before + 3)
+  expect(await ofHydrants()).toBe(before + 3)
   expect(await inPage(page, 'return _viewerMap.graphics.graphics.length')).toBe(0)
   expect(errors).toEqual([])
 })
@@ -132,7 +139,7 @@ test('a report that can’t be written is still in the form, whatever has failed
   await page.getByLabel('Select a layer').first().selectOption('Hydrants')
   await page.mouse.click(...(await hydrant(page)))
   await fill(page, 'Is gone')
-  const before = (await counts('featureobjectclass'))['Hydrants']!
+  const before = await ofHydrants()
   for (const failure of failures.filter((name) => name !== 'silence')) {
     // The service keeps what it answers half.
     const clear = await disturb(page, /writeFeatureAsResult/, failure === 'half' ? 'html' : failure)
@@ -145,7 +152,7 @@ test('a report that can’t be written is still in the form, whatever has failed
   }
   await form(page).getByRole('button', { name: 'Report' }).click()
   await received(page)
-  expect((await counts('featureobjectclass'))['Hydrants']).toBe(before + 1)
+  expect(await ofHydrants()).toBe(before + 1)
 })
 
 test('what is being typed outlasts another choice, and one tool stands beside the map', async () => {
@@ -236,18 +243,26 @@ const chart = (page: Page) =>
       ),
     )
 
+const sumOf = (counts: Record<string, number>) => Object.values(counts).reduce((sum, count) => sum + count, 0)
+
 test('the dashboard counts by field, session and area, in the colours of the map', async () => {
   const { page, errors } = await review()
+  /** Others may report something meanwhile, so a count lies between that of before and that of after. */
+  const expectCounts = async (field: string, before: Record<string, number>) => {
+    const [shown, after] = [sumOf(await chart(page)), sumOf(await counts(field))]
+    expect([shown >= sumOf(before), shown <= after], field).toEqual([true, true])
+  }
+  const bySeverity = await counts('severity')
   await open(page, 'Reviewer Dashboard')
-  await expect.poll(() => chart(page)).toEqual(await counts('severity'))
+  await expect.poll(async () => Object.keys(await chart(page))).toEqual(Object.keys(bySeverity))
+  await expectCounts('severity', bySeverity)
   const settings = () => page.getByRole('tab', { name: 'Settings' }).click()
   await settings()
+  const byLayer = await counts('featureobjectclass')
   await page.getByLabel('Layer', { exact: true }).check()
   await page.getByRole('heading', { name: 'Results by: Layer' }).waitFor()
-  const all = await counts('featureobjectclass')
-  const sum = Object.values(all).reduce((whole, count) => whole + count)
   await expect.poll(async () => Object.keys(await chart(page))).toHaveLength(6)
-  expect(Object.values(await chart(page)).reduce((whole, count) => whole + count)).toBe(sum)
+  await expectCounts('featureobjectclass', byLayer)
   // The others have a page of their own, and the way back needs nobody.
   const first = await chart(page)
   await page.locator('.legend button').click()
@@ -277,12 +292,12 @@ test('the dashboard counts by field, session and area, in the colours of the map
   const definition = () =>
     inPage(page, "return _viewerMap.getLayer('reviewerLineLayer').getDefinitionExpression()")
   expect(await definition()).toContain('3')
-  const ofSession = Object.values(await chart(page)).reduce((whole, count) => whole + count)
+  const ofSession = sumOf(await chart(page))
 
   // What is in view, and what is drawn around.
   await settings()
   await page.getByRole('button', { name: 'Show results only in current map extent' }).click()
-  const seen = async () => Object.values(await chart(page)).reduce((whole, count) => whole + count, 0)
+  const seen = async () => sumOf(await chart(page))
   await expect.poll(seen).toBeLessThan(ofSession)
   await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getLevel() - 4)')
   await expect.poll(seen).toBe(ofSession)

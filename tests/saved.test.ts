@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { houseExamples } from './houseExamples'
 import { readRecord } from './marked'
-import { inPage, openApplication } from './openPage'
+import { inPage, inTurn, openApplication, stopDrawing } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 interface Element {
@@ -59,12 +59,24 @@ function lostIn(saved: unknown, written: unknown, path = ''): string[] {
 
 const tried = new Set<string>()
 
+/** The same services under another name, and nobody answers to the first one. */
+const dead: string[] = []
+const openElsewhere = inTurn('', {
+  root: inject('services').replace('localhost', '127.0.0.1'),
+  serve: (page) =>
+    page.route(`${inject('services')}/**`, (route) => {
+      dead.push(route.request().url())
+      return route.abort()
+    }),
+})
+
 test.each(applications)(
   'every settings page is confirmed, nothing is lost, and all works on another computer: %s',
   async (_, config) => {
     const { page, errors } = await openApplication('builder/#tools', { config })
     const buttons = page.locator('#widgets .settings')
     await buttons.first().waitFor()
+    await stopDrawing(page.frame({ url: /mode=config/ })!)
     expect(await save(page)).toEqual(config)
 
     const ids = await inPage<{ id: string; uri: string; isTool: boolean; openAtStart?: boolean }[]>(
@@ -93,16 +105,7 @@ test.each(applications)(
     expect(JSON.stringify(saved)).not.toContain(new URL(inject('services')).host)
     expect(errors).toEqual([])
 
-    // The same services under another name, and nobody answers to the first one.
-    const there = inject('services').replace('localhost', '127.0.0.1')
-    const other = await page.context().newPage()
-    const dead: string[] = []
-    await other.route(`${inject('services')}/**`, (route) => {
-      dead.push(route.request().url())
-      return route.abort()
-    })
-    await other.route(`${there}/config.json`, (route) => route.fulfill({ json: saved }))
-    await other.goto(there)
+    const { page: other, rest } = await openElsewhere(saved)
     const inManager = <T>(code: string) =>
       inPage<T>(other, `const { default: Manager } = await import('kesto/WidgetManager'); return ${code}`)
     const opensFirst = ids.find(({ isTool, openAtStart }) => isTool && openAtStart)?.id
@@ -113,11 +116,11 @@ test.each(applications)(
     for (const { id, isTool } of mine) {
       if (!isTool) continue
       await inManager(`Manager.getInstance().triggerWidgetOpen('${id}').then(() => {})`)
-      await other.waitForLoadState('networkidle')
+      await rest()
       const alerts = await other.locator('[role=alert]:visible, .kesto-message:visible').allInnerTexts()
       expect(alerts.join('').trim(), id).toBe('')
     }
-    expect(dead).toEqual([])
+    expect(dead.splice(0)).toEqual([])
   },
   120_000,
 )

@@ -2,8 +2,11 @@
 import { register } from 'tsx/esm/api'
 
 register()
+// Each thread writes to them.
+for (const stream of [process.stdout, process.stderr]) stream.setMaxListeners(50)
 const { startServices } = await import('../services/main.ts')
 const { address, close } = await startServices(JSON.parse(process.argv[2]))
-process.send({ address })
-// Nobody needs them when the test has gone.
-process.once('disconnect', () => close().then(() => process.exit()))
+const end = () => close().then(() => process.exit())
+// Nobody needs them when the test has gone, nor where none has started them: then the data are made, which all begin with.
+if (process.connected) process.once('disconnect', end).send({ address })
+else end()

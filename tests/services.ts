@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import type { TestProject } from 'vitest/node'
 import type { Services } from '../services/main'
 import { builtApplication } from './builtApplication'
@@ -18,19 +18,26 @@ export default async function setup(project: TestProject) {
 
 /** A set that already runs is taken as it is: SERVICES_URL is its address, SERVICES_FOLDER its data folder. */
 async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>> {
-  const { SERVICES_URL: address, SERVICES_FOLDER: folder = 'data' } = process.env
+  const { SERVICES_URL: address, SERVICES_FOLDER: folder = 'data', DATABASE_URL: server } = process.env
   if (address) {
     const { readSettings } = await import('../services/settings')
     return { address, accounts: readSettings(folder).accounts, close: async () => {} }
   }
-  const { startServices } = await import('../services/main')
-  // Each thread writes to them.
-  for (const stream of [process.stdout, process.stderr]) stream.setMaxListeners(50)
   mkdirSync(builtApplication, { recursive: true })
-  const options = { port: 0, folder: null, application: builtApplication, switches: true }
-  if (!process.env.DATABASE_URL) return startServices(options)
-  const { address: database, remove } = await ownDatabase(process.env.DATABASE_URL)
-  // As it is in earnest: no test knows which process answers.
-  const services = await startProcesses(2, { ...options, database })
-  return { ...services, close: () => services.close().then(remove) }
+  const database = server ? await ownDatabase(server) : undefined
+  // As it is in earnest: with a server no test knows which process answers.
+  const services = await startProcesses(database ? 2 : 1, {
+    port: 0,
+    folder: null,
+    database: database?.address,
+    application: builtApplication,
+    switches: true,
+  })
+  const end = async () => {
+    await services.close()
+    await database?.remove()
+    rmSync(builtApplication, { recursive: true, force: true })
+  }
+  let ended: Promise<void> | undefined
+  return { ...services, close: () => (ended ??= end()) }
 }

@@ -12,8 +12,8 @@ import type { Options, Services } from '../services/main'
 import { readSettings } from '../services/settings'
 
 /**
- * Starts the services in several processes, behind a load balancer that hands every request to the next of them.
- * Answers the balancer's address.
+ * Starts the services in processes of their own: several of them behind a load balancer that hands every request to
+ * the next one, and whose address it answers.
  */
 export default async function startProcesses(count: number, options: Options) {
   const script = fileURLToPath(new URL('./serviceProcess.mjs', import.meta.url))
@@ -24,11 +24,12 @@ export default async function startProcesses(count: number, options: Options) {
     fork(script, [JSON.stringify({ ...options, folder })], { execArgv: [] }),
   )
   const started = await Promise.all(processes.map(begun))
-  const balancer = await balance(started.map(({ address }) => new URL(address).port))
+  const addresses = started.map(({ address }) => address)
+  const balancer = count > 1 ? await balance(addresses) : { address: addresses[0]!, close() {} }
   return {
     address: balancer.address,
     accounts,
-    addresses: started.map(({ address }) => address),
+    addresses,
     processes,
     async close() {
       balancer.close()
@@ -53,7 +54,8 @@ async function ended(child: ChildProcess) {
   await once(child, 'exit')
 }
 
-async function balance(ports: string[]) {
+async function balance(addresses: string[]) {
+  const ports = addresses.map((address) => new URL(address).port)
   let turn = 0
   const next = () => ports[turn++ % ports.length]
   const forward = (request: IncomingMessage, port: string) => {

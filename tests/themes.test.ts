@@ -1,7 +1,7 @@
 import type { Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import expectReadable from './expectReadable'
-import { openApplication } from './openPage'
+import { openApplication, stopDrawing } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const widget = (name: string) => ({ uri: `widgets/${name}/Widget` })
@@ -55,6 +55,7 @@ test('every theme takes over the application as it is, and everybody can read al
   const { page, errors } = await openApplication('builder/#look', { config })
   const frame = await frameWithMap(page)
   await frame.waitForSelector(tool('Layer List'))
+  await stopDrawing(frame)
   for (const theme of themes) {
     await page.selectOption('#theme', theme)
     await frame.waitForSelector(`#theme_common_style[href*="/${theme}/"]`, { state: 'attached' })
@@ -86,6 +87,8 @@ test('every theme takes over the application as it is, and everybody can read al
     await openFromElsewhere(frame, 'Widget B')
     await expectReadable(frame, theme, false)
     for (const box of await page.locator('#styles input').all()) {
+      // The one that the theme comes in has just been read.
+      if (await box.isChecked()) continue
       const style = await box.inputValue()
       await changeStyle(frame, theme, style)
       await expectReadable(frame, `${theme}, ${style}`, true)

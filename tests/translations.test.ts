@@ -1,9 +1,8 @@
-import type { Request } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { isForms } from '../app/toolkit/mergeTexts'
 import { houseExamples, houseLanguages as languages, isOurs } from './houseExamples'
 import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
-import { inPage, openApplication, signIn } from './openPage'
+import { inPage, inTurn, openApplication, signIn } from './openPage'
 
 const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
@@ -82,39 +81,36 @@ interface Widget {
 }
 
 const tried = new Set<string>()
+/** What the services say; the page keeps some of it from one application to the next. */
+const said = new Set<string>()
+
+const openNext = inTurn('?locale=en-xa', {
+  files: { 'nls/en-xa.json': markedTexts() },
+  before: () => {
+    globalThis.translations = ['en-xa']
+  },
+  async serve(page) {
+    page.on('response', async (response) => {
+      if (/\/(portal|server)\//.test(response.url())) takeTexts(await response.json().catch(() => ''), said)
+    })
+  },
+})
 
 // The samples say a few words of their own.
 test.each(['config.json', ...houseExamples.filter((name) => !name.includes('samples'))])(
   'no English is left in another language: %s',
   async (config) => {
-    const { page } = await openApplication(`?locale=en-xa&config=${config}`, {
-      files: { 'nls/en-xa.json': markedTexts() },
-      before: () => {
-        globalThis.translations = ['en-xa']
-      },
-    })
-    // What the application's author and the services say.
     const application = readRecord(config) as unknown as Application
-    const data = new Set<string>()
-    takeTexts(application, data)
-    page.on('response', async (response) => {
-      if (/\/(portal|server)\//.test(response.url())) takeTexts(await response.json().catch(() => ''), data)
-    })
-    await page.reload()
+    const { page, rest } = await openNext(application)
     await page.locator('#map canvas').first().waitFor()
     await signIn(page)
-    const awaited = new Set<Request>()
-    page.on('request', (request) => awaited.add(request))
-    page.on('requestfinished', (request) => awaited.delete(request))
-    page.on('requestfailed', (request) => awaited.delete(request))
-    const isAtRest = async (time: number) => {
-      if (!awaited.size) await page.waitForTimeout(time)
-      return !awaited.size
-    }
-    const expectNone = async (message: string, rest = 250) => {
+    const ofAuthor = new Set<string>()
+    takeTexts(application, ofAuthor)
+    const expectNone = async (message: string, time?: number) => {
       // What comes late is looked at, too.
-      await expect.poll(() => isAtRest(rest), { message }).toBe(true)
-      await expect.poll(() => findUnmarked(page, data), { message }).toEqual([])
+      await rest(time, message)
+      const find = () => findUnmarked(page, new Set([...said, ...ofAuthor]))
+      await expect.poll(find, { message }).toEqual([])
     }
     await expectNone('start', 700)
     const { widgetOnScreen, widgetPool: { widgets = [], groups = [] } = {} } = application

@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import disturb, { failures } from './disturb'
+import disturb, { failures, giveUp } from './disturb'
 import expectReadable from './expectReadable'
-import { inPage, openApplication, signIn } from './openPage'
+import { inPage, inTurn, openApplication, signIn } from './openPage'
 import town from './town'
 
 const districts = '/server/rest/services/Districts/MapServer/'
@@ -190,9 +190,11 @@ async function open(page: Page, id: string) {
   if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
 }
 
+// Some look for a place first.
+const openNext = inTurn('?find=1302 S Street, Lincoln')
+
 test.each(requests)('%s says that %s failed, and gets it in the end', async (id, address, says, arrives) => {
-  // Some look for a place first.
-  const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(id) })
+  const { page } = await openNext(withWidgets(id))
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
   if (id === 'Analysis') await signIn(page)
   await page.clock.install()
@@ -205,7 +207,7 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
     clear = next
     if (failure === failures[0]) await open(page, id)
     else await again.click()
-    if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+    if (failure === 'silence') await giveUp(page, () => again.isVisible())
     else await page.getByText(says).waitFor()
   }
   await clear()
@@ -224,7 +226,7 @@ test('measuring in pictures says that it failed in whatever way, and comes to it
     const clear = await disturb(page, /\/measure\b/, failure)
     if (failure === failures[0]) await page.mouse.click(400, 300)
     else await again.click()
-    if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+    if (failure === 'silence') await giveUp(page, () => again.isVisible())
     else await page.getByText('This could not be measured').waitFor()
     await clear()
   }
@@ -297,7 +299,7 @@ test('widgets leave the map and the page as they found them', async () => {
       last = await openAndClose(name)
       return last === before ? '' : `${name}: ${before} became ${last}`
     }
-    await expect.poll(change, { timeout: 20_000 }).toBe('')
+    await expect.poll(change).toBe('')
   }
   expect(errors).toEqual([])
 })

@@ -291,7 +291,9 @@ export default class WidgetManager extends Evented<{
       throw new Error(`There is no widget "${widgetId}" to open.`)
     }
     // Before the menu has come, a panel of the pool would have no place.
-    const menu = this.appConfig?.widgetOnScreen.widgets?.find((one) => one.isController && one.visible !== false)
+    const menu = this.appConfig?.widgetOnScreen.widgets?.find(
+      (one) => one.isController && one.visible !== false,
+    )
     if (!element.isOnScreen && menu) await this.whenOpen(menu.id)
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))

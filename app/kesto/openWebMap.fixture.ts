@@ -1,3 +1,4 @@
+import config from 'corvane/config'
 import type CorvaneMap from 'corvane/map'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
 import type { WebMapResponse } from 'corvane/orlune/webMap/createMap'
@@ -13,7 +14,9 @@ export default async function openWebMap(
   const box = make('div')
   box.style.cssText = `position: relative; ${style}`
   freshPage().append(box)
-  orluneUtils.orluneUrl = `${inject('services')}/portal/sharing/rest/content/items/`
+  const portal = `${inject('services')}/portal/sharing/rest`
+  orluneUtils.orluneUrl = `${portal}/content/items/`
+  config.defaults.geoRSSService = `${portal}/rss`
   const webMapResponse = await orluneUtils.createMap(webMap as string | WebMapJSON, box)
   const { map, itemInfo } = webMapResponse
   await allLayersOf(webMapResponse)

@@ -53,7 +53,7 @@ test('under filters and a time, and from a service that hands out few at once, e
   await map.setExtent(new Extent(-96.8, 40.7, -96.6, 40.9, 4326), true)
   const { table, figures } = await openTools(map, layer.id)
   const all = (count: number) => [count, count, count, count]
-  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(800))
+  await expect.poll(figures).toEqual(all(800))
 
   const field = (name: string) => layer.fields.find((one) => one.name === name)!
   const [first, second] = [new FieldFilter(layer, field('KIND')), new FieldFilter(layer, field('PAGE'))]
@@ -62,11 +62,11 @@ test('under filters and a time, and from a service that hands out few at once, e
   const count = await layer.queryCount({ timeExtent: years(1950, 2000) })
   expect(count).toBeGreaterThan(40)
   expect(count).toBeLessThan(200)
-  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(count))
+  await expect.poll(figures).toEqual(all(count))
   // The panel with clusters has hidden it.
   layer.show()
   const shown = () => layer.graphics.length
-  await expect.poll(shown, { timeout: 20_000 }).toBe(count)
+  await expect.poll(shown).toBe(count)
 
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color: [200, 0, 0, 255] }
   // A chart has a condition of its own, which begins as the layer's.
@@ -85,7 +85,7 @@ test('under filters and a time, and from a service that hands out few at once, e
   await expect.poll(() => charts.currentAttrs).toBeTruthy()
   charts._onBtnApplyClicked()
   const charted = () => charts.previewArgs?.featureSet.features.length
-  await expect.poll(charted, { timeout: 20_000 }).toBe(count)
+  await expect.poll(charted).toBe(count)
 
   // Each of the features that are drawn has its symbol in the legend.
   const kinds = await first.readChoices(new AbortController().signal)
@@ -97,7 +97,7 @@ test('under filters and a time, and from a service that hands out few at once, e
     const symbols = layer.graphics.map((feature) => layer.renderer!.getSymbol(feature))
     return symbols.filter((one) => one && colors.includes(`rgb(${one.color!.toRgb().join(', ')})`)).length
   }
-  await expect.poll(explained, { timeout: 20_000 }).toBe(count)
+  await expect.poll(explained).toBe(count)
 
   const files = catchDownloads()
   await table.exportToCSV()
@@ -105,10 +105,10 @@ test('under filters and a time, and from a service that hands out few at once, e
 
   // Each filter can be taken away by itself, in any order.
   second.choose('none')
-  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(0))
+  await expect.poll(figures).toEqual(all(0))
   first.choose('')
   second.choose('')
   map.setTimeExtent(null)
-  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(800))
+  await expect.poll(figures).toEqual(all(800))
   table.destroy()
 }, 120_000)

@@ -94,7 +94,9 @@ test('services are found as items, at the place that they show', async () => {
   const q = 'type:"Feature Service" access:public'
   const { results } = await get('/search', { q })
   expect(results.length).toBeGreaterThan(3)
-  expect((await (await fetch(`${results[0].url}?f=json`)).json()) as Answer).toHaveProperty('layers')
+  // Others publish some meanwhile, and delete them again.
+  const [{ url }] = (await get('/search', { q: `${q} id:world-feature-service` })).results
+  expect((await (await fetch(`${url}?f=json`)).json()) as Answer).toHaveProperty('layers')
   const places = async (bbox: string) => (await get('/search', { q: 'id:united-states', bbox })).total
   expect([await places('-100,30,-90,40'), await places('10,50,11,51')]).toEqual([1, 0])
 })
@@ -146,33 +148,6 @@ test('signing in on the page leads back to the application and nowhere else', as
     const refused = await authorize('POST', { ...asked, ...viewer, ...wrong })
     expect([refused.status, refused.headers.get('location')]).toEqual([400, null])
   }
-})
-
-test('the portal knows a user without asking, until that one signs out', async () => {
-  const asked = { client_id: 'mapping-application', response_type: 'token', redirect_uri: callback }
-  const silently = async (cookie: string, more = {}) => {
-    const question = new URLSearchParams({ ...asked, prompt: 'none', ...more })
-    const answer = await fetch(`${portal}/oauth2/authorize?${question}`, {
-      headers: { cookie },
-      redirect: 'manual',
-    })
-    const [address, fragment] = (answer.headers.get('location') ?? '').split('#')
-    return { address, ...Object.fromEntries(new URLSearchParams(fragment)) }
-  }
-  const cookieOf = (answer: Response) => answer.headers.get('set-cookie')!.split(';')[0]
-
-  expect(await silently('')).toEqual({ address: callback, error: 'login_required' })
-  expect(await silently('', { client_id: 'x' })).toMatchObject({ error: 'invalid_request' })
-  expect(await silently('', { redirect_uri: 'https://elsewhere.example/' })).toEqual({ address: '' })
-
-  const cookie = cookieOf(await authorize('POST', { ...asked, ...viewer }))
-  expect(await silently(cookie)).toMatchObject({ address: callback, username: viewer.username })
-  const body = new URLSearchParams({ client_id: asked.client_id, redirect_uri: callback })
-  const leaving = { method: 'POST', body, headers: { cookie }, redirect: 'manual' } as const
-  const left = await fetch(`${portal}/oauth2/signout`, leaving)
-  expect(left.headers.get('location')).toBe(callback)
-  expect(left.headers.get('set-cookie')).toContain('Max-Age=0')
-  expect(await silently(cookieOf(left))).toEqual({ address: callback, error: 'login_required' })
 })
 
 test('a code is traded once, by the application that began', async () => {

@@ -1,7 +1,9 @@
-import { expect, inject, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
+import ownPortal from './ownPortal.fixture'
 
-const services = inject('services')
-const { viewer } = inject('accounts')
+const { address: services, accounts, close } = await ownPortal()
+afterAll(close)
+const { viewer } = accounts
 const oauth = `${services}/portal/sharing/rest/oauth2`
 const callback = `${services}/kesto/oauth-callback.html`
 const client = { client_id: 'mapping-application', redirect_uri: callback }
@@ -66,4 +68,26 @@ test.each([
   // Whoever works with the same account isn't disturbed.
   const self = `${services}/portal/sharing/rest/community/self?f=json&token=${access_token}`
   expect(await (await fetch(self)).json()).toMatchObject({ username: viewer.username })
+})
+
+test('the portal knows a user without asking, until that one signs out', async () => {
+  const asked = { ...client, response_type: 'token' }
+  const silently = async (cookie: string, more = {}) => {
+    const question = new URLSearchParams({ ...asked, prompt: 'none', ...more })
+    const answer = fetch(`${oauth}/authorize?${question}`, { headers: { cookie }, redirect: 'manual' })
+    const address = await leadsTo(answer)
+    return address && Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
+  }
+  const cookieOf = (answer: Response) => answer.headers.get('set-cookie')!.split(';')[0]
+
+  expect(await silently('')).toEqual({ error: 'login_required' })
+  expect(await silently('', { client_id: 'x' })).toMatchObject({ error: 'invalid_request' })
+  expect(await silently('', { redirect_uri: 'https://elsewhere.example/' })).toBeNull()
+
+  const cookie = cookieOf(await post('authorize', { ...asked, ...viewer }))
+  expect(await silently(cookie)).toMatchObject({ username: viewer.username })
+  const left = await post('signout', client, cookie)
+  expect(left.headers.get('location')).toBe(callback)
+  expect(left.headers.get('set-cookie')).toContain('Max-Age=0')
+  expect(await silently(cookieOf(left))).toEqual({ error: 'login_required' })
 })

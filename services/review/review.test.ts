@@ -130,11 +130,14 @@ test.each(places)(
 )
 
 test('counts are those of a session, of some values, and of an area', async () => {
-  const all = await count('severity')
-  const bySession = await count('sessionid')
+  // Of the reports that were there before any test: others write some meanwhile.
+  const fieldValue = { minFieldValue: '2025-01-01', maxFieldValue: '2026-01-01' }
+  const old = { rangeAttributeFilter: [{ fieldName: 'reviewdateutc', fieldValue }] }
+  const all = await count('severity', filters(old))
+  const bySession = await count('sessionid', filters(old))
   expect(sum(bySession)).toBe(sum(all))
-  expect(sum(await count('severity', filters(single('SESSIONID', 3))))).toBe(bySession[3])
-  const listed = filters({ listAttributeFilter: [{ fieldName: 'severity', fieldValue: [1, 2] }] })
+  expect(sum(await count('severity', filters(old, single('SESSIONID', 3))))).toBe(bySession[3])
+  const listed = filters(old, { listAttributeFilter: [{ fieldName: 'severity', fieldValue: [1, 2] }] })
   const { 1: worst, 2: bad } = all
   expect(await count('severity', listed)).toEqual({ 1: worst, 2: bad })
   const range = { fieldName: 'severity', fieldValue: { minFieldValue: 1, maxFieldValue: 2 } }
@@ -147,10 +150,12 @@ test('counts are those of a session, of some values, and of an area', async () =
     dashboardResults: [{ fieldValue: 1 }, { fieldValue: 2 }],
     filters: [{ rangeAttributeFilter: [{ fieldName: 'severity', minValue: 1, maxValue: 2 }] }],
   })
-  const withoutGroup = (await count('batchjobcheckgroup'))['<Null>']
-  expect(sum(await count('severity', filters(single('batchjobcheckgroup', '<Null>'))))).toBe(withoutGroup)
+  const withoutGroup = (await count('batchjobcheckgroup', filters(old)))['<Null>']
+  expect(sum(await count('severity', filters(old, single('batchjobcheckgroup', '<Null>'))))).toBe(
+    withoutGroup,
+  )
 
-  const centre = filters({ spatialFilter: [box(-96.71, 40.81, -96.7, 40.82)] })
+  const centre = filters(old, { spatialFilter: [box(-96.71, 40.81, -96.7, 40.82)] })
   const inCentre = sum(await count('severity', centre))
   expect(inCentre).toBeGreaterThan(0)
   expect(inCentre).toBeLessThan(sum(all))
@@ -162,9 +167,9 @@ test('counts are those of a session, of some values, and of an area', async () =
 })
 
 test('what can’t be kept is refused with its reason, and what can’t be meant as an error', async () => {
-  const write = (reviewerAttributes: object, geometry: object | null = places[0][2]) =>
-    post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
-  const before = await count('sessionid')
+  const notes = `Refused ${Math.random()}`
+  const write = (given: object, geometry: object | null = places[0][2]) =>
+    post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes: { notes, ...given }, geometry })
   const refused: [given: object, reason: RegExp, geometry?: object | null][] = [
     [{ severity: 6 }, /between 1 and 5/],
     [{ sessionId: 99 }, /no session 99/],
@@ -176,7 +181,8 @@ test('what can’t be kept is refused with its reason, and what can’t be meant
     const { result, messages } = await write(given, geometry)
     expect([result, messages.join()]).toEqual(['error', expect.stringMatching(reason)])
   }
-  const report = `${extension}/ReviewerResults/writeResult?reviewerAttributes={}&geometry={"x":0,"y":0}`
+  const attributes = encodeURIComponent(JSON.stringify({ notes }))
+  const report = `${extension}/ReviewerResults/writeResult?reviewerAttributes=${attributes}&geometry={"x":0,"y":0}`
   expect(await (await fetch(report)).json()).toMatchObject({ error: { code: 405 } })
   const wrong = [
     count('severity) FROM x; --'.replaceAll(' ', '%20')),
@@ -190,7 +196,7 @@ test('what can’t be kept is refused with its reason, and what can’t be meant
   expect(await post(`${server}/World/MapServer/exts/Vettra/Dashboard`)).toMatchObject({
     error: { code: 404 },
   })
-  expect(await count('sessionid')).toEqual(before)
+  expect(await count('sessionid', filters(single('notes', notes)))).toEqual({})
 })
 
 test('a session is opened by name', async () => {

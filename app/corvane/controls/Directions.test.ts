@@ -47,7 +47,7 @@ async function open(options: Partial<DirectionsOptions> = {}, isReady = true): P
   finished = []
   directions.on('directions-finish', ({ result }) => finished.push(result))
   directions.startup()
-  if (isReady) await vi.waitUntil(() => directions.loaded, { timeout: 30_000 })
+  if (isReady) await vi.waitUntil(() => directions.loaded)
   return directions
 }
 
@@ -342,7 +342,7 @@ it.each([
   const opened = vi.spyOn(window, 'open').mockReturnValue(frame.contentWindow)
   await userEvent.click(button('corvaneResultsPrint'))
   const picture = () => frame.contentDocument!.querySelector<HTMLImageElement>('#divMap img')
-  await vi.waitUntil(picture, { timeout: 20_000 })
+  await vi.waitUntil(picture)
   expect(picture()!.src).toMatch(address)
   opened.mockRestore()
   frame.remove()

@@ -156,7 +156,7 @@ it('tells more beside the mouse while that rests on the symbols', async () => {
   await expect.poll(titles).toHaveLength(2)
   legend.refresh([{ layer: map.getLayer('traffic')!, hoverLabels: { 0: 'Since <January>' } }])
   await expect.poll(titles).toHaveLength(1)
-  const table = document.querySelector(`#${legend.id}_traffic_0 table`)!
+  const table = await vi.waitUntil(() => document.querySelector(`#${legend.id}_traffic_0 table`))
   const label = () => document.getElementById(`${legend.id}_hoverLabel`)?.textContent
   table.dispatchEvent(new MouseEvent('mousemove', { clientX: 10, clientY: 10 }))
   await expect.poll(label).toBe('Since <January>')

@@ -430,8 +430,8 @@ it('opens two hundred layers at once', async () => {
   const { map } = await open('many-layers')
   const asked = performance.getEntriesByType('resource').map(({ name }) => name)
   expect(asked.filter((name) => /World\/FeatureServer\/2\?f=json$/.test(name)).length).toBe(1)
-  // The best of three: other tests run beside this one.
-  const times = [0, 1, 2].map(() => {
+  // The best of ten: other tests run beside this one.
+  const times = Array.from({ length: 10 }, () => {
     const start = performance.now()
     expect(new LayerInfos(map, map.itemInfo).getLayerInfoArray().length).toBeGreaterThan(150)
     return performance.now() - start

@@ -107,8 +107,10 @@ test("a layer of a portal's item and one of an address are chosen with the keybo
   radio.focus()
   await userEvent.keyboard('{ArrowRight}{Tab}{End}')
   await expect.element(page.getByRole('button', { name: /^Atlas/ })).toBeVisible()
-  // Past the choice of the portal, the search and the first item.
-  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{ArrowRight}{Enter}')
+  // Past the choice of the portal. What people look at comes first, so the item is searched.
+  await userEvent.keyboard('{Tab}{Tab}atlas{Enter}')
+  await expect.poll(() => page.getByRole('button', { name: /^(Atlas|World)/ }).elements()).toHaveLength(1)
+  await userEvent.keyboard('{Tab}{Tab}{Enter}')
   await vi.waitUntil(() => document.querySelector('.item [aria-pressed="true"]'))
   ;(page.getByRole('button', { name: 'Next', exact: true }).element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')

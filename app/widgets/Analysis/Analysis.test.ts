@@ -30,7 +30,7 @@ test('offers what the user may do and the map has layers for; the result is on t
   expect(widget.toolCountInList).toBe(2)
   await userEvent.click(toolOf('Create Buffers'))
   await userEvent.click(page.getByRole('button', { name: 'Run' }))
-  await expect.element(page.getByText(nls.jobSuccess), { timeout: 20_000 }).toBeVisible()
+  await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
   await expect.poll(() => widget.map.graphicsLayerIds.length).toBe(4)
   await expect.element(page.getByRole('button', { name: /^Export/ })).toBeVisible()
   // The list is there again, where the keyboard left it, and the results stay at hand.

@@ -1,3 +1,4 @@
+import Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
@@ -150,21 +151,25 @@ test('a table that comes from the pool takes nothing while it is closed, and clo
 test('what is edited elsewhere shows at once, and in a folded table when it unfolds', async () => {
   await open('demonstration', { initiallyExpand: true })
   await expect.poll(tabs).toContain('Citizen Requests')
-  await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
-  await expect.poll(() => rows().length).toBeGreaterThan(3)
   const layer = map.getLayer('requests') as FeatureLayer
-  const [feature] = (await layer.queryFeatures({ objectIds: [1], outFields: ['*'] })).features
-  const before = feature!.attributes['DESCRIPTION']
-  const save = (text: unknown) => {
-    feature!.attributes['DESCRIPTION'] = text
-    return layer.applyEdits(null, [feature!])
+  // Others read the requests that were there before.
+  const own = new Graphic(map.extent.getCenter(), null, { KIND: 2, DESCRIPTION: 'Flickers' })
+  const [added] = (await layer.applyEdits([own])).adds
+  layer.setDefinitionExpression(`OBJECTID = ${added!.objectId}`)
+  await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
+  const text = () => rows().map(({ textContent }) => textContent)
+  await expect.poll(text).toEqual([expect.stringContaining('Flickers')])
+  const save = (DESCRIPTION: string) => {
+    own.attributes['DESCRIPTION'] = DESCRIPTION
+    return layer.applyEdits(null, [own])
   }
   await save('Seen by a neighbour')
-  await expect.poll(() => rows()[0]!.textContent).toContain('Seen by a neighbour')
+  await expect.poll(text).toEqual([expect.stringContaining('Seen by a neighbour')])
   await userEvent.click(bar())
-  await save(before)
+  await save('Mended')
   await userEvent.click(bar())
-  await expect.poll(() => rows()[0]!.textContent).not.toContain('Seen by a neighbour')
+  await expect.poll(text).toEqual([expect.stringContaining('Mended')])
+  await layer.applyEdits(null, null, [own])
 })
 
 test('the tools follow the table, its rows and its layer', async () => {

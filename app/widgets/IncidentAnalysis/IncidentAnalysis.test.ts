@@ -268,7 +268,9 @@ test('no part of a sum is taken for the whole', async () => {
 })
 
 test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {
-  const widget = await open({}, world(`${services}/switch/late:5000${',0'.repeat(50)}`))
+  // The service counts the requests to each address, also those of an earlier try.
+  const more = ',0'.repeat(50 + Math.random() * 50)
+  const widget = await open({}, world(`${services}/switch/late:5000${more}`))
   await widget.setIncident(oslo)
   await userEvent.click(tab('Towns'))
   await expect.element(page.getByText('The layer “Cities” can’t be reached.')).toBeVisible()

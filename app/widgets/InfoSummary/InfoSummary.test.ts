@@ -48,20 +48,24 @@ const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
 const traffic = '/server/rest/services/Transportation/Traffic/MapServer'
 
 test('the figures are those of what the map shows, after any row of pans and filters', async () => {
-  const { map } = await open(stored.layerInfos!)
+  const map = await openWebMap('control-room')
+  const layer = map.getLayer('requests') as FeatureLayer
+  // Other tests add some meanwhile; the first ones stay.
+  const isOpen = "OBJECTID <= 400 AND STATUS <> 'done'"
+  layer.setDefinitionExpression(isOpen)
+  await open(stored.layerInfos!, {}, map)
   const expected = async (where: string) =>
     Promise.all([countIn(map, requests, where), countIn(map, `${traffic}/1`), countIn(map, `${traffic}/0`)])
   const shown = () => figures('requests', 'traffic_1', 'traffic_0')
-  const isOpen = "STATUS <> 'done'"
   const first = await expected(isOpen)
   await vi.waitFor(() => expect(shown()).toEqual(first), 15_000)
   // Each begins while the one before it is on its way.
   await Promise.all([map.panBy(0.4, 0), map.panBy(0, 0.03), map.panBy(-0.6, 0.2)])
   await vi.waitFor(async () => expect(shown()).toEqual(await expected(isOpen)), 15_000)
   expect(shown()).not.toEqual(first)
-  const layer = map.getLayer('requests') as FeatureLayer
-  layer.setDefinitionExpression("STATUS = 'new'")
-  await vi.waitFor(async () => expect(shown()).toEqual(await expected("STATUS = 'new'")), 15_000)
+  const isNew = "OBJECTID <= 400 AND STATUS = 'new'"
+  layer.setDefinitionExpression(isNew)
+  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isNew)), 15_000)
 })
 
 test('closing leaves layers, sublayers and symbols as they were', async () => {

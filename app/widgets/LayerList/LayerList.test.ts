@@ -1,4 +1,3 @@
-import config from 'corvane/config'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import CorvaneMap from 'corvane/map'
@@ -18,7 +17,6 @@ import './css/style.css'
 
 const services = inject('services')
 const server = `${services}/server/rest/services`
-config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
 
 const opened: Widget[] = []
 afterEach(() => {
@@ -293,7 +291,7 @@ test('the slider changes the layer while it is dragged, and stays open', async (
   expect([slider.offsetHeight, openMenus()]).toEqual([0, [menu]])
 })
 
-test('zooms to a layer, switches its pop-ups and opens it in the attribute table', async () => {
+test('switches the pop-ups of a layer and opens it in the attribute table', async () => {
   const { map } = await open('demonstration', { tables: [{ id: 'table' }] })
   const layer = map.getLayer('projects') as FeatureLayer
   const template = layer.infoTemplate
@@ -309,9 +307,13 @@ test('zooms to a layer, switches its pop-ups and opens it in the attribute table
   await choose(await openMenu('projects'), 'table')
   await expect.poll(() => published).toMatchObject([{ target: 'AttributeTable', layer: { id: 'projects' } }])
   handle.remove()
+})
 
+test('zooms to a layer', async () => {
+  // One that nobody adds to: records of other tests lie far away.
+  const { map } = await open('monuments')
   await map.setLevel(2)
-  await choose(await openMenu('projects'), 'zoomto')
+  await choose(await openMenu('monuments-0'), 'zoomto')
   await expect.poll(() => map.getLevel()).toBeGreaterThan(10)
 })
 

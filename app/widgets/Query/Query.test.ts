@@ -89,7 +89,7 @@ test('results that are kept come to the map although another query was started m
     const layers = map.graphicsLayerIds.map((id) => map.getLayer(id)! as Widget['tempResultLayer'])
     return layers.find((layer) => layer!.name === 'Slow _Query result')?.graphics.length
   }
-  await expect.poll(kept, { timeout: 8000 }).toBe(2100)
+  await expect.poll(kept).toBe(2100)
   expect([count(), items().length]).toEqual(['Results: 2,100', 100])
 })
 
@@ -200,7 +200,7 @@ test('an old configuration lists the fields that were shown', () => {
 })
 
 test('what is found after the widget was closed leaves the map where it is', async () => {
-  const url = `${services}/switch/late:0,700/server/rest/services/Heritage/FeatureServer/0`
+  const url = `${services}/switch/late:0,701/server/rest/services/Heritage/FeatureServer/0`
   const widget = await open(queryOf('', { name: 'Slow', url }))
   await press('Slow')
   await press(nls.apply)

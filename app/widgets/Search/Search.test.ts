@@ -112,7 +112,7 @@ it('lists what was found by source, and goes from one result to the next', async
   const name = state[1]!.textContent!
   expect(textsOf(widget, '.result-item-selected')).toEqual([name])
   const popup = map.infoWindow.domNode
-  await vi.waitUntil(() => !popup.hidden && popup.textContent!.includes(name), { timeout: 5000 })
+  await vi.waitUntil(() => !popup.hidden && popup.textContent!.includes(name))
   // All that is known of it, as a person reads it.
   expect(popup.textContent).toMatch(/States: New .*Towns\d/s)
   // What lies in it stays to be seen.

@@ -31,7 +31,7 @@ afterEach(() => {
 async function open(operationalLayers: object[], config: Config = {}) {
   const map = await openWebMap({ baseMap, operationalLayers })
   const services = (operationalLayers as { id: string; url?: string }[]).filter(({ url }) => url)
-  await vi.waitUntil(() => services.every(({ id }) => map.getLayer(id)?.getMap()), { timeout: 20_000 })
+  await vi.waitUntil(() => services.every(({ id }) => map.getLayer(id)?.getMap()))
   widget = await openWidget<Widget>('Swipe', { map, config })
   return LayerInfos.getInstance(map, map.itemInfo)
 }

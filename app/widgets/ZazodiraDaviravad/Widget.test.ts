@@ -47,6 +47,10 @@ test('what comes after closing changes nothing, and opening begins anew', async 
 test('areas are chosen and taken back by a click, each on its own', async () => {
   const { map, widget } = await open()
   await expect.element(title()).toBeVisible()
+  // People report errors meanwhile, in the other sessions.
+  await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
+  await userEvent.selectOptions(widget.sessionNameSelect, 'Session 3 : Automatic Checks')
+  await expect.element(title()).toBeVisible()
   const count = async () => {
     await expect.poll(() => document.querySelector('[aria-busy=true]')).toBe(null)
     const cells = [...document.querySelectorAll('.kesto-chart table td')]

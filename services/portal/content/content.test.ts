@@ -10,7 +10,9 @@ interface Layer {
 
 test('every web map has a picture and names services that are there', async () => {
   const { results } = await read(`${items}/search?q=type:"Web Map"&num=100`)
-  const maps = results.filter(({ id }: { id: string }) => id !== 'troubled-layers')
+  // Those that others publish meanwhile have numbers for names.
+  const isOwn = (id: string) => !/^[\da-f]{32}$/.test(id) && id !== 'troubled-layers'
+  const maps = results.filter(({ id }: { id: string }) => isOwn(id))
   expect(maps.length).toBeGreaterThan(8)
   const answers = new Map<string, string>()
   for (const { id, thumbnail } of maps) {

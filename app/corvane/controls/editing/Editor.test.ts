@@ -87,6 +87,9 @@ function reshape(feature: Graphic, size: number): void {
   editor.editToolbar.onGraphicMoveStop(feature, {} as never)
 }
 
+/** Until the map offers something to do: what takes long says first that it is under way. */
+const asked = () => vi.waitUntil(() => map.root.querySelector('.corvaneMapNotices button'))
+
 const isOpen = (feature?: Graphic | null) =>
   vi.waitUntil(() => map.infoWindow.isShowing && editor._currentGraphic && feature !== editor._currentGraphic)
 
@@ -218,7 +221,7 @@ it('lets the values of what can only be added be filled in before it is saved', 
   }
   enter('99')
   const notice = () => map.root.querySelector('.corvaneMapNotices')
-  await vi.waitUntil(notice)
+  await asked()
   expect([await stored(), map.infoWindow.isShowing]).toEqual([[expect.anything()], false])
   notice()!.querySelector('button')!.click()
   expect([notice(), map.infoWindow.isShowing]).toEqual([null, true])
@@ -366,8 +369,7 @@ it.each([true, false])('saves a shape once, whoever is opened next; arrived: %s'
         : fetch(...request),
     )
   reshape(area, 200)
-  const notice = () => map.root.querySelector('.corvaneMapNotices')
-  await (arrives ? vi.waitUntil(() => editor.undoManager!.canUndo) : vi.waitUntil(notice))
+  await (arrives ? vi.waitUntil(() => editor.undoManager!.canUndo) : asked())
   down.mockRestore()
   const others = new FeatureLayer(projects)
   await whenLoaded(others)
@@ -387,7 +389,7 @@ it('leaves alone whoever edits something else by the time that a new feature get
   vi.spyOn(console, 'error').mockReturnValue()
   const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
   await draw(square(-100))
-  await vi.waitUntil(() => map.root.querySelector('.corvaneMapNotices'))
+  await asked()
   down.mockRestore()
   click(middle().offset(50, 50), area)
   await isOpen()
@@ -464,7 +466,7 @@ it('keeps a refused drawing with the reason, and out of the history', async () =
   prototype!.attributes['PRIORITY'] = 99
   await draw(middle())
   const notices = () => map.root.querySelector('.corvaneMapNotices')
-  await vi.waitUntil(notices)
+  await asked()
   expect(notices()!.textContent).toMatch(/new feature is not saved in “Requests”. .*Priority/)
   expect([error.mock.calls.length, map.graphics.graphics.length, editor.undoManager!.length]).toEqual([
     1, 1, 0,
@@ -472,7 +474,7 @@ it('keeps a refused drawing with the reason, and out of the history', async () =
   const [again, giveUp] = notices()!.querySelectorAll('button')
   again!.click()
   expect(notices()).toBeNull()
-  await vi.waitUntil(notices)
+  await asked()
   giveUp!.click()
   notices()!.querySelectorAll('button')[1]!.click()
   expect([map.graphics.graphics.length, await stored()]).toEqual([0, []])
@@ -665,7 +667,7 @@ it('fits an area between its neighbours, and keeps it while the service fails', 
   grid.cells[1]!.click()
   drawToolbar.onDrawEnd(square(150))
   const notice = () => map.root.querySelector('.corvaneMapNotices')
-  await vi.waitUntil(notice)
+  await asked()
   expect([notice()!.textContent, map.graphics.graphics.length]).toEqual([
     expect.stringContaining('Not today.'),
     1,

@@ -33,7 +33,7 @@ const saved: DirectionsConfig = {
 }
 
 const isKnown = ({ routeUrl, locatorUrl }: Setting) =>
-  vi.waitUntil(() => [routeUrl, locatorUrl].every((box) => box.getStatus() === 'valid'), { timeout: 10_000 })
+  vi.waitUntil(() => [routeUrl, locatorUrl].every((box) => box.getStatus() === 'valid'))
 
 beforeEach(() => {
   config.defaults.routeService = route

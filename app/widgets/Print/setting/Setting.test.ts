@@ -14,8 +14,7 @@ const saved: PrintConfig = {
   defaultFormat: 'JPG',
   defaultLayout: 'A3 Portrait',
 }
-const isDescribed = (page: Setting) =>
-  vi.waitUntil(() => page.defaultFormat.domNode.checkVisibility(), { timeout: 10_000 })
+const isDescribed = (page: Setting) => vi.waitUntil(() => page.defaultFormat.domNode.checkVisibility())
 
 test('brings back what it saved, and takes any format', async () => {
   const page = await openSetting<Setting>('Print', { config: structuredClone(saved) })

@@ -1,0 +1,32 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Context } from '../Family'
+import createServer from '../server'
+import { readSettings } from '../settings'
+import { ownStores } from '../stores/Stores'
+import delivered from './content/items'
+import portal from './family'
+import Items from './Items'
+
+/** For tests that sign people out: on the portal that all tests share, others would be signed out with them. */
+export default async function ownPortal() {
+  const folder = mkdtempSync(join(tmpdir(), 'portal-'))
+  const settings = readSettings(null)
+  const stores = await ownStores(folder)
+  const server = await createServer(settings, folder, stores.counts)
+  const items = new Items(stores.archive('portal'), stores.counts, delivered(settings, []))
+  const catalog = { refresh: async () => {} }
+  await portal(server, { settings, stores, items, catalog, folder } as unknown as Context)
+  await server.listen({ port: 0, host: 'localhost' })
+  const { port } = server.server.address() as AddressInfo
+  return {
+    address: `http://localhost:${port}`,
+    accounts: settings.accounts,
+    async close() {
+      await server.close()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}

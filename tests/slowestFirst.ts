@@ -1,0 +1,12 @@
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
+
+/** Files that take much longer than their length tells. */
+const slow = /\/(layouts|saved|widgets|translations|start|themes|numberFields|analysis\/tools)\.test\.ts$/
+
+/** Were a slow file the last one to begin, the processors would rest until it ends. Otherwise long files come first. */
+export default class SlowestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isSlow = ({ moduleId }: TestSpecification) => Number(slow.test(moduleId))
+    return (await super.sort(files)).sort((a, b) => isSlow(b) - isSlow(a))
+  }
+}
