@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures, giveUp } from './disturb'
-import { asksToLeave, inPage, openApplication, phone } from './openPage'
+import { asksToLeave, dropAndReopen, inPage, openApplication, phone } from './openPage'
 
 const lamps = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
 const countOf = async (where: string) => {
@@ -88,12 +88,37 @@ test('counts only what the service took, and names the rest', async () => {
   await page.getByText('Not saved in “Street Lamps”: 3. It is taken.').waitFor()
   await page.getByText('Saved: 741 of 744.').waitFor()
   await page.unroute('**/applyEdits')
-  // Another value is one for all of them.
-  await button(page, 'Enter values').click()
+  // Another value takes the place of what waits.
+  await button(page, 'Discard').waitFor()
+  await select(page, { right: 380, bottom: 380 })
   await page.getByLabel('Light').selectOption('Metal halide')
   await button(page, 'Save').click()
   await page.getByText('Saved: 744 of 744.').waitFor()
+  expect(await button(page, 'Discard').count()).toBe(0)
   expect(await countOf("LIGHT = 'halide'")).toBe(744)
+})
+
+test('what was entered and taken out again empties nothing without a question', async () => {
+  const { page } = await open()
+  await select(page)
+  const [power, date] = ['Power (W)', 'Checked on'].map((name) => page.getByRole('textbox', { name }))
+  const dates = await countOf('CHECKED IS NOT NULL')
+  await power!.fill('60')
+  await date!.fill('2026-05-05')
+  await date!.fill('')
+  // The button stays below the pointer, whatever is told beside it.
+  await button(page, 'Save').click({ delay: 200 })
+  const question = page.getByRole('alertdialog')
+  await question.getByText('To be saved: Power (W), Checked on: none').waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.waitFor({ state: 'detached' })
+  const entry = page.locator('.to-be-saved span', { hasText: 'Checked on: none' })
+  await entry.getByRole('button', { name: 'Discard' }).click()
+  await entry.waitFor({ state: 'detached' })
+  await power!.fill('61')
+  await button(page, 'Save').click({ delay: 200 })
+  await page.getByText('Saved: 744 of 744.').waitFor()
+  expect([await countOf('WATTS = 61'), await countOf('CHECKED IS NOT NULL')]).toEqual([744, dates])
 })
 
 test('a filter narrows what is selected, keeps what was entered, and goes with the widget', async () => {
@@ -116,7 +141,7 @@ test('a filter narrows what is selected, keeps what was entered, and goes with t
   expect(await inPage(page, "return _viewerMap.getLayer('lamps').getSelectedFeatures().length")).toBe(0)
 })
 
-test('who closes the widget during a save learns what failed, and finds it there to try again', async () => {
+test('who closes the widget during a save learns what failed, and can try again', async () => {
   const { page } = await open()
   await select(page)
   await page.getByLabel('Maintenance round').selectOption('South')
@@ -127,13 +152,24 @@ test('who closes the widget during a save learns what failed, and finds it there
   await button(page, 'Batch Attribute Editor').click()
   await page.getByText('Saving …').waitFor({ state: 'hidden' })
   answer()
-  await dismiss(page, 'Saved: 0 of 744. Not saved in “Street Lamps”: 744.')
+  await page.getByText('“Street Lamps” did not say whether your work is saved.').waitFor()
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
   await page.unroute('**/applyEdits')
-  await button(page, 'Batch Attribute Editor').click()
   await button(page, 'Try again').click()
-  await page.getByText('Saved: 744 of 744.').waitFor()
-  expect(await countOf("ROUND = 'south'")).toBe(744)
+  await expect.poll(() => countOf("ROUND = 'south'")).toBe(744)
+})
+
+test('the next page goes on with the rest when a phone drops this one', async () => {
+  const { page } = await open()
+  await select(page)
+  await page.getByRole('textbox', { name: 'Power (W)' }).fill('77')
+  let sent = 0
+  await page.route('**/applyEdits', (route) => (sent++ ? undefined : route.continue()))
+  await button(page, 'Save').click()
+  await expect.poll(() => sent).toBe(2)
+  expect(await countOf('WATTS = 77')).toBe(300)
+  await dropAndReopen(page)
+  await expect.poll(() => countOf('WATTS = 77')).toBe(744)
 })
 
 test('says what fails in whatever way, and gets it done in the end', async () => {

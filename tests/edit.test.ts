@@ -201,9 +201,10 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   const rest = await disturb(page, /applyEdits/, 'error')
   await description.fill('Deep')
   await page.mouse.click(...at(0, -60))
-  await again.waitFor()
+  const told = page.locator('.notice').getByRole('button', { name: 'Try again' })
+  await told.waitFor()
   await rest()
-  await again.click()
+  await told.click()
   await expect.poll(async () => (await stored(requests)).at(-1)!.attributes['DESCRIPTION']).toBe('Deep')
   // The page hears of it later than the service knows it.
   await again.waitFor({ state: 'hidden' })

@@ -155,13 +155,33 @@ export function asksToLeave(page: Page): Promise<boolean> {
   return inPage(page, "return !dispatchEvent(new Event('beforeunload', { cancelable: true }))")
 }
 
+/** Opens the application in the place of a page that a phone has dropped in the background, without another word. */
+export async function dropAndReopen(page: Page): Promise<Page> {
+  const [context, address] = [page.context(), page.url()]
+  await inPage(
+    page,
+    `Object.defineProperty(document, 'hidden', { value: true })
+    document.dispatchEvent(new Event('visibilitychange'))`,
+  )
+  const tools = await context.newCDPSession(page)
+  const gone = page.waitForEvent('crash')
+  // Nobody is left to answer.
+  tools.send('Page.crash').catch(() => {})
+  await gone
+  await page.close()
+  await context.setOffline(false)
+  const next = await context.newPage()
+  await next.goto(address)
+  return next
+}
+
 /** As the sign-in page would. */
-export async function signIn(page: Page): Promise<void> {
+export async function signIn(page: Page, who: 'publisher' | 'viewer' = 'publisher'): Promise<void> {
   // Before that it doesn't know its portal.
   await page.waitForFunction('globalThis._viewerMap')
   await inPage(
     page,
-    `const { username, password } = ${JSON.stringify(inject('accounts').publisher)}
+    `const { username, password } = ${JSON.stringify(inject('accounts')[who])}
     const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
     const body = new URLSearchParams(content)
     const answer = await fetch('/portal/sharing/rest/generateToken', { method: 'POST', body })

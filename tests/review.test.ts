@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures } from './disturb'
-import { asksToLeave, inPage, openApplication, phone } from './openPage'
+import { asksToLeave, dropAndReopen, inPage, openApplication, phone } from './openPage'
 
 const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
 
@@ -19,12 +19,16 @@ async function counts(field: string, fieldValue?: string): Promise<Record<string
 
 const review = async (options = {}) => {
   const opened = await openApplication('?config=configs/review.json', options)
-  await opened.page.getByText('Select a layer').first().waitFor()
+  await hydrants(opened.page)
+  return opened
+}
+
+async function hydrants(page: Page): Promise<void> {
+  await page.getByText('Select a layer').first().waitFor()
   await inPage(
-    opened.page,
+    page,
     "while (!_viewerMap.getLayer('hydrants')) await new Promise((resolve) => setTimeout(resolve, 50))",
   )
-  return opened
 }
 
 const form = (page: Page) => page.locator('.vqs-info-window-form')
@@ -140,9 +144,9 @@ test('a report that can’t be written is still in the form, whatever has failed
   await page.mouse.click(...(await hydrant(page)))
   await fill(page, 'Is gone')
   const before = await ofHydrants()
+  // The service keeps what it answers half, and is asked for it before the next try.
   for (const failure of failures.filter((name) => name !== 'silence')) {
-    // The service keeps what it answers half.
-    const clear = await disturb(page, /writeFeatureAsResult/, failure === 'half' ? 'html' : failure)
+    const clear = await disturb(page, /writeFeatureAsResult/, failure)
     await form(page).getByRole('button', { name: 'Report' }).click()
     const told = page.getByRole('alertdialog')
     await told.getByRole('button', { name: 'OK' }).click()
@@ -210,6 +214,36 @@ test('a report that is typed or on its way outlasts other tools, and isn’t lef
   arrive()
   await received(page)
   expect(await asksToLeave(page)).toBe(false)
+})
+
+test('a report is sent by the page after one that was dropped, and once, though it had arrived', async () => {
+  const reports = async (fieldValue: string) => {
+    const filtersArray = [{ singleAttributeFilter: [{ fieldName: 'notes', fieldValue }] }]
+    const query = new URLSearchParams({ f: 'json', filtersArray: JSON.stringify({ filtersArray }) })
+    const answer = await fetch(`${dashboard}/reviewerResultsBy/SESSIONID/filter?${query}`)
+    return ((await answer.json()) as { dashboardResults: { count: number }[] }).dashboardResults[0]?.count
+  }
+  const tryToReport = async (page: Page, notes: string) => {
+    await chooseHydrant(page)
+    await fill(page, notes)
+    await form(page).getByRole('button', { name: 'Report' }).click()
+    await page.getByRole('alertdialog').getByText('can’t be reached').waitFor()
+  }
+  const { page } = await review()
+  await page.route('**/writeFeatureAsResult', async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await tryToReport(page, 'It arrived')
+  expect(await reports('It arrived')).toBe(1)
+  const next = await dropAndReopen(page)
+  await next.route('**/writeFeatureAsResult', (route) => route.abort())
+  await hydrants(next)
+  await tryToReport(next, 'It did not')
+  expect(await reports('It did not')).toBeUndefined()
+  await dropAndReopen(next)
+  await expect.poll(() => reports('It did not')).toBe(1)
+  expect(await reports('It arrived')).toBe(1)
 })
 
 test('the dashboard says when the map lacks reports', async () => {

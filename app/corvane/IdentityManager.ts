@@ -1,4 +1,5 @@
 import Evented, { type ArgumentsOf } from 'toolkit/Evented'
+import settleWithin from 'toolkit/settleWithin'
 import within from 'toolkit/within'
 import config from './config'
 import Credential, { type TokenRecord } from './identity/Credential'
@@ -39,11 +40,15 @@ export interface CredentialOptions {
 
 interface IdentityEvents {
   'credential-create': { credential: Credential }
+  /** What whoever is signed in has begun may still end under their name, if it doesn't take long. */
+  'signing-out': { until: Promise<unknown>[] }
   'credentials-destroy': object
 }
 
 /** Milliseconds: nobody's edit waits longer to be signed. */
 const patience = 10_000
+/** Milliseconds: nobody who signs out waits longer for what isn't saved yet. */
+const longestEnd = 3000
 
 type ProtocolErrorHandler = (mismatch: { resourceUrl: string; serverInfo: ServerInfo }) => boolean
 
@@ -94,6 +99,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     this.#shared = other
     this.#credentials = other.credentials
     other.on('credential-create', (event) => this.emit('credential-create', event))
+    other.on('signing-out', (event) => this.emit('signing-out', event))
     other.on('credentials-destroy', (event) => this.emit('credentials-destroy', event))
   }
 
@@ -197,11 +203,15 @@ export class IdentityManager extends Evented<IdentityEvents> {
       const info = this.findOAuthInfo(credential.server)
       if (info) portals.set(info, credential)
     }
+    const until: Promise<unknown>[] = []
+    this.#announce('signing-out', { until })
+    if (until.length) await settleWithin(longestEnd, until)
     this.destroyCredentials()
     await Promise.all([...portals].map(([info, credential]) => endSession(info, credential)))
   }
 
   destroyCredentials(): void {
+    this.#announce('signing-out', { until: [] })
     this.#declined.clear()
     for (const root of this.#recognised.keys()) this.#recognised.set(root, nobody)
     this.#credentials.splice(0)

@@ -7,7 +7,7 @@ import request, { ServiceError, setRequestPreCallback } from './request'
 import { addProxy, addProxyRule } from './urlUtils'
 
 const services = inject('services')
-const { publisher } = inject('accounts')
+const { publisher, viewer } = inject('accounts')
 const portal = `${services}/portal/sharing/rest`
 const geometry = '/server/rest/services/Utilities/Geometry/GeometryServer'
 
@@ -123,13 +123,13 @@ describe('a request', () => {
 })
 
 describe('signed in', () => {
-  const signIn = async () => {
+  const signIn = async (account = publisher) => {
     const { token } = await request<{ token: string }>({
       url: `${portal}/generateToken`,
       method: 'POST',
-      content: { f: 'json', ...publisher, referer: location.origin },
+      content: { f: 'json', ...account, referer: location.origin },
     })
-    return { token, userId: publisher.username, ssl: false }
+    return { token, userId: account.username, ssl: false }
   }
   const self = () =>
     request<{ username: string }>({ url: `${portal}/community/self`, content: { f: 'json' } })
@@ -141,7 +141,7 @@ describe('signed in', () => {
   })
 
   it('asks once for requests that fail together, and repeats them', async () => {
-    const prompt = vi.fn(signIn)
+    const prompt = vi.fn(() => signIn())
     IdentityManager.signInPrompt = prompt
     const created = vi.fn()
     IdentityManager.on('credential-create', created)
@@ -191,7 +191,7 @@ describe('signed in', () => {
   })
 
   it('replaces a token that does not hold any more', async () => {
-    IdentityManager.signInPrompt = signIn
+    IdentityManager.signInPrompt = () => signIn()
     IdentityManager.registerToken({
       server: `${services}/portal/sharing`,
       token: 'old',
@@ -202,8 +202,21 @@ describe('signed in', () => {
     expect(IdentityManager.findCredential(portal)?.token).not.toBe('old')
   })
 
+  it('sends what is stored under a name under no other', async () => {
+    const server = `${services}/portal/sharing`
+    const content = { f: 'json' }
+    const sends = async (account: typeof viewer) => {
+      IdentityManager.destroyCredentials()
+      IdentityManager.registerToken({ server, token: 'old', userId: publisher.username })
+      IdentityManager.signInPrompt = () => signIn(account)
+      return request<object>({ url: `${portal}/community/self`, content, isSigned: true })
+    }
+    await expect(sends(viewer)).rejects.toMatchObject({ code: 498 })
+    expect(await sends(publisher)).toMatchObject({ username: publisher.username })
+  })
+
   it('gets a server of the portal a token of its own, without asking again', async () => {
-    const prompt = vi.fn(signIn)
+    const prompt = vi.fn(() => signIn())
     IdentityManager.signInPrompt = prompt
     await self()
     const layers = {

@@ -33,6 +33,8 @@ export interface RequestOptions<T = unknown> {
   withCredentials?: boolean
   headers?: Record<string, string>
   signal?: AbortSignal
+  /** It is stored under the name of whoever is signed in now: no other will do, should they be asked to sign in. */
+  isSigned?: boolean
   /** The user isn't asked to sign in for this one. */
   disableIdentityLookup?: boolean
   load?: (answer: T) => void
@@ -86,6 +88,7 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
       signal,
     })
     if (!renewed && !credential) throw error
+    if (options.isSigned && credential?.userId && renewed?.userId !== credential.userId) throw error
     // What everybody may see is refused to those who come with a token that has run out.
     if (!renewed) credential?.destroy()
     return send(withToken(options, renewed), signal)

@@ -54,7 +54,7 @@ function decimalSign(): string {
 
 /** With the page's own decimal sign, and with the other one. */
 function readings(text: string): [number, number] {
-  const plain = simplify(text).trim().replaceAll(' ', "'")
+  const plain = simplify(text.trim()).trim().replaceAll(' ', "'")
   const [point, comma] = [read(plain, '.', ','), read(plain, ',', '.')]
   return decimalSign() === '.' ? [point, comma] : [comma, point]
 }
@@ -66,9 +66,11 @@ function read(text: string, decimal: string, group: string): number {
   return Number(text.replaceAll("'", '').replaceAll(group, '').replace(decimal, '.'))
 }
 
-/** The digits and minus signs that every keyboard has, without the marks that steer the direction of writing. */
+/** The digits and signs that every keyboard has, without the marks that steer the direction of writing. */
 export function toWestern(text: string): string {
   return text
+    .replaceAll('\u3000', ' ')
+    .replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
     .replace(/\p{Bidi_Control}/gu, '')
     .replace(/\p{Nd}/gu, westernDigit)
     .replace(/[\p{Pd}−]/gu, '-')

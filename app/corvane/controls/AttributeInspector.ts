@@ -4,6 +4,8 @@ import type Graphic from '../graphic'
 import { substitute } from '../lang'
 import type FeatureEditResult from '../layers/FeatureEditResult'
 import FeatureLayer from '../layers/FeatureLayer'
+import tellOnMap from '../map/tellOnMap'
+import jsapi from '../nls/jsapi'
 import AttributeTable from './attributeInspector/AttributeTable'
 import { texts } from './attributeInspector/FieldEditor'
 import { complete, type FieldInfo, type LayerInfo, stringOptions } from './attributeInspector/layerInfos'
@@ -162,9 +164,26 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.#table.commit()
   }
 
+  /** Before its field goes: says on the map what was entered there and can't be taken, so that no word is lost. */
+  tellProblem(): void {
+    const layer = this._currentLInfo?.featureLayer
+    const { problem } = this.#table
+    const map = layer?.getMap()
+    if (!map || !problem || this._currentFeature?.attributes[layer!.objectIdField] == null) return
+    tellOnMap(
+      map,
+      substitute({ layer: layer!.name, reason: problem }, jsapi.widgets.editor.saving.NLS_notChanged),
+    )
+  }
+
   /** Whether the feature's field keeps something that isn't saved. */
   hasDraft(feature: Graphic, fieldName: string): boolean {
     return this.#table.hasDraft(feature, fieldName)
+  }
+
+  /** Shows what is stored again, of every feature. */
+  forgetDrafts(): void {
+    this.#table.forgetDrafts()
   }
 
   /** Whether all that was entered can be taken. */
@@ -272,6 +291,8 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     const shown = wanted ?? (current && features.includes(current) ? current : features[0])
     if (shown) this.#show(shown)
     else {
+      this.commit()
+      this.tellProblem()
       this.#table.leave()
       this._currentFeature = this._currentLInfo = null
     }
@@ -299,6 +320,8 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
       return
     }
     // What is entered belongs to the feature shown until now.
+    this.commit()
+    this.tellProblem()
     this.#table.leave()
     this.#told.clear()
     this._currentFeature = feature

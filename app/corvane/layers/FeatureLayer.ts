@@ -506,6 +506,18 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#selection.savedOf(graphic)
   }
 
+  /** Takes over how the service has selected features by now: what isn't saved of them goes back to that. */
+  _learn(stored: Iterable<Graphic>): void {
+    for (const feature of stored) {
+      const own = this.#known.get(feature.attributes[this.objectIdField] as number)
+      const before = own && this.#selection.savedOf(own)
+      if (!before) continue
+      const attributes = { ...before.attributes, ...feature.attributes }
+      this.#selection.remember(own, { geometry: feature.geometry ?? before.geometry, attributes })
+      this.#selection.restore(own)
+    }
+  }
+
   /** Drops from the map what was only there as a part of the selection. */
   _leaveOut(graphics: Graphic[]): void {
     if (this._isSelOnly) this.removeAll(graphics)

@@ -1,8 +1,10 @@
 import '../css/mapNotices.css'
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import type CorvaneMap from '../map'
+import type { Cover } from './Stand'
 
 const boxes = new WeakMap<CorvaneMap, { node: HTMLElement; follow: Handle }>()
 
@@ -24,15 +26,28 @@ export default function showNotice(map: CorvaneMap, notice: HTMLElement): Handle
 
 function addBox(map: CorvaneMap) {
   const node = make('div', 'corvaneMapNotices')
+  const stand = ({ left, right, bottom }: Cover) =>
+    Object.assign(node.style, { left: `${left}px`, right: `${right}px`, bottom: `${bottom}px` })
   // Panels may cover much of the map, and come and go.
   const place = () => {
-    const { left, top, width, height } = map.seenBox
-    const bottom = `${map.height - top - height}px`
-    Object.assign(node.style, { left: `${left}px`, width: `${width}px`, bottom })
+    stand(map.measureCover())
+    const around = map.root.getBoundingClientRect()
+    const notices = [...node.children].map((notice) => notice.getBoundingClientRect())
+    // Small ones may stand where the notices would.
+    stand(
+      map.measureCover({
+        left: Math.min(...notices.map(({ left }) => left)) - around.left,
+        right: Math.max(...notices.map(({ right }) => right)) - around.left,
+        top: Math.min(...notices.map(({ top }) => top)) - around.top,
+        bottom: Math.max(...notices.map(({ bottom }) => bottom)) - around.top,
+      }),
+    )
   }
-  const box = { node, follow: after(map, 'coverChanged', place) }
+  const sizes = new ResizeObserver(() => requestAnimationFrame(place))
+  sizes.observe(node)
+  const follow = handles(after(map, 'coverChanged', place), { remove: () => sizes.disconnect() })
+  const box = { node, follow }
   boxes.set(map, box)
   map.root.append(node)
-  place()
   return box
 }

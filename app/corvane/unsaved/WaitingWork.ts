@@ -5,6 +5,7 @@ import { substitute } from '../lang'
 import type CorvaneMap from '../map'
 import showNotice from '../map/showNotice'
 import jsapi from '../nls/jsapi'
+import { userAt } from './whoIsHere'
 
 export interface Work {
   /** What failed, and why. */
@@ -16,6 +17,8 @@ export interface Work {
 
 const texts = jsapi.widgets.editor.saving
 const lists = new WeakMap<CorvaneMap, WaitingWork>()
+/** Who was signed in when something failed: by itself it isn't tried again under another name. */
+const makers = new WeakMap<Work, string>()
 
 /** All that was done on a map and isn't saved, in one notice, whichever tool it was done with and is open by now. */
 export default class WaitingWork {
@@ -40,6 +43,7 @@ export default class WaitingWork {
       listen(window, 'online', () => this.#tryAll(false)),
     )
     this.#works.add(work)
+    makers.set(work, userAt(''))
     this.#update()
     return { remove: () => void this.#take(work) }
   }
@@ -52,8 +56,8 @@ export default class WaitingWork {
   }
 
   #tryAll(isAsked: boolean): void {
-    const works = [...this.#works]
-    this.#works.clear()
+    const works = [...this.#works].filter((work) => isAsked || makers.get(work) === userAt(''))
+    for (const work of works) this.#works.delete(work)
     this.#update()
     for (const work of works) work.tryAgain(isAsked)
   }

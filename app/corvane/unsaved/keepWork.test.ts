@@ -1,25 +1,97 @@
 import applicationKey from 'toolkit/applicationKey'
 import store from 'toolkit/store'
 import { afterEach, expect, it, vi } from 'vitest'
-import { hasKept, takeKept } from './keepWork'
+import kernel from '../kernel'
+import keepWork, { countWaiting, hasWork, type KeptWork, leaveToOthers, takeKept } from './keepWork'
+import { ownKey } from './openPages'
 
-const keyOf = (page: string) => `unsaved ${applicationKey()} ${page}`
-const pages = ['a', 'b', 'c']
+const address = 'https://gis.example/server/rest/services/Lamps/FeatureServer/0'
+const prefix = `unsaved ${applicationKey()} `
+const keys = () => Object.keys(localStorage).filter((key) => key.startsWith(prefix))
 
 afterEach(() => {
-  for (const page of pages) store.remove(keyOf(page))
+  kernel.id.destroyCredentials()
+  for (const key of keys()) store.remove(key)
   vi.restoreAllMocks()
 })
 
+const signIn = (userId: string) =>
+  kernel.id.registerToken({ server: 'https://gis.example/portal/sharing', token: userId, userId })
+
+function keep(kind: string) {
+  const letGo = vi.fn()
+  return { letGo, kept: keepWork({ address, read: () => ({ kind }), letGo }) }
+}
+
+/** What whoever is signed in goes on with. */
+async function take(): Promise<string[]> {
+  const taken: string[] = []
+  await takeKept(
+    () => true,
+    ({ kind, user }) => taken.push(`${kind} ${user}`),
+  )
+  return taken.sort()
+}
+
 it('goes on with what one page has left though that of another can’t be read', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
-  for (const kind of pages) store.set(keyOf(kind), [{ kind, user: '' }])
+  const pages = ['a', 'b', 'c']
+  for (const kind of pages) store.set(prefix + kind, [{ kind, user: '', address }])
   const taken: string[] = []
-  await takeKept(async ([work]) => {
-    if (work!.kind === 'b') throw new TypeError('It has no layer.')
-    taken.push(work!.kind)
-    return []
-  })
-  expect([taken.sort(), warn.mock.calls.length]).toEqual([['a', 'c'], 1])
-  expect([hasKept(), store.get(keyOf('b'))]).toEqual([true, [{ kind: 'b', user: '' }]])
+  const takeAll = () =>
+    takeKept(
+      ({ kind }) => kind !== 'c',
+      ({ kind }) => {
+        if (kind === 'b' && !taken.includes('b')) throw new TypeError(`It has no layer. ${taken.push('b')}`)
+        taken.push(kind)
+      },
+    )
+  await takeAll()
+  expect([taken, warn.mock.calls.length, hasWork()]).toEqual([['a', 'b'], 1, false])
+  await takeAll()
+  expect(taken).toEqual(['a', 'b', 'b'])
+  expect(store.get<KeptWork[]>(`${prefix}c`)).toHaveLength(1)
+})
+
+it('keeps work for whoever made it, whoever comes next', async () => {
+  signIn('ann')
+  const { kept, letGo } = keep('lamp')
+  const arrived = keep('photo')
+  expect([kept.maySend(), hasWork()]).toEqual([true, true])
+  kernel.id.destroyCredentials()
+  expect([kept.maySend(), letGo.mock.calls.length, hasWork()]).toEqual([false, 1, false])
+  // It was on its way.
+  arrived.kept.remove()
+
+  signIn('bob')
+  expect([await take(), [...(await countWaiting())]]).toEqual([[], [['ann', 1]]])
+  kernel.id.destroyCredentials()
+  expect(await take()).toEqual([])
+  signIn('Ann')
+  expect([await take(), [...(await countWaiting())]]).toEqual([['lamp ann'], []])
+})
+
+it('gives nobody’s work a name only if its user asks for that', () => {
+  const { kept } = keep('lamp')
+  signIn('ann')
+  expect([kept.maySend(false), kept.maySend(), kept.maySend(false)]).toEqual([false, true, true])
+  kernel.id.destroyCredentials()
+  expect(kept.maySend()).toBe(false)
+})
+
+it('leaves what another page has gone on with while this one slept', () => {
+  const [lamp, photo] = [keep('lamp'), keep('photo')]
+  const [, rest] = store.get<KeptWork[]>(ownKey)!
+  store.set(ownKey, [rest])
+  expect([lamp.kept.maySend(), photo.kept.maySend()]).toEqual([false, true])
+  store.set(ownKey, [])
+  window.dispatchEvent(new Event('pageshow'))
+  expect([photo.letGo.mock.calls.length, store.get(ownKey)]).toEqual([1, undefined])
+
+  // Somebody may also empty the browser's store: then nobody else has it.
+  const { kept } = keep('bench')
+  store.remove(ownKey)
+  leaveToOthers()
+  expect(kept.maySend()).toBe(true)
+  kept.remove()
 })

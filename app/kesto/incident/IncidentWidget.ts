@@ -111,6 +111,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.createTools()
     this.own(topic.subscribe('beforeMapDestory', () => this._storeIncidents()))
     this.listen(window, 'pagehide', () => this._storeIncidents())
+    // A phone may discard a page in the background without another word.
+    this.listen(document, 'visibilitychange', () => document.hidden && this._storeIncidents())
     this.listen(window, 'beforeunload', (event) => {
       if (this.incident && !canStoreIncident(...this.recordOf(this.incident))) event.preventDefault()
     })

@@ -12,13 +12,16 @@ import type { MapLayer } from './mapLayers'
 import type texts from './nls/strings.json'
 
 /** One form for many features: it shows what they have in common, and keeps what is entered until that is saved. */
-export default class ValueForm extends Control<{ change: object; save: object }> {
+export default class ValueForm extends Control<{ save: object }> {
   /** What was entered, by field. */
   values: Attributes = {}
   attrInspector: AttributeInspector | null = null
   #changes = make('span', 'to-be-saved', { role: 'status' })
-  #discard: HTMLButtonElement
   #save: HTMLButtonElement
+  #told = ''
+  /** What the features have in common, and the one that stands for them. */
+  #common: Attributes = {}
+  #standIn: Graphic | null = null
   /** For what is entered, and not all features have yet. */
   #page = this.own(new PageKeeper())
 
@@ -27,10 +30,9 @@ export default class ValueForm extends Control<{ change: object; save: object }>
     private fields: CommonField[],
   ) {
     super()
-    const { discard, editorPopupMultipleValues, editorPopupSaveBtn } = nls
+    const { editorPopupMultipleValues, editorPopupSaveBtn } = nls
     this.#save = make('button', 'kesto-btn', { type: 'button', textContent: editorPopupSaveBtn })
     this.#save.id = 'attrInspectorSaveBtn'
-    this.#discard = make('button', 'kesto-btn kesto-btn-vacation', { type: 'button', textContent: discard })
     this.listen(this.#save, 'click', () => this.emit('save', {}))
     // What is being typed is told of once it is left.
     this.listen(this.domNode, 'input', () => this.#page.keep())
@@ -49,19 +51,16 @@ export default class ValueForm extends Control<{ change: object; save: object }>
     const fieldInfos = inspectorFields(layer, this.fields)
     const { typeIdField } = layer.layer
     const names = [...fieldInfos.map(({ fieldName }) => fieldName), ...(typeIdField ? [typeIdField] : [])]
-    const summary = summarize(features, names, this.nls.editorPopupMultipleValues)
-    const featureLayer = makeHelperLayer(layer, { ...summary, ...this.values })
+    this.#common = summarize(features, names, this.nls.editorPopupMultipleValues)
+    const featureLayer = makeHelperLayer(layer, { ...this.#common, ...this.values })
+    this.#standIn = featureLayer.graphics[0]!
     const inspector = new AttributeInspector({
       layerInfos: [{ featureLayer, isEditable: true, showDeleteButton: false, fieldInfos }],
       hideNavButtons: true,
     })
-    inspector.deleteBtn.domNode.after(this.#save, this.#discard, this.#changes)
+    inspector.deleteBtn.domNode.after(this.#save, this.#changes)
     inspector.on('attribute-change', (change) => this._attrInspectorAttrChange(change))
-    inspector.showFeature(featureLayer.graphics[0]!, featureLayer)
-    this.#discard.onclick = () => {
-      this.clear()
-      this.show(layer, features)
-    }
+    inspector.showFeature(this.#standIn, featureLayer)
     this.attrInspector = inspector.placeAt(this)
     this.#tellChanges()
   }
@@ -94,21 +93,61 @@ export default class ValueForm extends Control<{ change: object; save: object }>
   _attrInspectorAttrChange(change: AttributeInspectorEvents['attribute-change']): void {
     const { feature, fieldName, fieldValue } = change
     feature.attributes[fieldName] = fieldValue
-    if (fieldValue === this.nls.editorPopupMultipleValues) delete this.values[fieldName]
+    const isEmptyAnyway = fieldValue === null && this.#common[fieldName] === null
+    if (isEmptyAnyway || fieldValue === this.nls.editorPopupMultipleValues) delete this.values[fieldName]
     else this.values[fieldName] = fieldValue
     this.#tellChanges()
-    this.emit('change', {})
+  }
+
+  /** What is entered, in words. */
+  get summary(): string {
+    return substitute({ fields: this.#changed.map(({ text }) => text).join(', ') }, this.nls.toBeSaved)
+  }
+
+  /** Whether something is to be taken away. */
+  get empties(): boolean {
+    return Object.values(this.values).includes(null)
+  }
+
+  get #changed(): { name: string; text: string }[] {
+    return this.fields
+      .filter(({ name }) => name in this.values)
+      .map(({ name, alias }) => {
+        const field = alias || name
+        return { name, text: this.values[name] === null ? substitute({ field }, this.nls.emptied) : field }
+      })
   }
 
   /** Nobody writes to hundreds of features what they have forgotten to have entered. */
   #tellChanges(): void {
-    const names = this.fields
-      .filter(({ name }) => name in this.values)
-      .map(({ name, alias }) => alias || name)
-    this.#page.keep(names.length > 0)
-    this.#discard.hidden = !names.length
-    this.#changes.textContent = names.length
-      ? substitute({ fields: names.join(', ') }, this.nls.toBeSaved)
-      : ''
+    // What is being pressed beside it doesn't move from under the pointer.
+    if (document.querySelector(':active')) {
+      setTimeout(() => this.destroyed || this.#tellChanges(), 50)
+      return
+    }
+    const changed = this.#changed
+    this.#page.keep(changed.length > 0)
+    // Nor does a button go that the keyboard is about to reach.
+    const { summary } = this
+    if (summary === this.#told) return
+    this.#told = summary
+    const [before = '', after = ''] = changed.length ? this.nls.toBeSaved.split('${fields}') : []
+    this.#changes.replaceChildren(before, ...changed.flatMap((one) => this.#wayBack(one)), after)
+  }
+
+  /** A field that is to be saved, and a button that leaves it as it is everywhere. */
+  #wayBack({ name, text }: { name: string; text: string }): HTMLElement {
+    const button = make('button', '', { type: 'button', textContent: this.nls.discard })
+    button.setAttribute('aria-description', text)
+    button.onclick = () => {
+      delete this.values[name]
+      this.#standIn!.attributes[name] = this.#common[name]
+      this.attrInspector!.refresh()
+      this.#tellChanges()
+      this.#save.focus()
+    }
+    const line = make('span')
+    line.append(text, button)
+    return line
   }
 }

@@ -1,9 +1,13 @@
+import type LayerEdit from 'corvane/controls/editing/saving/LayerEdit'
+import { portion } from 'corvane/controls/editing/saving/PendingEdit'
+import Saves from 'corvane/controls/editing/saving/Saves'
 import Popup from 'corvane/controls/Popup'
 import type Point from 'corvane/geometry/Point'
 import pointIn from 'corvane/geometry/pointIn'
-import type Graphic from 'corvane/graphic'
+import Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import jsapi from 'corvane/nls/jsapi'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -26,7 +30,6 @@ import LayerTable, { type UpdateLayer } from './LayerTable'
 import LayerSyncDetails, { type Progress } from './layerSyncDetails'
 import { featureLayersOf, isAbout, isAwaited, type MapLayer } from './mapLayers'
 import type texts from './nls/strings.json'
-import saveValues, { requestsFor } from './saveValues'
 import ValueForm from './ValueForm'
 
 interface Found {
@@ -62,8 +65,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   syncLayers: LayerSyncDetails[] = []
   #popup = this.own(new Popup())
   #results = this.attached('resultsMessage')
-  /** Features that have what was entered, while others still wait for it. */
-  #saved = new Set<Graphic>()
   #isSaving = false
   #hold: Handle | null = null
   #clicks: Clicks | null = null
@@ -75,8 +76,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#popup.setContent(this.form.domNode)
     this.#popup.on('show', () => appInfo.isRunInMobile && this.#popup.maximize())
     this.form.on('save', () => this._attrInspectorOnSave())
-    // Those that have the last value need the new one.
-    this.form.on('change', () => this.#saved.clear())
     this._configureWidget()
     this.layersTable = this.own(
       new LayerTable(
@@ -317,7 +316,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   _clearResults(keepValues = false): void {
     this.stopLoading(this.#results)
     this.#release()
-    this.#saved.clear()
     if (keepValues) this.form.leave()
     else this.form.clear()
     for (const entry of [...this.updateLayers, this.selectByLayer]) {
@@ -326,6 +324,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       entry.layer.setSelectionSymbol(null)
     }
     for (const entry of this.updateLayers) entry.features = []
+    this.syncLayers = []
     this.layersTable._clearRowHighlight()
     this.#results.replaceChildren()
   }
@@ -344,13 +343,32 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Saving
 
   _attrInspectorOnSave(): void {
-    const isUnsaved = (feature: Graphic) => !this.#saved.has(feature)
     const problem = this.form.getProblem()
-    const entries = this.layersTable.ticked.filter(({ features }) => features.some(isUnsaved))
-    if (problem || !entries.length) {
-      new Message({ message: problem || this.nls.errors.noSelectedLayers })
-      return
-    }
+    const entries = this.layersTable.ticked.filter(({ features }) => features.length)
+    if (problem || !entries.length) new Message({ message: problem || this.nls.errors.noSelectedLayers })
+    else if (this.form.empties) this.#askWhether(() => this.#save(entries))
+    else this.#save(entries)
+  }
+
+  /** What is taken from hundreds of features has been seen before. */
+  #askWhether(save: () => void): void {
+    const { editorPopupSaveBtn: label } = this.nls
+    const dialog = new Message({
+      message: escapeHTML(this.form.summary),
+      buttons: [
+        {
+          label,
+          onClick: () => {
+            dialog.close()
+            save()
+          },
+        },
+        { label: kestoNls.common.cancel, classNames: ['kesto-btn-vacation'] },
+      ],
+    })
+  }
+
+  #save(entries: UpdateLayer[]): void {
     this.#popup.hide()
     this.drawBox?.deactivate()
     this.#setSaving(true)
@@ -358,7 +376,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { ticked } = this.layersTable
     for (const entry of this.updateLayers) if (!ticked.includes(entry)) this.layersTable.showSkipped(entry)
     this.syncLayers = entries.map((entry) => this.#track(entry))
-    for (const [index, entry] of entries.entries()) this.#send(entry, this.syncLayers[index]!)
+    const edits = entries.map((entry, index) => this.#editOf(entry, this.syncLayers[index]!))
+    void new Saves(this.map).save(edits).then(() => this._syncComplete())
   }
 
   /** Meanwhile nothing else can be selected. */
@@ -368,59 +387,55 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached(name).inert = isSaving
   }
 
-  #track({ id, features }: UpdateLayer): LayerSyncDetails {
-    const recordsSynced = features.filter((feature) => this.#saved.has(feature)).length
+  #track(entry: UpdateLayer): LayerSyncDetails {
+    const { length } = entry.features
     const tracker = new LayerSyncDetails({
-      layerID: id,
-      totalRecordsToSync: features.length,
-      recordsSynced,
-      numberOfRequest: requestsFor(features.length - recordsSynced),
+      layerID: entry.id,
+      totalRecordsToSync: length,
+      numberOfRequest: Math.ceil(length / portion),
     })
     tracker.on('requestComplete', (progress) => this._requestComplete(progress))
-    tracker.on('complete', () => this._syncComplete())
+    this.layersTable.showProgress(tracker)
     return tracker
   }
 
-  #send(entry: UpdateLayer, tracker: LayerSyncDetails): void {
-    this.layersTable.showProgress(tracker)
-    const features = entry.features.filter((feature) => !this.#saved.has(feature))
-    const values = { ...this.form.values }
-    void saveValues(entry.layer, features, values, tracker, (saved) => {
-      for (const feature of saved) this.#saved.add(feature)
-    })
+  /** Only what was entered is sent: what others have changed in the meantime stays. */
+  #editOf({ layer, features }: UpdateLayer, tracker: LayerSyncDetails): LayerEdit {
+    const { objectIdField: id, fields } = layer
+    const { attributes: values } = withOwnNames({ attributes: this.form.values }, fields)
+    return {
+      layer,
+      updates: features.map(({ attributes }) => new Graphic(null, null, { ...values, [id]: attributes[id] })),
+      isBatch: true,
+      sent: (results) => tracker.addDeferred(results),
+      // What waited on the map, and was tried again there.
+      ended: () => !this.#isSaving && this.syncLayers.includes(tracker) && this._syncComplete(),
+    }
   }
 
   _requestComplete({ layerID }: Progress): void {
-    this.layersTable.showProgress(this.syncLayers.find((tracker) => tracker.layerID === layerID)!)
+    const tracker = this.syncLayers.find((one) => one.layerID === layerID)
+    if (tracker) this.layersTable.showProgress(tracker)
   }
 
-  /** Ends the save when every layer is done. What isn't saved stays selected, with its values, for another try. */
+  /** Tells how much is saved. The rest waits on the map, whatever is selected next. */
   _syncComplete(): void {
-    if (!this.syncLayers.every(({ complete }) => complete) || this.destroyed) return
+    if (this.destroyed) return
     const { nls, syncLayers } = this
     this.#setSaving(false)
+    this._clearResults()
     const total = sum(syncLayers.map((tracker) => tracker.totalRecordsToSync))
     const saved = sum(syncLayers.map((tracker) => tracker.recordsSynced))
-    const counts = { saved: localizeNumber(saved), total: localizeNumber(total) }
-    const result = substitute(counts, nls.saved)
-    if (saved === total) {
-      this._clearResults()
-      this.#tell(result)
-      return
-    }
-    const notes = syncLayers.flatMap((tracker) => {
+    const left = syncLayers.filter((tracker) => tracker.recordsSynced < tracker.totalRecordsToSync)
+    if (left.length) this.syncLayers = syncLayers
+    const notes = left.map((tracker) => {
       this.layersTable.showProgress(tracker)
       const { layerID, totalRecordsToSync, recordsSynced, reasons } = tracker
-      if (recordsSynced === totalRecordsToSync) return []
       const { title: layer } = this.updateLayers.find(({ id }) => id === layerID)!
       const count = localizeNumber(totalRecordsToSync - recordsSynced)
       return substitute({ layer, count, reason: [...reasons].slice(0, 3).join(' ') }, nls.notSaved)
     })
-    this.#tell(result, notes)
-    this.#offer(nls.tryAgain, () => this._attrInspectorOnSave())
-    this.#offer(nls.enterValues, () => this.#enterValues())
-    // Who closed the widget meanwhile learns it all the same.
-    if (this.state === 'closed') new Message({ message: escapeHTML([result, ...notes].join(' ')) })
+    this.#tell(substitute({ saved: localizeNumber(saved), total: localizeNumber(total) }, nls.saved), notes)
   }
 
   // What is said

@@ -5,10 +5,9 @@ import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
-import { ServiceError } from 'corvane/request'
-import type ReviewerAttributes from 'corvane/tasks/vettra/ReviewerAttributes'
-import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
-import offerAgain from 'corvane/unsaved/offerAgain'
+import deliverReport from 'corvane/tasks/vettra/deliverReport'
+import { goOnWith } from 'corvane/tasks/vettra/goOn'
+import { withoutQuery } from 'corvane/urlUtils'
 import MapManager from 'kesto/MapManager'
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
@@ -25,8 +24,8 @@ export interface DialogOptions {
   portalUrl: string
   /** Where the form stands, in the place of the map's own pop-ups. */
   popup: Popup
-  /** Shows the forms that come after the one that stands there. */
-  waiting: (() => void)[]
+  /** The forms that come after the one that stands there, and what shows them. */
+  waiting: Map<InfoWindowContent, () => void>
 }
 
 interface Events {
@@ -47,7 +46,7 @@ export default abstract class ReportDialog extends Control<Events> {
 
   /** The tab's title, and what tells that its form shows. */
   protected abstract readonly tab: { title: string; event: 'select-feature' | 'draw-end' }
-  #task: ReviewerResultsTask | null = null
+  #url = ''
   #sessionId = 1
   #hold: Handle | null = null
   /** While the form shows, a click beside it opens nothing in its place. */
@@ -69,7 +68,7 @@ export default abstract class ReportDialog extends Control<Events> {
   }
 
   setVqsUrl(url: string): void {
-    this.#task = new ReviewerResultsTask(url)
+    this.#url = url
   }
 
   setReviewerSession(id: unknown): void {
@@ -106,24 +105,24 @@ export default abstract class ReportDialog extends Control<Events> {
   }
 
   /** Asks what is wrong with a feature or a place, and writes that. */
-  protected report(
-    graphic: Graphic,
-    write: (task: ReviewerResultsTask, record: ReviewerAttributes) => Promise<{ success: boolean }>,
-    time?: number,
-  ): void {
-    const { config, nls, portalUrl } = this.options
+  protected report(graphic: Graphic, time?: number): void {
+    const { config, nls, portalUrl, popup, waiting } = this.options
     const { includeReportedBy, defaultUserName } = config
     const form = new InfoWindowContent({
       nls,
       portalUrl,
       includeReportedBy,
       defaultUserName,
+      graphic,
+      vqsUrl: this.#url,
+      sessionId: this.#sessionId,
       title: this.tab.title,
       layerName: this.layer?.alias ?? '',
     })
-    form.on('report-submit', (record) => {
-      record.sessionId = this.#sessionId
-      void this.#send(form, graphic, () => write(this.#task!, record))
+    form.on('report-submit', () => void this.#send(form, graphic))
+    form.on('left', () => {
+      if (waiting.delete(form)) form.destroy()
+      else if (this.infoWindowContent === form) popup.close()
     })
     this.#show(form, graphic, time)
   }
@@ -132,7 +131,7 @@ export default abstract class ReportDialog extends Control<Events> {
   #show(form: InfoWindowContent, graphic: Graphic, time = performance.now()): void {
     const { popup, map, nls, waiting } = this.options
     if (popup.isShowing) {
-      waiting.push(() => this.#show(form, graphic, time))
+      waiting.set(form, () => this.#show(form, graphic, time))
       this.#bringIntoView(popup.location!)
       this.emit(this.tab.event)
       return
@@ -169,9 +168,11 @@ export default abstract class ReportDialog extends Control<Events> {
     else form.destroy()
     const time = this.#clicks?.areMine ? performance.now() : this.#shownAt
     this.#giveBack()
-    const next = waiting.shift()
-    if (next) next()
-    else {
+    const [next] = waiting
+    if (next) {
+      waiting.delete(next[0])
+      next[1]()
+    } else {
       this.emit('info-window-hide', time)
       this.arm(time)
     }
@@ -182,35 +183,31 @@ export default abstract class ReportDialog extends Control<Events> {
     this.#hold = this.#clicks = null
   }
 
-  async #send(
-    form: InfoWindowContent,
-    graphic: Graphic,
-    write: () => Promise<{ success: boolean }>,
-  ): Promise<void> {
+  async #send(form: InfoWindowContent, graphic: Graphic): Promise<void> {
     const { popup, nls, map } = this.options
     const time = performance.now()
+    const { report } = form
     form.isSent = true
     popup.close()
     this.#tellSending(1)
     try {
-      if (!(await write()).success) throw new Error(nls.errorReportMessage)
+      await deliverReport(this.#url, report)
       form.destroy()
       if (!this.destroyed) this.emit('message', '', nls.reportMessage)
     } catch (error) {
       form.isSent = false
-      const reason = (error as Error).message || nls.errorReportMessage
-      // Only an answer with a code says that nothing was kept.
-      const isRefused = error instanceof ServiceError && error.code !== undefined
-      const text = isRefused ? reason : `${reason} ${nls.errorUncertain}`
+      form.isUnsure = true
+      // The next page sends it.
+      if (form.isLeft || map.destroyed) return
       if (this.destroyed) {
-        const sendAgain = () => void this.#send(form, graphic, write)
-        if (map.destroyed) form.destroy()
-        else offerAgain(map, text, [graphic.geometry!], sendAgain, () => form.destroy())
+        const { report } = form
+        form.destroy()
+        goOnWith(map, { ...report, address: withoutQuery(this.#url) }, error as Error)
         return
       }
       // What was typed comes back for another try, after what is being typed now.
       this.#show(form, graphic, time)
-      this.emit('error', text, error as Error)
+      this.emit('error', (error as Error).message || nls.errorReportMessage, error as Error)
     } finally {
       this.#tellSending(-1)
     }

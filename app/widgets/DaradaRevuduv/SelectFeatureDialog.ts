@@ -104,7 +104,7 @@ export default class SelectFeatureDialog extends ReportDialog {
     await this.options.map.centerAt(anchorOf(geometry!))
     if (signal.aborted) return
     this.disarm()
-    this.report(feature, (task, record) => task.writeFeatureAsResult(record, feature), time)
+    this.report(feature, time)
   }
 
   /** Of a map service's features only the topmost is meant. */

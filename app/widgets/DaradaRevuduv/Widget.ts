@@ -41,7 +41,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     const popup = this.own(new Popup())
     popup.on('show', () => appInfo.isRunInMobile && popup.maximize())
-    const options = { config, nls, map, popup, waiting: [], portalUrl: appConfig.portalUrl ?? '' }
+    const options = { config, nls, map, popup, waiting: new Map(), portalUrl: appConfig.portalUrl ?? '' }
     const drawBox = new DrawBox({ map, types: ['point', 'polyline', 'polygon'], showClear: false })
     this.selectFeatureDialog = new SelectFeatureDialog(options)
     this.drawErrorDialog = new DrawErrorDialog(options, drawBox)

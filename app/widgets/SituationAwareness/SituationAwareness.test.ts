@@ -2,6 +2,7 @@ import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
+import { openPopupFor } from 'corvane/map/showFeatures'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
 import topic from 'toolkit/topic'
@@ -80,33 +81,37 @@ test('an incident is saved, found again, changed and deleted', async () => {
   expect(await saved(layer)).toEqual([])
 })
 
-test('who deletes what was saved clears the incident; a refusal says why and changes nothing', async () => {
+test('who deletes what was saved clears the incident; what is refused waits on the map', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save the incident'))
   await told('The incident has been saved.')
+  const [feature] = await saved(layer)
   const { applyEdits } = layer
   const error = Object.assign(new Error('The records are locked.'), { code: 1 })
   const refused = { success: false, error } as never
   layer.applyEdits = async () => ({ adds: [refused], updates: [refused], deletes: [refused] })
-  await userEvent.fill(nameField(), 'Spill and fire')
-  const tries = [
-    ...['Save the incident', 'Update'].map((name) => () => userEvent.click(button(name))),
-    () => remove(),
-  ]
-  for (const attempt of tries) {
+  const update = async () => {
+    await userEvent.fill(nameField(), 'Spill and fire')
+    await userEvent.click(button('Update'))
+  }
+  for (const attempt of [() => userEvent.click(button('Save the incident')), update, () => remove()]) {
+    await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
+    await expect.element(nameField()).toHaveValue('Spill')
     await attempt()
-    await told('The records are locked.')
+    await expect.element(page.getByText('The records are locked.')).toBeVisible()
     expect([!!widget.incident, isAsked()]).toEqual([true, true])
+    await userEvent.click(button('Discard'))
   }
   layer.applyEdits = applyEdits
+  await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
   await remove()
   await told('The feature has been deleted.')
-  expect(widget.incident).toBeNull()
+  expect([widget.incident, isAsked()]).toEqual([null, false])
   await expect.element(button('Save the incident')).toBeDisabled()
 })
 
-test('a colleague’s values and shape stay, and what is typed waits on the map when the window goes', async () => {
+test('what a colleague has saved is seen, stays, and isn’t replaced without a question', async () => {
   const { widget, layer, map } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save the incident'))
@@ -118,27 +123,39 @@ test('a colleague’s values and shape stay, and what is typed waits on the map 
   const { OBJECTID } = feature!.attributes
   const shape = (feature!.geometry as Polygon).getExtent()!.expand(0.5)
   const area = Polygon.fromExtent(shape)
-  await colleague.applyEdits(null, [
-    new Graphic(area, null, { OBJECTID, LAND_USE: 'public', NAME: 'Spill 2' }),
-  ])
+  const change = (values: object) =>
+    colleague.applyEdits(null, [new Graphic(area, null, { OBJECTID, ...values })])
+  await change({ LAND_USE: 'public', NAME: 'Spill 2' })
   await userEvent.fill(nameField(), 'Spill 3')
   expect(isAsked()).toBe(true)
   // Whatever else shows there.
   map.infoWindow.setContent('')
-  const notice = page.getByText('The change is not saved in “Projects”.')
-  await expect.element(notice).toBeVisible()
+  await expect.element(page.getByText('The change is not saved in “Projects”.')).toBeVisible()
   expect(isAsked()).toBe(true)
   await userEvent.click(button('Try again'))
-  await told('The feature has been updated.')
+  const question = page.getByText('Somebody else has changed this since')
+  await expect.element(question).toHaveTextContent(/: Name/)
+  expect((await saved(layer))[0]!.attributes['NAME']).toBe('Spill 2')
+  await userEvent.click(button('Try again'))
+  await expect.poll(async () => (await saved(layer))[0]!.attributes['NAME']).toBe('Spill 3')
   const [changed] = await saved(layer)
-  expect(changed!.attributes).toMatchObject({ NAME: 'Spill 3', LAND_USE: 'public' })
+  expect(changed!.attributes['LAND_USE']).toBe('public')
   expect((changed!.geometry as Polygon).getExtent()!.getWidth()).toBeCloseTo(shape.getWidth(), 0)
+
+  await change({ NAME: 'Spill 4' })
   await widget._updatePopup(OBJECTID as number)
+  await expect.element(nameField()).toHaveValue('Spill 4')
   await remove('Cancel')
-  expect(await saved(layer)).toHaveLength(1)
+  await change({ NAME: 'Spill 5' })
   await remove()
-  await told('The feature has been deleted.')
+  await expect.element(question).toHaveTextContent(/: Name/)
+  expect(await saved(layer)).toHaveLength(1)
+  await userEvent.click(button('Try again'))
+  await expect.poll(() => saved(layer)).toEqual([])
   expect(isAsked()).toBe(false)
+  // Another page may still show it.
+  await openPopupFor(map, [layer.add(changed!)])
+  await expect.element(page.getByText('This record is no longer there.')).toBeVisible()
 })
 
 test('an incident that is cleared before it is saved isn’t lost', async () => {
@@ -154,7 +171,7 @@ test('an incident that is cleared before it is saved isn’t lost', async () => 
   await expect.element(page.getByText('The line is dead.')).toBeVisible()
   layer.applyEdits = applyEdits
   await userEvent.click(button('Try again'))
-  await told('The incident has been saved.')
+  await expect.poll(() => saved(layer)).toHaveLength(1)
   const [feature] = await saved(layer)
   await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
   await remove()
@@ -177,7 +194,7 @@ test('who closes the widget while its incident is deleted finds it cleared, too'
   expect(widget.incident).toBeNull()
 })
 
-test('an incident whose answer got lost is not saved twice', async () => {
+test('an incident is saved once, though an answer got lost, and though somebody saves it again', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   const { fetch } = window
@@ -187,8 +204,10 @@ test('an incident whose answer got lost is not saved twice', async () => {
     return answer
   })
   await userEvent.click(button('Save the incident'))
-  await told('can’t be reached')
+  await expect.element(page.getByText('can’t be reached')).toBeVisible()
+  await expect.element(button('Save the incident')).toBeDisabled()
   lost.mockRestore()
+  await userEvent.click(button('Try again'))
   await userEvent.click(button('Save the incident'))
   await told('The incident has been saved.')
   expect(await saved(layer)).toHaveLength(1)
@@ -221,5 +240,5 @@ test.each<[string, Partial<IncidentConfig>]>([
   const { widget } = await open(config)
   if (config.editLayer !== 'gone') await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save the incident'))
-  await told(text)
+  await expect.element(page.getByText(text)).toBeVisible()
 })

@@ -1,23 +1,30 @@
+import Saves from 'corvane/controls/editing/saving/Saves'
 import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type Geometry from 'corvane/geometry/Geometry'
 import { equals } from 'corvane/geometry/geometryEngine'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
-import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import { mayHaveArrived } from 'corvane/layers/features/deliver'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import { openPopupFor } from 'corvane/map/showFeatures'
+import tellWhile from 'corvane/map/tellWhile'
 import jsapi from 'corvane/nls/jsapi'
-import offerAgain from 'corvane/unsaved/offerAgain'
 import Message from 'kesto/controls/Message'
 import IncidentWidget from 'kesto/incident/IncidentWidget'
 import { awareness } from 'kesto/incident/twins'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import PageKeeper from 'toolkit/PageKeeper'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import within from 'toolkit/within'
 import usual from './config.json'
-import FeatureEditor, { attempt, send, tell } from './FeatureEditor'
-import type texts from './nls/strings.json'
+import FeatureEditor from './FeatureEditor'
+import type strings from './nls/strings.json'
+
+const texts = jsapi.widgets.editor.saving
+/** Milliseconds that somebody waits for what is stored by now. */
+const patience = 5000
 
 /** Tells what an incident touches, and keeps it in a layer of the map. */
 export default class Widget extends IncidentWidget {
@@ -25,17 +32,15 @@ export default class Widget extends IncidentWidget {
   static override twin = awareness
   static override usual = usual
 
-  declare nls: typeof texts
+  declare nls: typeof strings
   /** While the widget is open, its pop-ups are for editing. */
   lyrEdit: FeatureLayer | null = null
   private ownTemplate: InfoTemplate | null = null
   private saveButton: HTMLButtonElement | null = null
   /** What was sent, by object id: services hand it out a little rounded. */
   private saved = new Map<unknown, Geometry | null>()
-  /** Sent, but not answered. Of the same graphic the layer asks whether it arrived before it sends it again. */
-  private unsaved: Graphic[] = []
-  /** After a failed try, until the incident is saved or cleared. */
-  private page = new PageKeeper()
+  /** Saved incidents whose pop-ups open. */
+  private reading = new WeakMap<Graphic, Promise<boolean>>()
 
   override onOpen(): void {
     super.onOpen()
@@ -67,13 +72,13 @@ export default class Widget extends IncidentWidget {
 
   override _clear(): void {
     super._clear()
-    this.page.remove()
     if (this.saveButton) this.saveButton.disabled = true
   }
 
-  override _drawIncident(event: { geometry: Geometry }): void {
-    super._drawIncident(event)
-    if (this.saveButton) this.saveButton.disabled = false
+  /** Another shape is another incident. */
+  override _bufferIncident(): void {
+    super._bufferIncident()
+    if (this.saveButton) this.saveButton.disabled = !this.incident
   }
 
   // Saving
@@ -86,8 +91,17 @@ export default class Widget extends IncidentWidget {
     if (!info || !layer || this.lyrEdit || this.state === 'closed') return
     this.lyrEdit = layer
     this.ownTemplate = layer.infoTemplate
-    const title = (feature: Graphic) => this.ownTemplate?.getTitle(feature) ?? info.title ?? ''
-    layer.setInfoTemplate(new InfoTemplate(title, (feature) => this.edit(feature, layer, info)))
+    const titleOf = async (feature: Graphic) => {
+      await this.readAnew(feature, layer)
+      return (await this.ownTemplate?.getTitle(feature)) ?? escapeHTML(info.title ?? '')
+    }
+    const contentOf = async (feature: Graphic) => {
+      const title = await titleOf(feature)
+      const isThere = await this.readAnew(feature, layer)
+      const { gone: textContent } = kestoNls.grid
+      return isThere ? this.edit(feature, title, layer, info) : make('p', '', { textContent })
+    }
+    layer.setInfoTemplate(new InfoTemplate(titleOf, contentOf))
   }
 
   async _saveIncident(): Promise<void> {
@@ -99,55 +113,23 @@ export default class Widget extends IncidentWidget {
     }
     const { attributes = {} } = withOwnNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
     const features = lyrBuffer.graphics.map(
-      ({ geometry }) =>
-        this.unsaved.find((feature) => feature.geometry === geometry) ??
-        new Graphic(geometry, null, structuredClone(attributes)),
+      ({ geometry }) => new Graphic(geometry, null, structuredClone(attributes)),
     )
-    this.unsaved = features
-    // A second click would save it twice.
+    // An earlier page may have saved the same.
+    for (const feature of features) mayHaveArrived(feature, 0)
+    // As long as it is on its way or waits on the map, it would be saved twice.
     saveButton.disabled = true
-    saveButton.ariaBusy = 'true'
-    await this.save(features, lyrEdit)
-    saveButton.disabled = !this.incident
-    saveButton.ariaBusy = null
-  }
-
-  private async save(features: Graphic[], layer: FeatureLayer): Promise<void> {
-    let objectId = 0
-    const isSaved = await attempt(
-      async () => {
-        const { adds } = await send(layer, features)
-        objectId = adds[0]!.objectId
-        this.saved.set(objectId, features[0]!.geometry)
-        return adds
-      },
-      (reason) => this.tellUnsaved(features, layer, reason),
-    )
-    if (!isSaved) return
-    this.unsaved = this.unsaved.filter((feature) => !features.includes(feature))
+    const ended = (isSaved: boolean) => {
+      const [{ geometry, attributes }] = features as [Graphic]
+      if (isSaved) this.saved.set(attributes[lyrEdit.objectIdField], geometry)
+      saveButton.disabled = !this.incident
+    }
+    const saved = await new Saves(this.map).save([{ layer: lyrEdit, adds: features, ended }])
+    if (!saved.length) return
     // Who marks the next incident meanwhile isn't to be led back to this one.
-    if (this.isMarked(features)) {
-      this.page.remove()
-      await this._updatePopup(objectId)
-    }
-    new Message({ message: this.nls.editComplete })
-  }
-
-  /** An incident that is still marked can be saved from there; any other is offered on the map. */
-  private tellUnsaved(features: Graphic[], layer: FeatureLayer, reason: string): void {
-    const isMarked = this.isMarked(features)
-    if (isMarked) this.page.keep()
-    if (isMarked || this.map.destroyed) {
-      tell(reason)
-      return
-    }
-    const text = substitute({ layer: layer.name, reason }, jsapi.widgets.editor.saving.NLS_notAdded)
-    const shapes = features.flatMap(({ geometry }) => geometry ?? [])
-    offerAgain(this.map, text, shapes, () => void this.save(features, layer))
-  }
-
-  private isMarked([feature]: Graphic[]): boolean {
-    return this.lyrBuffer.graphics.some(({ geometry }) => geometry === feature!.geometry)
+    if (lyrBuffer.graphics.some(({ geometry }) => geometry === features[0]!.geometry))
+      await this._updatePopup(features[0]!.attributes[lyrEdit.objectIdField] as number)
+    new Message({ message: nls.editComplete })
   }
 
   /** Opens the pop-up of a saved feature. */
@@ -156,17 +138,52 @@ export default class Widget extends IncidentWidget {
     if (found?.length) await openPopupFor(this.map, found)
   }
 
+  /**
+   * What the page has of it may be old; false for one that somebody else has deleted. Without an answer the old values
+   * have to do: they are compared when something is saved.
+   */
+  private readAnew(feature: Graphic, layer: FeatureLayer): Promise<boolean> {
+    const read = async () => {
+      const objectIds = [feature.attributes[layer.objectIdField] as number]
+      const asked = within(patience, layer.queryFeatures({ objectIds, outFields: ['*'] }))
+      const answer = await tellWhile(this.map, texts.NLS_selecting, asked).catch(() => null)
+      const [now] = answer?.features ?? [feature]
+      if (now) feature.setAttributes({ ...feature.attributes, ...now.attributes }).setGeometry(now.geometry)
+      else layer.refresh()
+      return !!now
+    }
+    // Title and content are asked for together.
+    let reading = this.reading.get(feature)
+    if (!reading) {
+      reading = read()
+      this.reading.set(feature, reading)
+      void reading.then(() => setTimeout(() => this.reading.delete(feature)))
+    }
+    return reading
+  }
+
   /** The pop-up may outlast the open widget. */
-  private edit(feature: Graphic, layer: FeatureLayer, info: LayerInfo): HTMLElement {
-    const popupInfo = info.getPopupInfo() as PopupInfo | null
-    const { map, nls } = this
-    const editor = new FeatureEditor({ map, feature, popupInfo, layer, nls })
-    editor.on('deleted', () => {
+  private edit(
+    feature: Graphic,
+    title: string | HTMLElement,
+    layer: FeatureLayer,
+    info: LayerInfo,
+  ): HTMLElement {
+    const deleted = () => {
       const id = feature.attributes[layer.objectIdField]
       const shape = this.saved.get(id) ?? feature.geometry
       const shapes = [this.incident, this.buffer].flatMap((graphic) => graphic?.geometry ?? [])
       if (shapes.some((own) => equals(own, shape))) this._clear()
-    })
-    return editor.domNode
+    }
+    const { map, nls } = this
+    return new FeatureEditor({
+      map,
+      feature,
+      popupInfo: info.getPopupInfo() as PopupInfo | null,
+      title: typeof title === 'string' ? title : title.innerHTML,
+      layer,
+      nls,
+      deleted,
+    }).domNode
   }
 }

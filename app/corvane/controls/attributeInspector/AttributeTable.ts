@@ -62,10 +62,21 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     else row?.refuse(feature.attributes[fieldName] ?? null, draft)
   }
 
+  /** What was entered for the feature shown and can't be taken, with the reasons. */
+  get problem(): string {
+    const drafts = this.#rows.flatMap(({ draft, info }) => (draft && !draft.isRefused ? { draft, info } : []))
+    return drafts.map(({ draft, info }) => `${info.label}: ${draft.reason} ${draft.value ?? ''}`).join(' ')
+  }
+
   /** Whether something is entered there that isn't saved, for the feature shown or for one that was. */
   hasDraft(feature: Graphic, fieldName: string): boolean {
     if (feature !== this.#feature) return this.#draftsOf(feature).has(fieldName)
     return this.#rows.some(({ draft, info }) => !!draft && info.fieldName === fieldName)
+  }
+
+  forgetDrafts(): void {
+    this.#drafts = new WeakMap()
+    for (const row of this.#rows) if (row.draft) row.show(...this.#valueOf(row.info))
   }
 
   isValid(): boolean {

@@ -167,6 +167,8 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.#problem.append(make('span', '', { textContent: text }))
     if (isRefused) this.#offer(texts.NLS_tryAgain, () => this.#tryAgain())
     if (value !== this.#stored) this.#offer(texts.NLS_putBack, () => this.#putBack())
+    // Its window may be small, and the service takes its time to refuse something.
+    if (isRefused) this.#problem.scrollIntoView({ block: 'nearest' })
   }
 
   #offer(textContent: string, act: () => void): void {

@@ -1,5 +1,6 @@
+import { substitute } from '../../lang'
 import type Field from '../../layers/Field'
-import FieldEditor from './FieldEditor'
+import FieldEditor, { texts } from './FieldEditor'
 
 const template = '<textarea rows="1" dir="auto" class="toolkit-input atiField" autocomplete="off"></textarea>'
 
@@ -7,10 +8,12 @@ const template = '<textarea rows="1" dir="auto" class="toolkit-input atiField" a
 export default class TextEditor extends FieldEditor {
   inputNode = this.domNode as HTMLTextAreaElement
 
-  constructor({ length }: Field, hasLines = false) {
+  constructor(
+    private field: Field,
+    hasLines = false,
+  ) {
     super({ template, baseClass: hasLines ? 'atiTextAreaField' : '' })
     const { inputNode } = this
-    if (length) inputNode.maxLength = length
     if (hasLines) return
     inputNode.enterKeyHint = 'done'
     this.listen(inputNode, 'keydown', (event) => {
@@ -29,5 +32,12 @@ export default class TextEditor extends FieldEditor {
   show(value: unknown): boolean {
     this.inputNode.value = String(value ?? '')
     return true
+  }
+
+  /** A limit of the browser's own would cut what is pasted without a word. */
+  override getProblem(): string {
+    const length = this.getValue()?.length ?? 0
+    const { length: most } = this.field
+    return most && length > most ? substitute({ length, most }, texts.NLS_textTooLong) : ''
   }
 }

@@ -132,7 +132,8 @@ export default class AttachmentEditor extends Control {
     entry.inert = true
     try {
       const [result] = await place.layer.deleteAttachments(place.objectId, [info.id])
-      if (!result?.success) throw result?.error ?? {}
+      // What somebody else has deleted is gone as well.
+      if (!result?.success && (await isThere(place, info))) throw result?.error ?? {}
       if (entry.isConnected) this.#showEntries(this.#entries.filter((one) => one !== entry))
     } catch (error) {
       entry.inert = false
@@ -140,6 +141,10 @@ export default class AttachmentEditor extends Control {
       this.#transfers.fail(text, error, () => void this.#delete(place, info, entry))
     }
   }
+}
+
+async function isThere({ layer, objectId }: Place, { id }: AttachmentInfo): Promise<boolean> {
+  return (await layer.queryAttachmentInfos(objectId)).some((info) => info.id === id)
 }
 
 /** Who may only add can't delete either; who may not change this feature only reads. */

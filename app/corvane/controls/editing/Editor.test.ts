@@ -340,7 +340,7 @@ it('asks before an undo takes away what somebody else has filled in', async () =
   await editor._undo()
   const notice = () => map.root.querySelector('.corvaneMapNotices')
   expect([notice()!.textContent, (await stored()).length]).toEqual([
-    expect.stringMatching(/since: Budget \(million \$\). Delete it/),
+    expect.stringMatching(/since: Budget \(million \$\) \(7\). Delete it/),
     1,
   ])
   notice()!.querySelector('button')!.click()
@@ -630,6 +630,45 @@ it('pages through what a rectangle has selected, and draws each template in its 
   editor.drawingToolbar!._tools['EDITING']!.domNode.querySelector<HTMLElement>('#btnDraw-rectangle')!.click()
   // What was chosen by hand stays for those that are drawn alike.
   expect(['Shrubs', 'Oval flower bed', 'Lawn'].map(pick)).toEqual(['rectangle', 'ellipse', 'polygon'])
+})
+
+it('merges areas as they are by now, and asks before others’ values go with one of them', async () => {
+  const toolbarOptions = { mergeVisible: true }
+  const { layer, stored } = await open(projects, { toolbarVisible: true, toolbarOptions })
+  const adds = [100, 200].map((size) => new Graphic(square(size), null, { NAME: 'Pier', LAND_USE: 'mixed' }))
+  await layer.applyEdits(adds)
+  const [gone] = await editor._selectionHelper.selectFeatures([layer], { geometry: map.extent })
+  const others = new FeatureLayer(projects)
+  await whenLoaded(others)
+  const { OBJECTID } = gone!.attributes
+  await others.applyEdits(null, [new Graphic(square(300), null, { OBJECTID, BUDGET: 7 })])
+  vi.spyOn(console, 'error').mockReturnValue()
+  const press = () => editor.drawingToolbar!._tools['UNION']!.domNode.click()
+  const { fetch } = window
+  const down = vi
+    .spyOn(window, 'fetch')
+    .mockImplementation((...request) =>
+      String(request[0]).includes('/query') ? Promise.reject(new TypeError('Down.')) : fetch(...request),
+    )
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  press()
+  await expect
+    .poll(() => notice()?.textContent)
+    .toMatch(/^Nothing was merged in “Projects”. .*can’t be reached/)
+  down.mockRestore()
+  notice()!.querySelector('button')!.click()
+  press()
+  await expect.poll(() => notice()?.textContent).toMatch(/^Nothing was merged.* since: Budget \(million \$\)/)
+  expect(await stored()).toHaveLength(2)
+  notice()!.querySelector('button')!.click()
+  const widths = async () =>
+    (await stored()).map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth()))
+  await expect.poll(widths).toEqual([300])
+  // Back come both, as the other one had left them.
+  await vi.waitUntil(() => editor.undoManager!.canUndo)
+  await editor._undo()
+  expect((await widths()).sort()).toEqual([200, 300])
+  expect((await stored()).map(({ attributes }) => attributes['BUDGET']).sort()).toEqual([7, null])
 })
 
 it('deletes in two layers at once, and one step brings all back', async () => {

@@ -260,8 +260,20 @@ export default class Editor extends _EventedWidget<{ load: object }> {
         }),
       )
     }
-    for (const type of ['credential-create', 'credentials-destroy'] as const)
-      this.own(kernel.id.on(type, () => this.#changeUser()))
+    this.own(kernel.id.on('credential-create', () => this.#changeUser()))
+    this.own(
+      kernel.id.on('signing-out', ({ until }) => {
+        this.#finish()
+        until.push(this.#saves.inTurn(async () => {}))
+      }),
+    )
+    this.own(
+      kernel.id.on('credentials-destroy', () => {
+        // What was entered and isn't saved is nobody else's to see.
+        this.attributeInspector.forgetDrafts()
+        this.#changeUser()
+      }),
+    )
     this.own(
       editToolbar.on('graphic-click', ({ graphic, info }) => this.#clickEdited(graphic, info.screenPoint)),
     )

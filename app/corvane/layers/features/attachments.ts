@@ -51,6 +51,7 @@ export async function addAttachment(
   const { addAttachmentResult } = await request<{ addAttachmentResult?: ResultJSON }>({
     ...ask(layer, `${objectId}/addAttachment`),
     form,
+    isSigned: true,
     timeout: patience,
   })
   const result = resultOf(addAttachmentResult, objectId)
@@ -69,6 +70,7 @@ export async function deleteAttachments(
       url,
       content: { ...content, attachmentIds: ids.join() },
       method: 'POST',
+      isSigned: true,
     },
   )
   return ids.map((id, index) => ({ ...resultOf(results[index], objectId), attachmentId: id }))

@@ -21,7 +21,7 @@ export default async function deliver(
   const arrived = mayBeThere ? await findArrived(layer, edits) : null
   const lastId = lastIdOf(layer)
   try {
-    const answer = arrived ?? (await sendEdits(layer, edits, options))
+    const answer = arrived ?? (await sendRest(layer, edits, options))
     for (const graphic of graphics) unanswered.delete(graphic)
     return answer
   } catch (error) {
@@ -30,6 +30,18 @@ export default async function deliver(
       else unanswered.delete(graphic)
     throw error
   }
+}
+
+async function sendRest(layer: FeatureLayer, edits: Edits, options?: EditOptions): Promise<EditAnswer> {
+  const isGone = (graphic: Graphic) => !!options?.isGone?.(idOf(graphic, layer))
+  const deletes = edits.deletes.filter((graphic) => !isGone(graphic))
+  const isLeft = edits.adds.length || edits.updates.length || deletes.length
+  const answer = isLeft ? await sendEdits(layer, { ...edits, deletes }, options) : {}
+  const results = [...(answer.deleteResults ?? [])]
+  const deleteResults = edits.deletes.map((graphic) =>
+    isGone(graphic) ? { objectId: idOf(graphic, layer), success: true } : results.shift()!,
+  )
+  return { ...answer, deleteResults }
 }
 
 /** The highest object id that the page knows of. */

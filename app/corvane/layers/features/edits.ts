@@ -29,6 +29,10 @@ export interface EditOptions {
   rollbackOnFailure?: boolean
   /** Milliseconds for the service to answer in; what it was sent may be saved all the same. */
   timeout?: number
+  /** Runs right before anything leaves; if it fails, nothing does. */
+  check?: () => Promise<void>
+  /** Tells what somebody else has deleted already: there is nothing left to delete. */
+  isGone?: (objectId: number) => boolean
 }
 
 /** Has the service save edits: all of them or, when one fails, none, unless the options say otherwise. */
@@ -50,6 +54,7 @@ export function sendEdits(
       gdbVersion: layer.gdbVersion,
     },
     method: 'POST',
+    isSigned: true,
     ...(timeout && { timeout }),
   })
 }

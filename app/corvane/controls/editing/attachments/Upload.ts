@@ -7,8 +7,8 @@ import { isUnanswered } from '../../../layers/features/deliver'
 import tellOnMap from '../../../map/tellOnMap'
 import jsapi from '../../../nls/jsapi'
 import type KeptFile from '../../../unsaved/KeptFile'
-import keepWork from '../../../unsaved/keepWork'
-import { type LayerWork, placeOf } from '../../../unsaved/keptLayer'
+import keepWork, { type Kept } from '../../../unsaved/keepWork'
+import { addressOf, type LayerWork } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
 
 const texts = jsapi.widgets.attachmentEditor
@@ -40,7 +40,7 @@ export default class Upload {
   failure = ''
   /** No further try would help. */
   isRefused = false
-  #work: Handle
+  #work: Kept
   #notice: Handle | null = null
 
   constructor(
@@ -48,22 +48,29 @@ export default class Upload {
     readonly place: Place,
     /** Sent before and not answered for. */
     private isUnsure = false,
+    /** Who chose it on an earlier page. */
+    user?: string,
   ) {
     const { layer, objectId } = place
-    this.#work = keepWork(() => {
-      if (this.isRefused || !layer.isServed) return null
-      const kept: KeptUpload = { kind: 'file', ...placeOf(layer), objectId, file: file.key }
-      return kept
+    this.#work = keepWork<KeptUpload>({
+      address: addressOf(layer),
+      user,
+      read: () =>
+        this.isRefused || !layer.isServed
+          ? null
+          : { kind: 'file', layer: { id: layer.id }, objectId, file: file.key },
+      letGo: () => this.#leave(),
     })
     all.add(this)
-    void this.send()
+    void this.send(user === undefined)
   }
 
   static of(place?: Place): Upload[] {
     return [...all].filter((upload) => place && isSamePlace(upload.place, place))
   }
 
-  async send(): Promise<void> {
+  /** `isAsked`: by the user, not by itself once the network is back. */
+  async send(isAsked = true): Promise<void> {
     const { place } = this
     const { file } = this.file
     this.#notice?.remove()
@@ -71,6 +78,8 @@ export default class Upload {
     this.failure = ''
     news.emit('change', {})
     try {
+      await place.layer._introduceUser()
+      if (!this.#work.maySend(isAsked)) throw new Error(texts.NLS_error)
       const info = (this.isUnsure && (await findSent(file, place))) || (await send(file, place))
       this.giveUp()
       news.emit('sent', { place, info, file })
@@ -82,14 +91,19 @@ export default class Upload {
 
   /** Also when it has arrived. */
   giveUp(): void {
-    all.delete(this)
-    this.#notice?.remove()
+    this.#leave()
     // As long as there is a copy, there is something that knows of it.
     void this.file.forget().then(() => this.#work.remove())
+  }
+
+  #leave(): void {
+    all.delete(this)
+    this.#notice?.remove()
     news.emit('change', {})
   }
 
   #fail({ code, message, details }: { code?: unknown; message?: string; details?: string[] }): void {
+    if (!all.has(this)) return
     const text = substitute({ name: this.file.file.name }, texts.NLS_notSent)
     const isOfWrongKind = code === 400
     // 413 is said of a file that is too large.
@@ -100,7 +114,7 @@ export default class Upload {
     if (this.isRefused) void this.file.forget()
     if (map && this.isRefused) this.#notice = tellOnMap(map, this.failure)
     else if (map) {
-      const [tryAgain, giveUp] = [() => void this.send(), () => this.giveUp()]
+      const [tryAgain, giveUp] = [(asked: boolean) => void this.send(asked), () => this.giveUp()]
       this.#notice = offerAgain(map, this.failure, [], tryAgain, giveUp)
     }
     news.emit('change', {})

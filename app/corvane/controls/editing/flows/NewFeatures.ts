@@ -14,10 +14,11 @@ import jsapi from '../../../nls/jsapi'
 import UniqueValueRenderer from '../../../renderers/UniqueValueRenderer'
 import type KeptFile from '../../../unsaved/KeptFile'
 import keepWork from '../../../unsaved/keepWork'
+import { addressOf } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
 import type Editor from '../Editor'
 import type EditorSettings from '../EditorSettings'
-import { recordOf } from '../saving/keptEdits'
+import { type KeptEdit, recordOf } from '../saving/keptEdits'
 import type LayerEdit from '../saving/LayerEdit'
 import PendingEdit from '../saving/PendingEdit'
 import type { SelectedTemplate } from '../TemplatePicker'
@@ -119,10 +120,14 @@ export default class NewFeatures {
   #ask(graphic: Graphic, layer: FeatureLayer, files: KeptFile[] = []): void {
     const { editor, settings } = this
     const edit = new PendingEdit({ layer, adds: [graphic] })
-    const kept = keepWork(() => {
-      const record = recordOf(edit)
-      const all = [...files, ...editor.attributeInspector.attachmentEditor.files]
-      return record && { ...record, files: all.map(({ key }) => key), isDraft: true }
+    const kept = keepWork<KeptEdit>({
+      address: addressOf(layer),
+      read() {
+        const record = recordOf(edit)
+        const all = [...files, ...editor.attributeInspector.attachmentEditor.files]
+        return record && { ...record, files: all.map(({ key }) => key), isDraft: true }
+      },
+      letGo: () => this.#leaveUnsaved(),
     })
     this.unsaved = { graphic, layer, files, kept }
     settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
@@ -135,13 +140,18 @@ export default class NewFeatures {
     const { editor } = this
     const { deleteBtn, domNode } = editor.attributeInspector
     const onclick = () => {
-      for (const file of this.#endUnsaved()) void file.forget()
-      editor._hideAttributeInspector()
+      for (const file of this.#leaveUnsaved()) void file.forget()
     }
     const type = 'button'
     const textContent = texts.NLS_discard
     deleteBtn.domNode.after(make('button', 'atiButton', { type, textContent, onclick }))
     domNode.before(make('p', 'corvaneEditorNote', { textContent: texts.NLS_savedOnClose }))
+  }
+
+  #leaveUnsaved(): KeptFile[] {
+    const files = this.#endUnsaved()
+    this.editor._hideAttributeInspector()
+    return files
   }
 
   /** Hands over the files that were chosen for it. */

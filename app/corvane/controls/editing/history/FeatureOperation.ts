@@ -6,7 +6,7 @@ import OperationBase, { type OperationOptions } from '../../../OperationBase'
 import KeptFile from '../../../unsaved/KeptFile'
 import readFiles, { type DeletedFiles } from '../attachments/readFiles'
 import Upload from '../attachments/Upload'
-import changedSince, { wholeOf } from '../saving/changedSince'
+import changedSince, { readStored, wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
 import Change, { copyOf } from './Change'
 
@@ -32,6 +32,8 @@ export interface FeatureOperationOptions extends OperationOptions {
 export default abstract class FeatureOperation extends OperationBase {
   override type = 'edit'
   readonly step: object
+  /** Somebody else has deleted what was changed: it can't be turned any more. */
+  isLost = false
   /** How the last undo or redo ended. */
   outcome: Promise<void> = Promise.resolve()
 
@@ -43,6 +45,8 @@ export default abstract class FeatureOperation extends OperationBase {
   #known = new Map<Graphic, Graphic>()
   /** What belonged to features that are deleted now. */
   #files: DeletedFiles
+  /** What of all this is still there, as far as that was asked. */
+  #stored: Map<unknown, Graphic> | null = null
   #isDone = true
 
   constructor(options: FeatureOperationOptions) {
@@ -77,13 +81,14 @@ export default abstract class FeatureOperation extends OperationBase {
     if (!layer) return []
     const { objectIdField } = layer
     const isDone = way === 'redo'
+    const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
+    const changes = this.#changes.map((change) => change.turnTo(isDone, objectIdField))
     const deletes = isDone ? this.#deleted : this.#added
-    return changedSince(layer, [
-      ...this.#changes.map((change) => change.turnTo(isDone, objectIdField)),
-      ...deletes.map((graphic) =>
-        wholeOf(layer, this.#known.get(graphic)!, graphic.attributes[objectIdField], !isDone),
-      ),
-    ])
+    const stored = await readStored(layer, [...changes.map(({ after }) => after), ...deletes].map(idOf))
+    this.#stored = stored
+    this.isLost = layer.isServed && changes.some(({ after }) => !stored.has(idOf(after)))
+    const known = deletes.map((graphic) => wholeOf(layer, this.#known.get(graphic)!, idOf(graphic), !isDone))
+    return changedSince(layer, [...changes, ...known], stored)
   }
 
   /** Names the first option that is missing. */
@@ -116,7 +121,9 @@ export default abstract class FeatureOperation extends OperationBase {
   async #save(adds: Graphic[], updates: Graphic[], deletes: Graphic[]): Promise<void> {
     const layer = this.#layer
     const files = layer?.hasAttachments && deletes.length ? await readFiles(layer, deletes) : null
-    const results = await layer?.applyEdits(given(adds), given(updates), given(deletes))
+    const isGone = (objectId: number) => !!layer?.isServed && this.#stored?.has(objectId) === false
+    const edits = [given(adds), given(updates), given(deletes)] as const
+    const results = await layer?.applyEdits(...edits, null, null, { isGone })
     const refusal = refusalIn(results)
     if (refusal) throw refusal
     let isWhole = true

@@ -7,7 +7,8 @@ export class ChangedByOthers extends Error {}
 
 /**
  * Undoes or redoes what was saved at once, and waits until that is saved, too. What fails goes back to its place in
- * the history. Unless the user is sure, what somebody else has changed since isn't replaced.
+ * the history, unless it can't be done any more. Unless the user is sure, what somebody else has changed since isn't
+ * replaced.
  */
 export default async function stepHistory(
   manager: UndoManager,
@@ -27,7 +28,9 @@ export default async function stepHistory(
     try {
       await operation.outcome
     } catch (error) {
-      manager[way === 'undo' ? 'redo' : 'undo']()
+      // Earlier steps don't wait for it.
+      if (operation.isLost) manager.remove(way === 'undo' ? manager.position : manager.position - 1)
+      else manager[way === 'undo' ? 'redo' : 'undo']()
       throw error
     }
     operation = next()

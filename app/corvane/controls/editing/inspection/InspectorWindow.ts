@@ -93,6 +93,7 @@ export default class InspectorWindow {
       // What was typed last counts, however the window is closed.
       this.#window.on('hide', () => {
         inspector.commit()
+        inspector.tellProblem()
         this.onLeft()
       }),
     )

@@ -16,6 +16,8 @@ export default class PendingChange {
   /** What is new, and nothing else: what others change meanwhile stays. */
   after: Graphic
   before: Graphic | null
+  /** What somebody else has stored meanwhile, of which the user was told. */
+  others: Graphic | null = null
   /** The service hasn't answered yet. */
   isOnWay = true
   /** What was saved of it last when the edit was made. */
@@ -29,6 +31,8 @@ export default class PendingChange {
     private layer: FeatureLayer,
     changed: Graphic,
     before?: Graphic,
+    /** It is sent as it is, though some of it may stand there already. */
+    private isWhole = false,
   ) {
     const { objectIdField } = layer
     const feature = layer.getFeature(changed.attributes[objectIdField] as number) ?? changed
@@ -36,7 +40,7 @@ export default class PendingChange {
     const saved = layer.getSavedState(feature)
     const known = before ?? (last?.isOnWay ? last.#left : (saved ?? lastSaved.get(feature)))
     const { geometry, attributes } = copyOf(changed)
-    const names = known ? changedValues(layer, known, changed) : Object.keys(attributes)
+    const names = known && !isWhole ? changedValues(layer, known, changed) : Object.keys(attributes)
     const isReshaped = !!geometry && !isSameShape(geometry, known?.geometry)
     this.feature = feature
     this.#known = lastSaved.get(feature)
@@ -71,30 +75,39 @@ export default class PendingChange {
     return { before: new Graphic(after.geometry && geometry, null, values), after: update }
   }
 
+  /** The user was told of what somebody else has stored meanwhile, and wants it replaced. */
+  replaceOthers(): void {
+    if (!this.others) return
+    this.#seen = this.others
+    this.before = merged(this.before, this.others)
+    this.others = null
+  }
+
   /** Looks at what is saved by now; false when there is nothing left to save. */
   keepNews(): boolean {
     const { layer, feature, after } = this
     const last = lastSaved.get(feature)
     const before = layer.getSavedState(feature) ?? (last === this.#known ? this.before : last)
     if (!before) return true
-    const names = changedValues(layer, before, after)
+    const names = this.isWhole ? Object.keys(after.attributes) : changedValues(layer, before, after)
     const isReshaped = !!after.geometry && !isSameShape(after.geometry, before.geometry)
     this.before = before
     this.after = new Graphic(isReshaped ? after.geometry : null, null, only(names, after.attributes))
     return !this.isEmpty
   }
 
-  /** Leaves to a later change of the same feature what that one changes, too. */
-  giveWayTo(later: PendingChange): void {
+  /** Leaves to a later change of the same feature what that one changes, too; `isNew`: the user makes it just now. */
+  giveWayTo(later: PendingChange, isNew: boolean): void {
     const { objectIdField } = this.layer
     const idOf = ({ feature }: PendingChange) => feature.attributes[objectIdField]
     if (later.layer !== this.layer || idOf(later) !== idOf(this)) return
     const names = this.#names.filter((name) => name in later.after.attributes)
     const isReshaped = !!this.after.geometry && !!later.after.geometry
     // That one stands on what was never saved.
-    if (later.#seen && this.#seen) {
-      Object.assign(later.#seen.attributes, only(names, this.#seen.attributes))
-      if (isReshaped) later.#seen.geometry = this.#seen.geometry
+    const seen = (isNew && this.others) || this.#seen
+    if (later.#seen && seen) {
+      Object.assign(later.#seen.attributes, only(names, seen.attributes))
+      if (isReshaped) later.#seen.geometry = seen.geometry
     }
     const rest = this.#names.filter((name) => !names.includes(name))
     this.after = new Graphic(isReshaped ? null : this.after.geometry, null, only(rest, this.after.attributes))
@@ -114,8 +127,10 @@ export default class PendingChange {
   }
 }
 
+/** What isn't known isn't compared either. */
 function only(names: string[], attributes: Graphic['attributes']): Graphic['attributes'] {
-  return Object.fromEntries(names.map((name) => [name, attributes[name] ?? null]))
+  const known = names.filter((name) => attributes[name] !== undefined)
+  return Object.fromEntries(known.map((name) => [name, attributes[name]]))
 }
 
 function merged(before: Graphic | null | undefined, { geometry, attributes }: Graphic): Graphic {

@@ -14,7 +14,7 @@ import { copyOf } from '../history/Change'
 import type FeatureOperation from '../history/FeatureOperation'
 import Union from '../Union'
 import Update from '../Update'
-import changedSince, { wholeOf } from './changedSince'
+import changedSince, { readStored, wholeOf } from './changedSince'
 import type LayerEdit from './LayerEdit'
 import PendingChange from './PendingChange'
 import refusalIn from './refusalIn'
@@ -24,6 +24,9 @@ interface Outcome {
   operation?: FeatureOperation
   failure?: Error | null
 }
+
+/** Features of a batch in one request. */
+export const portion = 300
 
 /** What somebody did to the features of one layer, until the service has it. */
 export default class PendingEdit {
@@ -35,18 +38,19 @@ export default class PendingEdit {
   files: KeptFile[]
   /** A try that wasn't answered may have arrived all the same. */
   isUnsure = false
-  /** Somebody else may have changed the same meanwhile. */
-  isLate = false
   /** What is added gets a higher object id. */
   readonly lastId: number
+  /** What is to be deleted, as the user knows it; and what others have made of it, of which they were told. */
   #seen: Map<Graphic, Graphic>
-  /** Somebody else has: the user was told, and may replace that. */
-  isWarned = false
+  #others = new Map<Graphic, Graphic>()
 
+  readonly isBatch: boolean
   readonly putRight: LayerEdit['putRight']
+  readonly ended: LayerEdit['ended']
+  readonly #sent: LayerEdit['sent']
 
   constructor(
-    { layer, adds, updates, deletes, preUpdates, files, putRight }: LayerEdit & { layer: FeatureLayer },
+    { layer, adds, updates, deletes, preUpdates, files, ...more }: LayerEdit & { layer: FeatureLayer },
     /** What all edits have that were made at once; without it they don't enter the history. */
     private step?: object,
   ) {
@@ -54,11 +58,14 @@ export default class PendingEdit {
     this.adds = adds ?? []
     this.deletes = deletes ?? []
     this.files = files ?? []
-    this.putRight = putRight
+    this.isBatch = !!more.isBatch
+    this.putRight = more.putRight
+    this.ended = more.ended
+    this.#sent = more.sent
     this.#seen = new Map(this.deletes.map((graphic) => [graphic, copyOf(graphic)]))
     this.lastId = adds?.length ? lastIdOf(layer) : 0
     this.changes = (updates ?? []).map(
-      (graphic, index) => new PendingChange(layer, graphic, preUpdates?.[index]),
+      (graphic, index) => new PendingChange(layer, graphic, preUpdates?.[index], this.isBatch),
     )
     this.#tidy()
   }
@@ -77,34 +84,64 @@ export default class PendingEdit {
     return [...this.adds, ...this.changes.map(({ after }) => after)].flatMap(({ geometry }) => geometry ?? [])
   }
 
-  /** What the service doesn't take stays here, to be sent again. `isAsked`: by the user, who has read why. */
-  async send(isAsked = false): Promise<Outcome> {
-    const { layer, changes: sent } = this
+  /**
+   * What the service doesn't take stays here, to be sent again. `isAsked`: by the user, who has read why. `maySend`
+   * tells at the last moment whether it is still theirs to send.
+   */
+  async send(isAsked: boolean, maySend: () => boolean): Promise<Outcome> {
+    const { isBatch, changes: sent } = this
+    const outcome: Outcome = {}
     try {
-      if (this.isLate && !(isAsked && this.isWarned)) {
-        const names = await changedSince(layer, [
-          ...this.changes.flatMap(({ expectation }) => expectation ?? []),
-          ...this.seenDeletes.map((seen) => wholeOf(layer, seen, seen.attributes[layer.objectIdField])),
-        ])
-        this.isWarned = names.length > 0
-        if (this.isWarned) {
-          this.isUnsure = false
-          return { failure: new Error(changedText(names, !this.changes.length)) }
-        }
+      if (isAsked) this.#replaceOthers()
+      this.changes = sent.filter((change) => change.keepNews())
+      const all = this.changes
+      const size = isBatch ? portion : all.length || 1
+      for (let start = 0; !this.isEmpty && (start === 0 || start < all.length); start += size) {
+        const next = all.slice(start, start + size)
+        // Nobody is asked portion by portion.
+        const results = await this.#deliver(next, maySend, start ? next : all)
+        outcome.operation = results.operation
+        outcome.failure ??= results.failure
       }
-      this.changes = this.changes.filter((change) => change.keepNews())
-      const { adds, changes, deletes } = this
-      if (this.isEmpty) return {}
-      const updates = changes.map(({ update }) => update)
-      const isUndoable = this.step && deletes.length
-      const [last, files] = isUndoable
-        ? await Promise.all([this.#readDeletes(), readFiles(layer, deletes)])
-        : [[], undefined]
-      const results = await layer.applyEdits(adds, updates, deletes)
+      return outcome
+    } catch (error) {
+      return { failure: error as Error }
+    } finally {
+      for (const change of sent) change.isOnWay = false
+    }
+  }
+
+  /** Sends some changes, after a look at what others have made of all that are `looked` at. */
+  async #deliver(
+    changes: PendingChange[],
+    maySend: () => boolean,
+    looked: PendingChange[],
+  ): Promise<Outcome> {
+    const { layer, adds, deletes, isBatch } = this
+    const updates = changes.map(({ update }) => update)
+    const idOf = ({ attributes }: Graphic) => attributes[layer.objectIdField] as number
+    let stored = new Map<unknown, Graphic>()
+    let files: DeletedFiles | undefined
+    let hasLeft = false
+    const check = async () => {
+      stored = await readStored(layer, [...looked.map(({ update }) => update), ...deletes].map(idOf))
+      this.#ask(looked, stored)
+      if (this.step && deletes.length) files = await readFiles(layer, deletes)
+      if (!maySend()) throw new Error('')
+      hasLeft = true
+    }
+    const isGone = (objectId: number) => layer.isServed && !stored.has(objectId)
+    const options = { rollbackOnFailure: !isBatch, check, isGone }
+    const request = layer.applyEdits(adds, updates, deletes, null, null, options)
+    this.#sent?.(request)
+    try {
+      const results = await request
       this.isUnsure = false
       // Who brings them back brings back what others have written, too.
-      for (const [graphic, { geometry, attributes }] of last)
+      for (const graphic of deletes) {
+        const { geometry, attributes } = stored.get(idOf(graphic)) ?? graphic
         Object.assign(graphic, { geometry, attributes: { ...graphic.attributes, ...attributes } })
+      }
       const isSaved = (list: { success: boolean }[]) => (_: unknown, index: number) => !!list[index]?.success
       const operation = this.#take(
         adds.filter(isSaved(results.adds)),
@@ -114,18 +151,38 @@ export default class PendingEdit {
       )
       return { operation, failure: refusalIn(results) }
     } catch (error) {
-      this.isUnsure = isUnanswered(error)
-      return { failure: error as Error }
-    } finally {
-      this.isLate = true
-      for (const change of sent) change.isOnWay = false
+      if (hasLeft) this.isUnsure = isUnanswered(error)
+      throw error
     }
   }
 
+  /** Fails with a question when somebody else has changed what would be replaced or deleted. */
+  #ask(changes: PendingChange[], stored: Map<unknown, Graphic>): void {
+    const { layer, seenDeletes } = this
+    const expectations = [
+      ...changes.flatMap(({ expectation }) => expectation ?? []),
+      ...seenDeletes.map((seen) => wholeOf(layer, seen, seen.attributes[layer.objectIdField])),
+    ]
+    const names = changedSince(layer, expectations, stored)
+    if (!names.length) return
+    const othersOf = ({ attributes }: Graphic) => stored.get(attributes[layer.objectIdField])
+    for (const change of changes) change.others = othersOf(change.update) ?? null
+    for (const graphic of this.deletes) this.#others.set(graphic, othersOf(graphic) ?? graphic)
+    layer._learn(stored.values())
+    throw new Error(changedText(names, !this.changes.length))
+  }
+
+  /** The user was told of what others have stored meanwhile, and goes on all the same. */
+  #replaceOthers(): void {
+    for (const change of this.changes) change.replaceOthers()
+    for (const [graphic, others] of this.#others) this.#seen.set(graphic, others)
+    this.#others.clear()
+  }
+
   /** Leaves to a later edit what that one changes, too. What belongs together with others stays whole. */
-  giveWayTo({ changes }: PendingEdit): void {
+  giveWayTo({ changes }: PendingEdit, isNew: boolean): void {
     if (this.adds.length || this.deletes.length) return
-    for (const change of this.changes) for (const later of changes) change.giveWayTo(later)
+    for (const change of this.changes) for (const later of changes) change.giveWayTo(later, isNew)
     this.#tidy()
   }
 
@@ -148,17 +205,6 @@ export default class PendingEdit {
     layer.refresh()
   }
 
-  /** What is deleted, as it is now. */
-  async #readDeletes(): Promise<[Graphic, Graphic][]> {
-    const { layer, deletes } = this
-    const idOf = ({ attributes }: Graphic) => attributes[layer.objectIdField] as number
-    const { features } = await layer.queryFeatures({ objectIds: deletes.map(idOf), outFields: ['*'] })
-    return deletes.flatMap((graphic) => {
-      const now = features.find((feature) => idOf(feature) === idOf(graphic))
-      return now ? [[graphic, now]] : []
-    })
-  }
-
   #tidy(): void {
     this.changes = this.changes.filter(({ isEmpty }) => !isEmpty)
   }
@@ -179,9 +225,9 @@ export default class PendingEdit {
       const objectId = Number(first.attributes[this.layer.objectIdField])
       for (const file of this.files.splice(0)) new Upload(file, { layer: this.layer, objectId })
     }
-    if (!this.step) return
     const known = changes.filter(({ before }) => before)
     const states = known.map((change) => change.settle()!)
+    if (!this.step) return
     const Operation = operationFor(known.length, adds.length, deletes.length)
     return (
       Operation &&

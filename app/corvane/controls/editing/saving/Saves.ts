@@ -6,10 +6,11 @@ import type CorvaneMap from '../../../map'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import type UndoManager from '../../../undoManager'
-import keepWork from '../../../unsaved/keepWork'
+import keepWork, { type Kept } from '../../../unsaved/keepWork'
+import { addressOf } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
 import sketch from '../../../unsaved/sketch'
-import { recordOf } from './keptEdits'
+import { type KeptEdit, recordOf } from './keptEdits'
 import type LayerEdit from './LayerEdit'
 import PendingEdit from './PendingEdit'
 import { attend } from './unattended'
@@ -27,7 +28,7 @@ interface Unsaved {
   /** Whose fields may show it. */
   owner: Saves
   /** Keeps the page, and the edit for the next one. */
-  kept: Handle
+  kept: Kept
   /** Why it isn't saved; null while it is on its way. */
   failure: Error | null
   /** Said on the map; else its values stand in their fields, with the reason. */
@@ -40,6 +41,8 @@ interface Unsaved {
 const unsaved = new Set<Unsaved>()
 
 /**
+ * The one way to save features, for every tool: `new Saves(map).save([{ layer, updates, preUpdates }])`.
+ *
  * Saves edits, one after the other as they were made. What is saved enters the history; what isn't stays on the map,
  * with the reason and a way to try again, also after whoever made it is gone.
  */
@@ -79,7 +82,7 @@ export default class Saves {
 
   /** Answers which of the edits are saved as a whole. */
   async save(edits: LayerEdit[]): Promise<LayerEdit[]> {
-    const step = {}
+    const step = this.history ? {} : undefined
     const pending = edits.flatMap((edit) => {
       const { layer } = edit
       return layer ? { edit, work: new PendingEdit({ ...edit, layer }, step) } : []
@@ -99,55 +102,65 @@ export default class Saves {
       }
   }
 
-  /** Sends an edit that was left, without disturbing anybody. */
-  goOn(edit: PendingEdit): void {
+  /** Sends an edit that `user` left, without disturbing anybody. */
+  goOn(edit: PendingEdit, user: string): void {
     attend(edit.adds, false)
-    void this.#run([edit])
+    void this.#send([this.#keep(edit, user)], false)
   }
 
   /** Offers an edit that was never sent. */
-  offer(edit: PendingEdit): void {
-    this.#fail(this.#keep(edit), new Error(''))
+  offer(edit: PendingEdit, user?: string): void {
+    this.#fail(this.#keep(edit, user), new Error(''))
   }
 
   /** Sends edits together, and answers for each whether it is saved. */
   async #run(edits: PendingEdit[]): Promise<boolean[]> {
     // Where nothing was changed, nobody has to wait.
-    if (edits.every(({ isEmpty }) => isEmpty)) return edits.map(() => true)
+    if (edits.every(({ isEmpty }) => isEmpty)) {
+      for (const { ended } of edits) ended?.(true)
+      return edits.map(() => true)
+    }
     return this.#send(edits.map((edit) => this.#keep(edit)))
   }
 
-  #send(entries: Unsaved[], isAsked = false): Promise<boolean[]> {
+  #send(entries: Unsaved[], isAsked = true): Promise<boolean[]> {
     // A drawing can be seen until the layer has it.
     const shapes = entries.flatMap(({ edit }) => edit.adds.flatMap(({ geometry }) => geometry ?? []))
     const drawn = sketch(this.map, shapes)
     return this.inTurn(async () => {
-      const sending = Promise.all(entries.map(({ edit }) => edit.send(isAsked)))
+      const sending = Promise.all(
+        entries.map(({ edit, kept }) => edit.send(isAsked, () => kept.maySend(isAsked))),
+      )
       const outcomes = await tellWhile(this.map, texts.NLS_saving, sending)
       drawn.remove()
       return outcomes.map(({ operation, failure }, index) => {
         if (operation) this.history?.add(operation)
         if (failure) this.#fail(entries[index]!, failure)
-        else drop(entries[index]!)
+        else drop(entries[index]!, true)
         return !failure
       })
     })
   }
 
-  #keep(edit: PendingEdit): Unsaved {
+  #keep(edit: PendingEdit, user?: string): Unsaved {
     const entry: Unsaved = {
       edit,
       owner: this,
       failure: null,
       isTold: false,
       offer: null,
-      kept: { remove() {} },
+      kept: { remove() {}, maySend: () => true },
     }
     unsaved.add(entry)
-    giveWay()
+    giveWay(true)
     // Who has put the old value back has nothing to lose.
     const isDropped = () => !!entry.failure && !entry.isTold && !this.#isDraft(edit)
-    entry.kept = keepWork(() => (isDropped() ? null : recordOf(edit)))
+    entry.kept = keepWork<KeptEdit>({
+      address: addressOf(edit.layer),
+      user,
+      read: () => (isDropped() ? null : recordOf(edit)),
+      letGo: () => drop(entry),
+    })
     return entry
   }
 
@@ -156,7 +169,7 @@ export default class Saves {
     giveWay()
     const { edit } = entry
     if (!unsaved.has(entry)) return
-    if (edit.isWarned || !this.#isShown(edit) || !this.#isDraft(edit)) this.#tell(entry)
+    if (!this.#isShown(edit) || !this.#isDraft(edit)) this.#tell(entry)
     else entry.offer = listen(window, 'online', () => this.#tryAgain(entry))
   }
 
@@ -203,24 +216,28 @@ export default class Saves {
   }
 }
 
-function drop(entry: Unsaved): void {
-  unsaved.delete(entry)
+/** Also what was on its way when it was let go is taken out once it has arrived. */
+function drop(entry: Unsaved, isSaved = false): void {
+  const isNew = unsaved.delete(entry)
   entry.offer?.remove()
   entry.kept.remove()
+  if (isNew) entry.edit.ended?.(isSaved)
 }
 
-/** Only the last try for a value counts. */
-function giveWay(): void {
+/** Only the last try for a value counts; `isNew`: there is one that the user makes just now. */
+function giveWay(isNew = false): void {
   const entries = [...unsaved]
   entries.forEach((entry, index) => {
     if (!entry.failure) return
-    for (const { edit } of entries.slice(index + 1)) entry.edit.giveWayTo(edit)
+    for (const { edit } of entries.slice(index + 1)) entry.edit.giveWayTo(edit, isNew)
     if (entry.edit.isEmpty) drop(entry)
   })
 }
 
-function whatFailed({ adds, deletes, isUnsure }: PendingEdit): string {
+function whatFailed({ adds, changes, deletes, isUnsure }: PendingEdit): string {
   if (isUnsure) return texts.NLS_notAnswered
+  if (changes.length && adds.length) return texts.NLS_notCut
+  if (changes.length && deletes.length) return texts.NLS_notMerged
   if (adds.length) return texts.NLS_notAdded
   return deletes.length ? texts.NLS_notDeleted : texts.NLS_notChanged
 }

@@ -1,8 +1,15 @@
+import isolateText from 'toolkit/isolateText'
 import type Geometry from '../../../geometry/Geometry'
-import { planarLength } from '../../../geometry/geometryEngine'
+import { planarArea, planarLength } from '../../../geometry/geometryEngine'
+import Polygon from '../../../geometry/Polygon'
 import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import readPages from '../../../layers/features/readPages'
+import fieldText from '../../../layers/fieldText'
 import jsapi from '../../../nls/jsapi'
+
+/** Letters of a value that a question shows. */
+const longest = 100
 
 /** A feature as it was, with nothing but what is about to be replaced. */
 export interface Expectation {
@@ -26,43 +33,96 @@ export function wholeOf(
   return { before: new Graphic(geometry, null, { ...named, [layer.objectIdField]: objectId }) }
 }
 
-/** Names what somebody else has changed by now of that which is about to be replaced. */
-export default async function changedSince(
+/** Features as the service has them now, also those that the layer's filter hides; who is deleted is missing. */
+export async function readStored(layer: FeatureLayer, objectIds: number[]): Promise<Map<unknown, Graphic>> {
+  const stored = new Map<unknown, Graphic>()
+  if (!layer.isServed || !objectIds.length) return stored
+  const query = { ...layer._complete({ objectIds, outFields: ['*'] }), where: null }
+  for await (const { features } of readPages(layer.url!, query))
+    for (const feature of features) stored.set(feature.attributes[layer.objectIdField], feature)
+  return stored
+}
+
+/**
+ * Names what somebody else has changed by now of that which is about to be replaced; of one feature also what it is
+ * now.
+ */
+export default function changedSince(
   layer: FeatureLayer,
   expectations: Expectation[],
-): Promise<string[]> {
-  const { objectIdField, isServed } = layer
-  if (!isServed || !expectations.length) return []
-  const objectIds = expectations.map(({ before }) => before.attributes[objectIdField] as number)
-  const { features } = await layer.queryFeatures({ objectIds, outFields: ['*'] })
-  const names = features.flatMap((now) => {
-    const { before, after } = expectations[objectIds.indexOf(now.attributes[objectIdField] as number)]!
+  stored: Map<unknown, Graphic>,
+): string[] {
+  const names = expectations.flatMap(({ before, after }) => {
+    const now = stored.get(before.attributes[layer.objectIdField])
+    if (!now) return []
     const isOthers = <T>(isSame: (one: T, other: T) => boolean, read: (graphic: Graphic) => T) =>
       !isSame(read(now), read(before)) && !(after && isSame(read(now), read(after)))
     const fields = Object.keys(before.attributes)
       .filter((name) => isOthers(isSameValue, ({ attributes }) => attributes[name]))
-      .map((name) => layer.getField(name)?.alias || name)
+      .map((name) => nameOf(layer, name, expectations.length > 1 ? null : now))
     const isMoved = before.geometry && isOthers(isNear, ({ geometry }) => geometry)
     return isMoved ? [...fields, jsapi.widgets.editor.saving.NLS_shape] : fields
   })
   return [...new Set(names)]
 }
 
-/** Services store numbers a little rounded, and an empty text may be none. */
+function nameOf(layer: FeatureLayer, field: string, now: Graphic | null): string {
+  const name = layer.getField(field)?.alias || field
+  const value = now ? fieldText(now.attributes, field, layer) : ''
+  const shown = value.length > longest ? `${value.slice(0, longest)} …` : value
+  return shown ? `${name} (${isolateText(shown)})` : name
+}
+
+/** Services store fractions a little rounded, and an empty text may be none. */
 function isSameValue(one: unknown, other: unknown): boolean {
-  if (typeof one === 'number' && typeof other === 'number')
+  if (
+    typeof one === 'number' &&
+    typeof other === 'number' &&
+    !(Number.isInteger(one) && Number.isInteger(other))
+  )
     return Math.abs(one - other) <= 1e-6 * Math.max(Math.abs(one), Math.abs(other))
   return (one || one === 0 ? one : null) === (other || other === 0 ? other : null)
 }
 
-/** Coordinates are rounded, too, and a service may begin a ring elsewhere. */
+/**
+ * Coordinates are rounded, too, and a service may begin a ring elsewhere: each corner has to be in the other shape. One
+ * that it had to mend, since it crossed itself, has other corners; it is as long and as large as it was.
+ */
 function isNear(one: Geometry | null, other: Geometry | null): boolean {
-  const [a, b] = [one?.getExtent(), other?.getExtent()]
-  if (!one || !other || !a || !b) return !a === !b
-  const precision = a.spatialReference.isGeographic() ? 1e-7 : 0.02
-  const isBeside = (['xmin', 'ymin', 'xmax', 'ymax'] as const).every(
-    (side) => Math.abs(a[side] - b[side]) <= precision,
+  if (!one || !other) return !one === !other
+  const precision = one.spatialReference.isGeographic() ? 1e-7 : 0.02
+  const [a, b] = [one, other].map(cornersOf) as [Pair[], Pair[]]
+  return (hasAll(a, b, precision) && hasAll(b, a, precision)) || isAsLarge(one, other, precision)
+}
+
+function isAsLarge(one: Geometry, other: Geometry, precision: number): boolean {
+  if (!(one instanceof Polygon) || !(other instanceof Polygon)) return false
+  const [a, b] = [one, other].map((shape) => {
+    const { xmin = 0, ymin = 0, xmax = 0, ymax = 0 } = shape.getExtent() ?? {}
+    const length = planarLength(shape)
+    return [xmin, ymin, xmax, ymax, length, planarArea(shape) / (length || 1)]
+  }) as [number[], number[]]
+  return a.every((size, index) => Math.abs(size - b[index]!) <= 2 * precision)
+}
+
+type Pair = [x: number, y: number]
+
+function cornersOf(geometry: Geometry): Pair[] {
+  const { x, y, points, paths, rings } = geometry.toJson() as {
+    x?: number
+    y?: number
+    points?: Pair[]
+    paths?: Pair[][]
+    rings?: Pair[][]
+  }
+  return points ?? (paths ?? rings)?.flat() ?? [[Number(x), Number(y)]]
+}
+
+function hasAll(corners: Pair[], wanted: Pair[], precision: number): boolean {
+  const cellOf = (value: number) => Math.round(value / precision)
+  const cells = new Set(corners.map(([x, y]) => `${cellOf(x)} ${cellOf(y)}`))
+  const beside = [-1, 0, 1]
+  return wanted.every(([x, y]) =>
+    beside.some((dx) => beside.some((dy) => cells.has(`${cellOf(x) + dx} ${cellOf(y) + dy}`))),
   )
-  const corners = JSON.stringify(other.toJson()).split(',').length
-  return isBeside && Math.abs(planarLength(one) - planarLength(other)) <= precision * corners
 }

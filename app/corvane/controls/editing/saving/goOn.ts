@@ -2,7 +2,7 @@ import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
 import type CorvaneMap from '../../../map'
 import KeptFile from '../../../unsaved/KeptFile'
-import { type KeptWork, takeKept } from '../../../unsaved/keepWork'
+import { takeKept } from '../../../unsaved/keepWork'
 import { isFor } from '../../../unsaved/keptLayer'
 import Upload, { type KeptUpload } from '../attachments/Upload'
 import { editOf, type KeptEdit } from './keptEdits'
@@ -19,21 +19,17 @@ export default async function goOn(map: CorvaneMap): Promise<void> {
   await Promise.allSettled(all.map((layer) => whenLoaded(layer)))
   const layers = all.filter(({ loaded }) => loaded)
   const saves = new Saves(map)
-  await takeKept(async (works) => {
-    const left: KeptWork[] = []
-    for (const work of works as Kept[]) {
-      const layer = layers.find((one) => isFor(one, work))
-      if (!layer) left.push(work)
-      else if (work.kind === 'file') await goOnWithFile(work, layer)
-      else await goOnWithEdit(work, layer, saves)
-    }
-    return left
-  })
+  const layerFor = (work: Kept) => layers.find((layer) => isFor(layer, work))
+  await takeKept<Kept>(
+    (work) => ['edit', 'file'].includes(work.kind) && !!layerFor(work),
+    (work) =>
+      work.kind === 'file' ? goOnWithFile(work, layerFor(work)!) : goOnWithEdit(work, layerFor(work)!, saves),
+  )
 }
 
-async function goOnWithFile({ file, objectId }: KeptUpload, layer: FeatureLayer): Promise<void> {
+async function goOnWithFile({ file, objectId, user }: KeptUpload, layer: FeatureLayer): Promise<void> {
   const kept = await KeptFile.find(file)
-  if (kept) new Upload(kept, { layer, objectId }, true)
+  if (kept) new Upload(kept, { layer, objectId }, true, user)
 }
 
 async function goOnWithEdit(work: KeptEdit, layer: FeatureLayer, saves: Saves): Promise<void> {
@@ -43,6 +39,6 @@ async function goOnWithEdit(work: KeptEdit, layer: FeatureLayer, saves: Saves): 
     layer,
     files.filter((file) => !!file),
   )
-  if (work.isDraft) saves.offer(edit)
-  else saves.goOn(edit)
+  if (work.isDraft) saves.offer(edit, work.user)
+  else saves.goOn(edit, work.user)
 }

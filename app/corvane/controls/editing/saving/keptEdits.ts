@@ -2,7 +2,7 @@ import Graphic, { type GraphicJSON } from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import { mayHaveArrived } from '../../../layers/features/deliver'
 import type KeptFile from '../../../unsaved/KeptFile'
-import { type LayerWork, placeOf } from '../../../unsaved/keptLayer'
+import type { LayerWork } from '../../../unsaved/keptLayer'
 import { copyOf } from '../history/Change'
 import PendingEdit from './PendingEdit'
 
@@ -15,17 +15,18 @@ export interface KeptEdit extends LayerWork {
   /** The keys of what the first new feature gets. */
   files: string[]
   lastId: number
+  isBatch?: boolean
   /** Whoever made it wasn't done. */
   isDraft?: boolean
 }
 
 /** Null for what only this page has. */
-export function recordOf(edit: PendingEdit): KeptEdit | null {
-  const { layer, adds, changes, seenDeletes, files, lastId } = edit
+export function recordOf(edit: PendingEdit): Omit<KeptEdit, 'user' | 'address'> | null {
+  const { layer, adds, changes, seenDeletes, files, lastId, isBatch } = edit
   if (!layer.isServed) return null
   return {
     kind: 'edit',
-    ...placeOf(layer),
+    layer: { id: layer.id },
     adds: adds.map((graphic) => copyOf(graphic).toJson()),
     changes: changes.map(({ expectation, update }) => ({
       before: expectation?.before.toJson(),
@@ -34,21 +35,21 @@ export function recordOf(edit: PendingEdit): KeptEdit | null {
     deletes: seenDeletes.map((graphic) => graphic.toJson()),
     files: files.map(({ key }) => key),
     lastId,
+    isBatch,
   }
 }
 
 export function editOf(kept: KeptEdit, layer: FeatureLayer, files: KeptFile[]): PendingEdit {
-  const { lastId } = kept
+  const { lastId, isBatch } = kept
   const [adds, deletes] = [kept.adds, kept.deletes].map((list) => list.map((json) => new Graphic(json)))
   for (const graphic of [...adds!, ...deletes!]) mayHaveArrived(graphic, lastId)
-  const edit = new PendingEdit({
+  return new PendingEdit({
     layer,
     adds,
     deletes,
     files,
+    isBatch,
     updates: kept.changes.map(({ after }) => new Graphic(after)),
     preUpdates: kept.changes.map(({ before }) => (before ? new Graphic(before) : undefined)),
   })
-  edit.isLate = true
-  return edit
 }

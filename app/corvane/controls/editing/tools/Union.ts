@@ -1,10 +1,11 @@
-import type Graphic from '../../../graphic'
+import Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import tellOnMap from '../../../map/tellOnMap'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import { copyOf } from '../history/Change'
+import { readStored } from '../saving/changedSince'
 import type LayerEdit from '../saving/LayerEdit'
 import ButtonToolBase from './ButtonToolBase'
 import shapeLayers from './shapeLayers'
@@ -61,10 +62,21 @@ export default class Union extends ButtonToolBase {
     })
   }
 
-  /** The last one takes the shape of all and keeps its values. */
-  async #merged(layer: FeatureLayer, features: Graphic[]): Promise<LayerEdit[]> {
+  /** The last one takes the shape of all, as they are by now, and keeps its values. */
+  async #merged(layer: FeatureLayer, chosen: Graphic[]): Promise<LayerEdit[]> {
     const { geometryService } = this.settings
     if (!geometryService) throw new Error(texts.NLS_noService)
+    const { objectIdField, isServed } = layer
+    const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
+    const stored = await readStored(layer, chosen.map(idOf))
+    // Their values stay as the user knows them: others may have changed those of what is deleted.
+    const shapes = [...stored.values()].map(
+      (now) => new Graphic(now.geometry, null, { [objectIdField]: idOf(now) }),
+    )
+    layer._learn(shapes)
+    const features = isServed ? chosen.filter((feature) => stored.has(idOf(feature))) : chosen
+    // Somebody else has deleted the others.
+    if (features.length < 2) throw new Error('')
     const shape = await geometryService.union(features.map(({ geometry }) => geometry!))
     const last = features.at(-1)!
     const preUpdates = [copyOf(last)]

@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest'
+import Polygon from '../../../geometry/Polygon'
+import Graphic from '../../../graphic'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import changedSince from './changedSince'
+
+const layer = { objectIdField: 'ID', fields: [], getField: () => undefined } as unknown as FeatureLayer
+
+/** Whether what is stored by now counts as somebody else's. */
+function isOthers(before: object, now: object, shapes: (Polygon | null)[] = [null, null]): boolean {
+  const [known, stored] = [before, now].map(
+    (values, index) => new Graphic(shapes[index], null, { ID: 1, ...values }),
+  ) as [Graphic, Graphic]
+  return changedSince(layer, [{ before: known }], new Map([[1, stored]])).length > 0
+}
+
+it.each([
+  ['a time that is ten minutes later', 1_750_000_000_000, 1_750_000_600_000, true],
+  ['a fraction that was rounded', 0.1, 0.10000000149011612, false],
+  ['an empty text for none', null, '', false],
+  ['nothing in the place of zero', 0, null, true],
+])('takes %s for what it is', (_, before, now, expected) => {
+  expect(isOthers({ VALUE: before }, { VALUE: now })).toBe(expected)
+})
+
+const shape = (...rings: number[][][]) => new Polygon({ rings, spatialReference: { wkid: 102100 } })
+const round = Array.from({ length: 400 }, (_, index) => {
+  const angle = (index / 400) * 2 * Math.PI
+  return [1000 * Math.cos(angle), 1000 * Math.sin(angle)]
+})
+const dented = round.map(([x, y], index) => (index === 50 ? [x! - 3, y! - 3] : [x!, y!]))
+const closed = (ring: number[][]) => [...ring, ring[0]!]
+const from = (ring: number[][], start: number) => closed([...ring.slice(start), ...ring.slice(0, start)])
+
+it.each([
+  ['a ring that begins elsewhere', shape(closed(round)), shape(from(round, 7)), false],
+  ['one corner of many that was moved', shape(closed(round)), shape(closed(dented)), true],
+  [
+    'a flat shape that the service has mended',
+    shape(
+      [
+        [0, 0],
+        [-12, 9],
+        [-4, 3],
+        [0, 0],
+      ],
+      [
+        [0, 0],
+        [36, -27],
+        [28, -21],
+        [4, -3],
+        [0, 0],
+      ],
+    ),
+    shape(
+      [
+        [36, -27],
+        [12, -9],
+        [28, -21],
+        [36, -27],
+      ],
+      [
+        [0, 0],
+        [12, -9],
+        [4, -3],
+        [0, 0],
+      ],
+      [
+        [0, 0],
+        [-4, 3],
+        [-12, 9],
+        [0, 0],
+      ],
+    ),
+    false,
+  ],
+])('takes %s for what it is', (_, before, now, expected) => {
+  expect(isOthers({}, {}, [before, now])).toBe(expected)
+})

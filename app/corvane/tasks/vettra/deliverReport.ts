@@ -1,0 +1,75 @@
+import Extent from '../../geometry/Extent'
+import type Geometry from '../../geometry/Geometry'
+import Polygon from '../../geometry/Polygon'
+import Graphic, { type GraphicJSON } from '../../graphic'
+import { isUnanswered } from '../../layers/features/deliver'
+import type { KeptWork } from '../../unsaved/keepWork'
+import DashboardTask from './DashboardTask'
+import ReviewerAttributes from './ReviewerAttributes'
+import ReviewerFilters from './ReviewerFilters'
+import ReviewerResultsTask from './ReviewerResultsTask'
+
+/** A report that can be sent from another page. */
+export interface KeptReport extends KeptWork {
+  kind: 'report'
+  attributes: Partial<ReviewerAttributes>
+  /** What is wrong: a feature, or a place that was drawn. */
+  graphic: GraphicJSON
+  isFeature: boolean
+  /** A try that wasn't answered may have arrived all the same. */
+  isUnsure?: boolean
+  /** Whoever made it wasn't done. */
+  isDraft?: boolean
+}
+
+/** Has a service keep a report, once. */
+export default async function deliverReport(
+  url: string,
+  { attributes, graphic: json, isFeature, isUnsure }: Omit<KeptReport, 'user' | 'address'>,
+): Promise<void> {
+  const graphic = new Graphic(json)
+  const place = graphic.geometry!
+  if (isUnsure && (await hasArrived(url, attributes, place))) return
+  const record = Object.assign(new ReviewerAttributes(), attributes)
+  const task = new ReviewerResultsTask(url)
+  await (isFeature ? task.writeFeatureAsResult(record, graphic) : task.writeResult(record, place))
+}
+
+/** What a report says in fields that others may fill with the same. */
+const told = ['sessionId', 'severity', 'reviewStatus', 'reviewTechnician', 'notes'] as const
+const day = 86_400_000
+
+/** Whether the same is there, said of the same place not long ago. */
+async function hasArrived(
+  url: string,
+  attributes: KeptReport['attributes'],
+  place: Geometry,
+): Promise<boolean> {
+  const filters = new ReviewerFilters()
+  for (const name of told) {
+    const value = attributes[name] || null
+    filters.addAttributeFilter(name, name === 'severity' ? Number(value) : value)
+  }
+  const [yesterday, tomorrow] = [-day, day].map((way) =>
+    new Date(Date.now() + way).toISOString().slice(0, 19).replace('T', ' '),
+  )
+  filters.addRangeFilter('reviewDateUtc', yesterday, tomorrow)
+  filters.addSpatialFilter(around(place))
+  try {
+    const { dashboardResult } = await new DashboardTask(url).getDashboardResults('SESSIONID', filters)
+    return dashboardResult.counts.length > 0
+  } catch (error) {
+    // Not every service can be asked that.
+    if (isUnanswered(error)) throw error
+    return false
+  }
+}
+
+/** Services keep coordinates a little rounded. */
+function around(place: Geometry): Polygon {
+  const { xmin, ymin, xmax, ymax, spatialReference } = place.getExtent()!
+  const margin = spatialReference.isGeographic() ? 1e-7 : 0.01
+  return Polygon.fromExtent(
+    new Extent(xmin - margin, ymin - margin, xmax + margin, ymax + margin, spatialReference),
+  )
+}

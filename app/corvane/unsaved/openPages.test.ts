@@ -1,0 +1,31 @@
+import { afterEach, expect, it, vi } from 'vitest'
+
+// As on a page that came over plain http.
+Object.defineProperty(navigator, 'locks', { value: undefined })
+const { ownKey, prefix, whileAlone } = await import('./openPages')
+
+const channels: BroadcastChannel[] = []
+afterEach(() => {
+  for (const channel of channels.splice(0)) channel.close()
+})
+
+/** Another page, that answers until it has taken what it found. */
+function openPage(key: string, isTaking = () => false) {
+  const channel = new BroadcastChannel(prefix)
+  channels.push(channel)
+  channel.onmessage = ({ data }) => {
+    if (data.isQuestion) channel.postMessage({ from: key, isTaking: isTaking() })
+  }
+  return key
+}
+
+it('without locks, pages ask each other who is there, and the oldest goes first', async () => {
+  const [other, older] = [openPage(`${prefix}9`), openPage(`${prefix}1`, () => !isDone)]
+  let isDone = false
+  const act = vi.fn((open: Set<string>) => [...open].sort())
+  const found = whileAlone(act)
+  await new Promise((resolve) => setTimeout(resolve, 2500))
+  expect([act.mock.calls.length, older < ownKey]).toEqual([0, true])
+  isDone = true
+  expect(await found).toEqual([older, other])
+}, 10_000)

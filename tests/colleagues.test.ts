@@ -1,0 +1,169 @@
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import { inPage, openApplication, signIn } from './openPage'
+
+const address = '?config=configs/editing.json'
+const furniture = '/server/rest/services/PublicSpace/FeatureServer/1'
+/** Notes who made each. */
+const requests = '/demo/server/rest/services/OwnRequests/FeatureServer/0'
+
+interface Feature {
+  attributes: Record<string, unknown>
+  geometry: { x: number; y: number }
+}
+
+let spots = 0
+
+/** Where nothing is but what a test puts there. */
+const emptySpot = (): [number, number] => [-96.1 - 0.01 * ++spots, 40.3 + (Date.now() % 100_000) * 1e-6]
+
+async function ask<T>(layer: string, operation: string, parameters: Record<string, string>): Promise<T> {
+  const body = new URLSearchParams({ f: 'json', ...parameters })
+  const answer = await fetch(`${inject('services')}${layer}/${operation}`, { method: 'POST', body })
+  return answer.json() as Promise<T>
+}
+
+async function storedAt(layer: string, [x, y]: [number, number]): Promise<Feature[]> {
+  const { features } = await ask<{ features: Feature[] }>(layer, 'query', {
+    geometry: [x - 0.002, y - 0.002, x + 0.002, y + 0.002].join(),
+    geometryType: 'corvaneGeometryEnvelope',
+    inSR: '4326',
+    outSR: '102100',
+    outFields: '*',
+    orderByFields: 'OBJECTID',
+  })
+  return features
+}
+
+/** The editor, with the spot in the middle of the map. */
+async function begin(page: Page, spot: [number, number]): Promise<void> {
+  await page.waitForFunction('globalThis._viewerMap?.loaded && _viewerMap.getLayer("requests")?.loaded')
+  await page.evaluate(`_viewerMap.centerAndZoom(${JSON.stringify(spot)}, 16)`)
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.getByLabel('Pothole').waitFor()
+}
+
+async function middleOf(page: Page): Promise<[number, number]> {
+  const { x, y, width, height } = (await page.locator('.corvane-map-surface').boundingBox())!
+  return [x + width / 2, y + height / 2]
+}
+
+test('two people at one record never replace a word or a shape of the other without a question', async () => {
+  const spot = emptySpot()
+  const [x, y] = spot
+  const bench = { geometry: { x, y, spatialReference: { wkid: 4326 } }, attributes: { KIND: 1, MODEL: 1 } }
+  await ask(furniture, 'applyEdits', { adds: JSON.stringify([bench]) })
+  const stored = async () => (await storedAt(furniture, spot))[0]!
+  const remark = async () => (await stored()).attributes['REMARK']
+  const pages = await Promise.all([0, 1].map(() => openApplication(address)))
+  const [ann, bob] = pages.map(({ page }) => page) as [Page, Page]
+  const [annsField, bobsField] = [ann, bob].map((page) => page.getByRole('textbox', { name: 'Remark' }))
+  for (const page of [ann, bob]) {
+    await begin(page, spot)
+    await page.mouse.click(...(await middleOf(page)))
+    await page.getByRole('textbox', { name: 'Remark' }).waitFor()
+  }
+  const write = async (text: string) => {
+    await bobsField!.fill(text)
+    await bobsField!.press('Enter')
+  }
+  await annsField!.fill('Gas is off')
+  await annsField!.press('Enter')
+  await expect.poll(remark).toBe('Gas is off')
+
+  await write('Road closed')
+  const question = bob.getByText(/Somebody else has changed this since: Remark \(Gas is off\)/)
+  await question.waitFor()
+  expect(await question.evaluate((node) => node.getBoundingClientRect().bottom)).toBeLessThan(
+    await bob.locator('.atiDeleteButton').evaluate((node) => node.getBoundingClientRect().top),
+  )
+  await bob.getByRole('button', { name: 'Put back' }).click()
+  expect([await bobsField!.inputValue(), await remark()]).toEqual(['Gas is off', 'Gas is off'])
+  await write('Road closed')
+  await expect.poll(remark).toBe('Road closed')
+  await annsField!.fill('All clear')
+  await annsField!.press('Enter')
+  await ann.getByText(/since: Remark \(Road closed\)/).waitFor()
+  await ann.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(remark).toBe('All clear')
+  // What stood there before is what comes back.
+  await ann.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(remark).toBe('Road closed')
+
+  const place = async () => (await stored()).geometry.x
+  const drag = async (page: Page, distance: number) => {
+    const [left, top] = await middleOf(page)
+    await page.mouse.move(left, top)
+    await page.mouse.down()
+    await page.mouse.move(left + distance, top, { steps: 5 })
+    await page.mouse.up()
+  }
+  const before = await place()
+  await drag(ann, 60)
+  await expect.poll(place).toBeGreaterThan(before + 10)
+  await drag(bob, -60)
+  await bob.getByText(/since: Place or shape/).waitFor()
+  expect(await place()).toBeGreaterThan(before + 10)
+  await bob.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(place).toBeLessThan(before - 10)
+
+  // Of what somebody has deleted nothing can be undone, but all that was done before.
+  const { attributes } = await stored()
+  await ask(furniture, 'applyEdits', { deletes: String(attributes['OBJECTID']) })
+  const undo = bob.getByRole('button', { name: 'Undo' })
+  for (const _ of [1, 2]) {
+    await undo.click()
+    await bob.getByText(/could not be undone/).waitFor()
+    await bob.locator('.notice').getByRole('button', { name: 'Close' }).click()
+  }
+  await expect.poll(() => undo.isDisabled()).toBe(true)
+}, 120_000)
+
+test('what waits for reception is saved under the name of whoever made it, whoever comes between', async () => {
+  const spot = emptySpot()
+  const { page: first } = await openApplication(address)
+  const context = first.context()
+  const description = first.getByRole('textbox', { name: 'Description' })
+  const stored = async () =>
+    (await storedAt(requests, spot)).map(({ attributes }) => [
+      attributes['DESCRIPTION'],
+      attributes['CREATED_BY'],
+    ])
+  const notices = (page: Page) => page.locator('.corvaneMapNotices')
+  const signOut = "const { default: id } = await import('corvane/IdentityManager'); id.destroyCredentials()"
+  // From then on it has what that needs.
+  await inPage(first, signOut)
+  await signIn(first)
+  await begin(first, spot)
+  const draw = async (dx: number) => {
+    const [x, y] = await middleOf(first)
+    await first.getByLabel('Pothole').click()
+    await first.mouse.click(x + dx, y)
+  }
+  await draw(0)
+  await description.fill('Deep')
+  await description.press('Enter')
+  await expect.poll(stored).toEqual([['Deep', 'publisher']])
+
+  await context.setOffline(true)
+  await description.fill('Deeper')
+  await first.locator('.closeButton').click()
+  await draw(60)
+  await expect.poll(() => notices(first).innerText()).toContain('2 changes wait')
+  await inPage(first, signOut)
+  await expect.poll(() => notices(first).innerText()).toContain('2 changes wait until publisher signs in')
+  await context.setOffline(false)
+  await signIn(first, 'viewer')
+  await first.close()
+
+  const next = await context.newPage()
+  await next.goto(`${inject('services')}/${address}`)
+  await expect.poll(() => notices(next).innerText()).toContain('2 changes wait until publisher signs in')
+  expect(await stored()).toEqual([['Deep', 'publisher']])
+  await signIn(next)
+  await expect.poll(stored).toEqual([
+    ['Deeper', 'publisher'],
+    [null, 'publisher'],
+  ])
+  await expect.poll(() => notices(next).count()).toBe(0)
+})

@@ -1,0 +1,58 @@
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import { dropAndReopen, inPage, openApplication } from './openPage'
+
+const incidents = `${inject('services')}/server/rest/services/Incidents/FeatureServer/0/query`
+const countOf = async (where: string) => {
+  const query = new URLSearchParams({ where, returnCountOnly: 'true', f: 'json' })
+  return ((await (await fetch(`${incidents}?${query}`)).json()) as { count: number }).count
+}
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** Opens the pop-up of the flood that there is. */
+async function openFlood(page: Page): Promise<void> {
+  const place = await inPage<[number, number]>(
+    page,
+    `const map = _viewerMap
+    const find = () => map.getLayer('incidents')?.graphics.find(({ attributes }) => attributes.KIND === 'flood')
+    while (!find()) await new Promise((resolve) => setTimeout(resolve, 50))
+    const middle = find().geometry.getExtent().getCenter()
+    await map.centerAt(middle)
+    const [{ x, y }, { left, top }] = [map.toScreen(middle), map.root.getBoundingClientRect()]
+    return [x + left, y + top]`,
+  )
+  await page.mouse.click(...place)
+}
+
+test('a changed, a new and a half-typed incident outlast a page without reception', async () => {
+  const { page } = await openApplication('?config=configs/incident.json')
+  const note = (page: Page) => page.getByRole('textbox', { name: 'Note' })
+  await button(page, 'Situation Awareness').click()
+  await button(page, 'Draw a point').click()
+  await page.mouse.click(800, 200)
+  await expect.poll(() => button(page, 'Save the incident').isEnabled()).toBe(true)
+  await openFlood(page)
+  await note(page).fill('The bridge is closed')
+  await page.context().setOffline(true)
+  await button(page, 'Update').click()
+  await page.getByText('The change is not saved').waitFor()
+  await button(page, 'Save the incident').click()
+  await page.getByText('2 changes wait').waitFor()
+
+  const next = await dropAndReopen(page)
+  await expect.poll(() => countOf("NOTE = 'The bridge is closed'")).toBe(1)
+  await expect.poll(() => countOf("NAME = 'Fire'")).toBe(1)
+  // The mark is there again; saving it once more makes no second one.
+  await button(next, 'Situation Awareness').click()
+  await button(next, 'Save the incident').click()
+  await next.getByText('The incident has been saved.').waitFor()
+  await button(next, 'OK').click()
+  expect(await countOf("NAME = 'Fire'")).toBe(1)
+  await note(next).fill('Two houses')
+
+  const last = await dropAndReopen(next)
+  await last.getByText('The change is not saved').waitFor()
+  expect(await countOf("NOTE = 'Two houses'")).toBe(0)
+  await button(last, 'Try again').click()
+  await expect.poll(() => countOf("NOTE = 'Two houses'")).toBe(1)
+})
