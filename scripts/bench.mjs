@@ -24,14 +24,15 @@ const views = { points: '10,30,3', polygons: '-95,15,4' }
 
 /**
  * Measures the application's map and a bare page of the same engine side by side, on the same services, and how
- * many people these serve; `npm run bench readers` measures only that, and `npm run bench hostile` what it takes to hold them up.
+ * many people these serve; `npm run bench readers` measures only that, and `npm run bench hostile` what it takes to hold
+ * them up.
  */
-export default async function bench([part]) {
+export default async function bench([part, word]) {
   // Other processes than the first only serve readers.
   if (cluster.isWorker) return benchReaders()
   await install()
   if (part === 'readers') return benchReaders()
-  if (part === 'hostile') return benchHostile()
+  if (part === 'hostile') return benchHostile(word)
   await installBrowser()
   const application = mkdtempSync(join(tmpdir(), 'bench-'))
   await build(application)

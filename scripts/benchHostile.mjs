@@ -1,63 +1,89 @@
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
-import measureReaders from '../tests/bench/readers.mjs'
+import { root } from './execute.mjs'
 import { round } from './figures.mjs'
 import startServices from './services.mjs'
 
-const seconds = 4
-/** Milliseconds that somebody looks at what came. */
-const pause = 300
+const rest = '/server/rest/services'
+/** What somebody asks for every 100 ms. */
+const questions = {
+  'a file': () => '/config.json',
+  'a tile': (count) => `${rest}/Light/MapServer/tile/6/${20 + (count % 8)}/${12 + (count % 11)}`,
+  'a record': (count) => `${rest}/World/MapServer/0/query?f=json&objectIds=${count + 1}`,
+}
 
-/** How long twenty people who look at maps wait while somebody sends what is made to hold them up. */
-export default async function benchHostile() {
-  const services = await startServices(0, { folder: null, onProgress: () => {} })
+/** How long others wait while somebody sends what is made to hold them up; `word` chooses some by their names. */
+export default async function benchHostile(word = '') {
+  const application = join(root, 'app')
+  const services = await startServices(0, { folder: null, application, onProgress: () => {} })
   try {
     const { address, accounts } = services
     const { default: hostile, post } = await import('../services/hostile.fixture.ts')
     const { token } = await post('/portal/sharing/rest/generateToken', accounts.publisher)(address)
-    await measureReaders(address, { readers: 20, seconds: 2 * seconds, pause })
-    const table = {}
-    /** The longest wait of anybody while something is asked. */
-    const measure = async (ask) => {
-      const start = performance.now()
-      const reading = measureReaders(address, { readers: 20, seconds, pause }).then((times) => {
-        // Answers that come after the end aren't among them.
-        const late = performance.now() - start - seconds * 1000 - pause
-        return round(Math.max(late, ...Object.values(times).flat()))
-      })
-      await wait(1000)
-      await ask()
-      return reading
+    // In threads of their own: to write such requests takes long as well, and nobody's waits shall be that.
+    const [asker, reader] = ['asker', 'reader'].map(
+      (role) => new Worker(new URL(import.meta.url), { workerData: { role, address, token } }),
+    )
+    await Promise.all([once(asker, 'message'), once(reader, 'message')])
+    const measure = async (work) => {
+      reader.postMessage('begin')
+      await work()
+      reader.postMessage('end')
+      return (await once(reader, 'message'))[0]
     }
-    // To write such requests takes long as well: not from the services' own time.
-    const asker = new Worker(new URL(import.meta.url), { workerData: { hostile: address, token } })
-    await once(asker, 'message')
+    // Threads begin when they are needed first.
+    await measure(() => wait(5000))
+    const table = {}
     for (const [index, [name]] of hostile.entries()) {
+      if (!name.includes(word)) continue
       // The machine may have other work, too.
-      const usual = await measure(() => {})
+      const usual = await measure(() => wait(1000))
       const longest = await measure(() => {
         asker.postMessage(index)
         return once(asker, 'message')
       })
-      table[name] = { 'longest wait (ms)': longest, 'without it': usual, aim: 'at most 1000' }
+      table[name] = { ...longest, 'without it': Math.max(...Object.values(usual)), aim: 'at most 1000' }
     }
-    await asker.terminate()
-    console.log('Twenty people look at maps while somebody sends')
+    await Promise.all([asker.terminate(), reader.terminate()])
+    console.log('The longest waits (ms) while somebody sends')
     console.table(table)
   } finally {
     await services.close()
   }
 }
 
-if (parentPort && workerData?.hostile) {
+if (workerData?.role === 'asker') {
   const { register } = await import('tsx/esm/api')
   register()
   const { default: hostile } = await import('../services/hostile.fixture.ts')
   parentPort.on('message', async (index) => {
     const [, ask] = hostile[index]
-    await ask(workerData.hostile, workerData.token)
+    await ask(workerData.address, workerData.token)
     parentPort.postMessage('done')
+  })
+  parentPort.postMessage('ready')
+}
+
+if (workerData?.role === 'reader') {
+  let count = 0
+  let isReading = false
+  const read = async (question) => {
+    let longest = 0
+    while (isReading) {
+      const start = performance.now()
+      await (await fetch(workerData.address + question(count++))).arrayBuffer()
+      longest = Math.max(longest, performance.now() - start)
+      await wait(100)
+    }
+    return round(longest)
+  }
+  parentPort.on('message', async (message) => {
+    isReading = message === 'begin'
+    if (!isReading) return
+    const kinds = Object.entries(questions).map(async ([name, question]) => [name, await read(question)])
+    parentPort.postMessage(Object.fromEntries(await Promise.all(kinds)))
   })
   parentPort.postMessage('ready')
 }

@@ -64,12 +64,19 @@ export type Page = (answer: any, request: FastifyRequest) => string
 
 /**
  * Answers an address that only reads, for GET and posted forms alike; what the handler gives is sent as JSON, or as
- * a page to people who look at an address that has one.
+ * a page to people who look at an address that has one. `large` names parameters that are meant to be.
  */
-export function operation(server: FastifyInstance, url: string, handler: Handler, page?: Page) {
+export function operation(
+  server: FastifyInstance,
+  url: string,
+  handler: Handler,
+  page?: Page,
+  large: string[] = [],
+) {
   server.route({
     method: ['GET', 'POST'],
     url,
+    config: { large, onlyReads: true },
     handler: async (request, reply) => {
       if (!page) return handler(request, reply)
       reply.header('vary', 'Accept, Origin')
@@ -94,8 +101,8 @@ export function operation(server: FastifyInstance, url: string, handler: Handler
 export const formOnly = { onRequest: async (request: FastifyRequest) => expectForm(request) }
 
 /** Answers an address that changes something, or that costs much and leaves something. */
-export function action(server: FastifyInstance, url: string, handler: Handler) {
-  server.route({ ...formOnly, method: ['GET', 'POST'], url, handler })
+export function action(server: FastifyInstance, url: string, handler: Handler, large: string[] = []) {
+  server.route({ ...formOnly, method: ['GET', 'POST'], url, handler, config: { large } })
 }
 
 /**

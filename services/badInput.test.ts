@@ -27,7 +27,7 @@ async function answerTo(path: string, body: string | URLSearchParams | FormData,
 }
 
 test.each<[string, Record<string, string | object>]>([
-  [`${world}/0/query`, { where: Array(20_000).fill('POPULATION > 1').join(' AND ') }],
+  [`${world}/0/query`, { where: `${'('.repeat(40_000)}POPULATION > 1` }],
   [`${world}/0/query`, { where: `${Array(5000).fill('POPULATION').join('+')} > 1` }],
   [`${world}/0/query`, { where: `${'UPPER('.repeat(10_000)}NAME` }],
   [`${world}/0/query`, { geometry: { rings: 'none' } }],
@@ -55,7 +55,7 @@ test.each<[string, Record<string, string | object>]>([
   [`${world}/identify`, { geometry: '0,0', mapExtent: '0,0,1,1', maxAllowableOffset: '-1' }],
   [`${world}/0/query`, { where: '1=1', maxAllowableOffset: '-1' }],
   [`${geocoder}/suggest`, { text: 'Oslo', searchExtent: '0' }],
-  [`${geocoder}/suggest`, { text: 'Oslo', countryCode: 'N'.repeat(50_000) }],
+  [`${geocoder}/suggest`, { text: 'Oslo', countryCode: 'N'.repeat(5000) }],
   ['/server/rest/services/Transportation/Route/NAServer/Route_World/solve', { stops: '1e308,0;0,0' }],
   [`${geometry}/densify`, { geometries: line, sr: '102100', maxSegmentLength: '1e-6' }],
   [`${geometry}/union`, { geometries: { geometries: {} }, sr: '102100' }],

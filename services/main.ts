@@ -25,7 +25,6 @@ import type Settings from './settings'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 import type Stores from './stores/Stores'
 import { ownStores, sharedStores } from './stores/Stores'
-import tidyUp from './thread/tidyUp'
 
 export interface Options {
   /** 0 takes a free one. */
@@ -131,9 +130,7 @@ async function start(options: Options): Promise<Services> {
     await database.started?.()
     const file = options.folder && !options.database ? settingsFile(options.folder) : null
     if (file) options.onProgress?.(`Names and passwords to sign in with are in ${file}`)
-    server.addHook('onResponse', async () => tidyUp())
     await listen(server, options)
-    tidyUp()
     const { port } = server.server.address() as AddressInfo
     return { address: `http://localhost:${port}`, accounts: settings.accounts, settingsFile: file, close }
   } catch (error) {

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto'
 import { request } from 'node:http'
 import { expect, inject, test } from 'vitest'
 
@@ -20,13 +19,24 @@ test('what no service answers is an error record below "rest", a missing file el
   expect(await rawStatus('/../package.json')).toBeGreaterThanOrEqual(400)
 })
 
-test('parameters of several megabytes come through in both kinds of form', async () => {
-  const q = `trees OR ${randomBytes(2_000_000).toString('hex')}`
-  for (const body of [new URLSearchParams({ q }), form({ q })]) {
-    const answer = await fetch(`${services}/portal/sharing/rest/search`, { method: 'POST', body })
-    const { query } = (await answer.json()) as { query: string }
-    expect(query.length).toBe(q.length)
+test('a parameter may be as large as its purpose needs, in each kind of form', async () => {
+  const asked = async (path: string, fields: Record<string, string>) => {
+    const kinds = [new URLSearchParams(fields), form(fields), JSON.stringify(fields)]
+    const answers = kinds.map(async (body) => {
+      const headers = typeof body === 'string' ? { 'content-type': 'application/json' } : undefined
+      const answer = await fetch(`${services}${path}`, { method: 'POST', body, headers })
+      return (await answer.json()) as { coordinates: number[][]; error?: object }
+    })
+    return Promise.all(answers)
   }
+  const geometry = '/server/rest/services/Utilities/Geometry/GeometryServer/fromGeoCoordinateString'
+  const strings = JSON.stringify(Array(50_000).fill('1° 30′ 0″ N, 2° 0′ 0″ E & more + “more”'))
+  for (const { coordinates } of await asked(geometry, { strings, conversionType: 'DMS', sr: '4326' })) {
+    expect(coordinates).toHaveLength(50_000)
+    expect(coordinates.at(-1)).toEqual([2, 1.5])
+  }
+  for (const { error } of await asked('/portal/sharing/rest/search', { num: '1'.repeat(8001) }))
+    expect(error).toMatchObject({ code: 413, message: 'The parameter "num" may have 8,000 letters.' })
 })
 
 test('every page may ask, but credentials are for trusted ones', async () => {

@@ -1,7 +1,6 @@
 import type { Socket } from 'node:net'
 import { constants } from 'node:zlib'
 import compress from '@fastify/compress'
-import multipart from '@fastify/multipart'
 import files from '@fastify/static'
 import fastify, {
   type ConnectionError,
@@ -10,24 +9,18 @@ import fastify, {
   type FastifyReply,
   type FastifyRequest,
 } from 'fastify'
-import registerAskers from './database/askers'
 import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
-import hasMoreThan from './hasMoreThan'
+import registerAnswers from './requests/registerAnswers'
+import registerForms from './requests/registerForms'
+import Traffic from './requests/Traffic'
 import ServiceFault from './ServiceFault'
 import registerSafeguards, { pagePolicy, strictPolicy } from './safeguards'
 import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
-
-/** Parameter lists with many geometries and attachments come in one request. */
-const largestRequest = 64 * 1024 * 1024
-
-const mostParameters = 1000
-
-/** Values, words and lists of a request's texts. Going through more of them would hold up everybody else. */
-const mostPieces = 1_500_000
+import registerAskers from './turns/askers'
 
 /** The server without its services: how requests are read and what every answer has in common. */
 export default async function createServer(
@@ -37,8 +30,9 @@ export default async function createServer(
   hasSwitches = false,
 ): Promise<FastifyInstance> {
   const server = fastify({
-    bodyLimit: largestRequest,
     requestTimeout: 300_000,
+    // Nobody reads what is sent, or asks anything.
+    connectionTimeout: 330_000,
     trustProxy: settings.loadBalancers ?? false,
     handlerTimeout: 300_000,
     forceCloseConnections: 'idle',
@@ -50,7 +44,7 @@ export default async function createServer(
       caseSensitive: false,
       ignoreTrailingSlash: true,
       maxParamLength: 1000,
-      querystringParser: parseForm,
+      querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)),
     },
   })
   registerErrors(server)
@@ -58,7 +52,9 @@ export default async function createServer(
   registerOrigins(server, settings)
   registerSafeguards(server, settings)
   if (hasSwitches) registerSwitches(server, counts)
-  await registerForms(server)
+  const traffic = new Traffic()
+  await registerForms(server, traffic)
+  registerAnswers(server, traffic)
   await server.register(compress, {
     threshold: 2048,
     encodings: ['br', 'gzip'],
@@ -182,86 +178,6 @@ export function isTrusted(origin: string, request: FastifyRequest, settings: Set
   if (origin === originOf(request) || settings.trustedOrigins.includes(origin)) return true
   const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])$/
   return isLocal.test(request.hostname) && URL.canParse(origin) && isLocal.test(new URL(origin).hostname)
-}
-
-/** Forms of both kinds become the same plain record, with their files beside it. */
-async function registerForms(server: FastifyInstance) {
-  server.addContentTypeParser(
-    'application/x-www-form-urlencoded',
-    { parseAs: 'string' },
-    async (_: FastifyRequest, text: string) => {
-      if (text.split('&', mostParameters + 1).length > mostParameters)
-        throw new ServiceFault(400, 'The form has too many fields.')
-      checkPieces(text, '+,')
-      const form = parseForm(text)
-      for (const value of Object.values(form)) checkPieces(value)
-      return form
-    },
-  )
-  const parseJson = server.getDefaultJsonParser('error', 'error')
-  server.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
-    checkPieces(body as string)
-    parseJson(request, body as string, done)
-  })
-  await server.register(multipart, {
-    limits: {
-      fieldSize: largestRequest,
-      fileSize: largestRequest + 1,
-      fields: mostParameters,
-      parts: mostParameters,
-    },
-  })
-  server.decorateRequest('uploads', null as never)
-  server.addHook('preValidation', async (request) => {
-    request.uploads = []
-    if (!request.isMultipart()) return
-    // Nobody waits for the end of what is too much already. Its rest is passed over, up to a point, since a
-    // browser reads the answer only when it has sent all.
-    const tooLarge = new Promise<never>((_, reject) => {
-      let size = 0
-      request.raw.on('data', (chunk: Buffer) => {
-        size += chunk.length
-        if (size <= largestRequest) return
-        request.raw.unpipe().resume()
-        reject(new ServiceFault(413, 'The form is too large.'))
-        if (size > 8 * largestRequest) request.raw.destroy()
-      })
-    })
-    request.body = await Promise.race([readForm(request).catch(refuseForm), tooLarge])
-  })
-}
-
-async function readForm(request: FastifyRequest): Promise<Record<string, unknown>> {
-  const fields: [string, unknown][] = []
-  for await (const part of request.parts()) {
-    if (part.type === 'field') {
-      checkPieces(String(part.value))
-      fields.push([part.fieldname, part.value])
-    } else {
-      request.uploads.push({
-        field: part.fieldname,
-        // Browsers write quotation marks in names so.
-        name: part.filename?.replaceAll('%22', '"'),
-        type: part.mimetype,
-        data: await part.toBuffer(),
-      })
-    }
-  }
-  return Object.fromEntries(fields)
-}
-
-/** A form may end in the middle, or hold anything. */
-function refuseForm(error: FastifyError): never {
-  if (error.statusCode) throw error
-  throw new ServiceFault(400, 'The form can’t be read.', [error.message])
-}
-
-function parseForm(text: string): Record<string, string> {
-  return Object.fromEntries(new URLSearchParams(text))
-}
-
-function checkPieces(text: string, signs = ', ;[{') {
-  if (hasMoreThan(mostPieces, signs, text)) throw new ServiceFault(413, 'The request holds too much at once.')
 }
 
 /** Files that the build names by their content never change. */

@@ -14,6 +14,11 @@ export interface Statement {
 /** What is said of a statement that was given up. */
 export const tooLong = 'The statement took too long.'
 
+/** Whether a statement changes nothing: it may be left out once nobody waits for it, and be run again. */
+export function isReading({ text }: Statement): boolean {
+  return /^\s*SELECT\b/i.test(text)
+}
+
 /** What is said where there's nobody to ask. */
 export const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
 
@@ -39,6 +44,9 @@ export const lightEffort = 8000
 /** Milliseconds for what takes more: whoever sends such a thing keeps nobody else's from its turn for ever. */
 export const longestEffort = 15_000
 
+/** Milliseconds after which a statement that only reads gives way to others who wait. */
+export const longestReading = 800
+
 /** What it takes to compute with parameters, as far as their length tells. */
 export function effortOf(parameters: unknown[]): number {
   return parameters.reduce<number>(
@@ -47,9 +55,13 @@ export function effortOf(parameters: unknown[]): number {
   )
 }
 
+export function isTooLong(error: unknown): boolean {
+  return error instanceof DatabaseError && error.message === tooLong
+}
+
 /** What whoever sent the parameters is told of a computation that failed. */
 export function explain(error: Error): never {
-  throw error instanceof DatabaseError && error.message === tooLong ? takesTooLong() : error
+  throw isTooLong(error) ? takesTooLong() : error
 }
 
 /** Where the records are, wherever that is. One place for all that asks it: the same statements run everywhere. */

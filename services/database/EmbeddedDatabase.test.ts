@@ -2,9 +2,9 @@ import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import ServiceFault from '../ServiceFault'
-import { askFor } from './askers'
+import { askFor } from '../turns/askers'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import preparePlain from './preparePlain'
 import { countChangesOf, countingStatements } from './stamps'
@@ -76,6 +76,36 @@ test('a statement without an end is given up, and what was written stays', async
     rmSync(folder, { recursive: true, force: true })
   }
   await expect(database.query('SELECT 1')).rejects.toThrow('closed')
+}, 60_000)
+
+test('the geometry library can be stopped, and when it fails, the database only loses that statement', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  cpSync(await preparePlain(), folder, { recursive: true })
+  const database = new EmbeddedDatabase(folder, { isPassing: true })
+  const restarts = vi.spyOn(console, 'error')
+  try {
+    await database.ready
+    await database.query('CREATE TABLE shapes (id int, shape geometry)')
+    const crossed = "'POLYGON((0 0,1 1,1 0,0 1,0 0))'::geometry"
+    await database.query(`INSERT INTO shapes VALUES (1, 'POINT(0 0)'), (2, ${crossed})`)
+    // Half of it would be worse than nothing.
+    const difference = `UPDATE shapes SET shape = ST_Difference(shape, 'POLYGON((0 0,1 0.5,1 0,0 1,0 0))')`
+    await expect(database.transaction([{ text: difference }])).rejects.toThrow('cannot be computed with')
+    expect(await database.query('SELECT id FROM shapes WHERE ST_NPoints(shape) > 0')).toHaveLength(2)
+
+    const spots = 'SELECT ST_Collect(ST_MakePoint(random() * 100, random() * 100)) AS all'
+    const endless = database.query(
+      `SELECT ST_Area(ST_Buffer("all", 5)) FROM (${spots} FROM generate_series(1, 30000)) AS spots`,
+    )
+    const next = database.query('SELECT 1 AS one')
+    await expect(endless).rejects.toThrow('took too long')
+    expect(await next).toEqual([{ one: 1 }])
+    expect(restarts).not.toHaveBeenCalled()
+  } finally {
+    restarts.mockRestore()
+    await database.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
 }, 60_000)
 
 test('one without records makes room for another when it cannot start again', async () => {

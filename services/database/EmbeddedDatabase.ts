@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { currentAsker } from './askers'
+import { currentAsker, Unwanted } from '../turns/askers'
+import Queue from '../turns/Queue'
+import { quote } from './columns'
 import type Calculator from './Calculator'
 import type Database from './Database'
 import {
@@ -9,37 +12,65 @@ import {
   effortOf,
   explain,
   firstOwnSystem,
+  isReading,
+  isTooLong,
   lightEffort,
+  longestReading,
   type Row,
   type Statement,
   tooLong,
 } from './Database'
-import Queue, { isUnwanted, type Task } from './Queue'
 import { readStamps } from './stamps'
+
+interface Message {
+  statements?: Statement[]
+  transaction?: boolean
+  close?: boolean
+}
 
 interface Answer {
   results?: Row[][]
-  error?: { message: string; code?: string; statement: number; silent?: boolean }
+  error?: { message: string; code?: string; statement: number }
   ready?: boolean
-  /** Whether it has taken so much memory that it had better begin anew. */
+  flags?: Flags
+  clock?: string
+  /** Whether it had better begin anew, since it doesn't go on or has taken too much memory. */
   isSpent?: boolean
   /** The changes of each table, where there may be new ones. */
   stamps?: Record<string, string>
 }
 
-/** Whether the thread still answers; one that doesn't is replaced before anybody waits for it. */
-const probe: Task = {
-  message: { statements: [{ text: 'SELECT 1' }] },
-  limit: 1000,
-  resolve: () => {},
-  reject: () => {},
+/** Ones in these places stop the running statement. */
+interface Flags {
+  numbers: Int32Array
+  places: number[]
 }
 
-/** A long statement that nobody waits for is given up after so many milliseconds: starting again takes some, too. */
+interface Running {
+  /** Why it was stopped. */
+  reason?: Error
+  resolve(results: Row[][]): void
+  reject(error: Error): void
+}
+
+interface Limits {
+  /** Milliseconds that it may take. */
+  limit: number
+  /** Milliseconds after which it gives way to others who wait. */
+  courtesy?: number
+}
+
+/** Milliseconds that a statement gets to hear that it shall stop; then its thread ends. */
 const patience = 5000
+
+/** Milliseconds of changes until the database is tidied. */
+const untidy = 5 * 60_000
 
 /** Milliseconds until a database that couldn't start again tries once more. */
 const pause = 5000
+
+/** Milliseconds that something may take to compute where the tables are, if it can be computed elsewhere. */
+const longestComputing = 250
 
 interface Options {
   /** What it holds needn't outlast a power cut. */
@@ -54,27 +85,32 @@ function hasNull(value: unknown): boolean {
 }
 
 /**
- * PostgreSQL with PostGIS inside a worker thread: one connection, so statements run one after the other
- * while the server goes on answering what needs no data. Some input sends the geometry library round in
- * circles; the thread is then ended and another one takes over.
+ * PostgreSQL with PostGIS inside a worker thread: one connection, so statements run one after the other while the
+ * server goes on answering what needs no data. One that only reads is stopped when others have waited long enough for
+ * it. Some input sends the geometry library round in circles that nothing stops: then another thread takes over.
  */
 export default class EmbeddedDatabase implements Database {
   timeLimit = 30_000
   readonly ready: Promise<void>
   #worker!: Worker
-  #waiting = new Queue()
-  #running: Task | undefined
-  #began = 0
+  #queue = new Queue(1)
+  /** The last start; whoever waits for one that fails hears of it. */
+  #start: Promise<void>
+  #flags: Flags | undefined
+  /** The file that tells how long the thread has worked. */
+  #clock = ''
+  #running: Running | undefined
   #timer: NodeJS.Timeout | undefined
-  #isReady = false
   #ended: Error | undefined
   #stamps: Record<string, string> = {}
+  #tidied = { since: performance.now(), stamps: this.#stamps }
 
   constructor(
     private folder: string,
     private options: Options = {},
   ) {
-    this.ready = this.#start()
+    this.ready = this.#begin()
+    this.#start = this.ready
     // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
     this.ready.catch((error) => this.#end(error))
   }
@@ -90,7 +126,15 @@ export default class EmbeddedDatabase implements Database {
     effort = effortOf(parameters),
   ): Promise<T[]> {
     const { calculator } = this.options
-    if (!calculator || effort <= lightEffort) return this.query<T>(text, parameters)
+    if (!calculator) return this.query<T>(text, parameters)
+    if (effort <= lightEffort) {
+      try {
+        const [rows] = await this.#run({ statements: [{ text, parameters }] }, { limit: longestComputing })
+        return rows as T[]
+      } catch (error) {
+        if (!isTooLong(error)) throw error
+      }
+    }
     const hasOwn = parameters.some((value) => Number(value) >= firstOwnSystem)
     const systems = hasOwn
       ? await this.query('SELECT srid, proj4text FROM spatial_ref_sys WHERE srid >= $1::int', [
@@ -119,33 +163,99 @@ export default class EmbeddedDatabase implements Database {
     ])
   }
 
-  #run(message: Task['message']): Promise<Row[][]> {
+  #run(message: Message, given?: Limits): Promise<Row[][]> {
     if (this.#ended) return Promise.reject(this.#ended)
-    const unfit = message.statements?.findIndex(({ parameters }) => parameters?.some(hasNull)) ?? -1
+    const { statements = [], transaction, close } = message
+    const unfit = statements.findIndex(({ parameters }) => parameters?.some(hasNull))
     if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
-    return new Promise((resolve, reject) => {
-      this.#waiting.add({ message, asker: currentAsker(), resolve, reject })
-      this.#next()
-    })
+    const isNeeded = transaction || close || !statements.every(isReading)
+    const asker = isNeeded ? undefined : currentAsker()
+    const work = async () => {
+      await this.#start
+      if (this.#ended) throw this.#ended
+      const limits = given ?? { limit: this.timeLimit, courtesy: isNeeded ? undefined : longestReading }
+      return new Promise<Row[][]>((resolve, reject) => {
+        this.#running = { resolve, reject }
+        this.#watch(this.#running, limits, asker)
+        this.#worker.postMessage(message)
+      })
+    }
+    return this.#queue.run(work, { kind: statements[0]?.text, isNeeded, isLast: close })
   }
 
-  #start(): Promise<void> {
-    this.#isReady = false
+  /**
+   * Else the log of changes would grow for ever, and each table with what its records were before: PostgreSQL leaves
+   * that to other processes, which aren't there.
+   */
+  #tidy() {
+    const { since, stamps } = this.#tidied
+    if (performance.now() - since < untidy) return
+    this.#tidied = { since: performance.now(), stamps: this.#stamps }
+    const changed = Object.keys(this.#stamps).filter((name) => this.#stamps[name] !== stamps[name])
+    for (const text of [...changed.map((name) => `VACUUM ${quote(name)}`), 'CHECKPOINT'])
+      this.#run({ statements: [{ text }] }).catch(() => {})
+  }
+
+  #watch(task: Running, { limit, courtesy = limit }: Limits, asker: ReturnType<typeof currentAsker>) {
+    const [began, worked] = [performance.now(), this.#worked()]
+    let end = Number.POSITIVE_INFINITY
+    this.#timer = setInterval(() => {
+      const now = performance.now()
+      if (!task.reason) {
+        const work = this.#worked() - worked
+        const isLate =
+          work > (this.#queue.isAwaited ? Math.min(courtesy, limit) : limit) || now - began > 4 * limit
+        if (!isLate && !asker?.isGone) return
+        task.reason = isLate ? new DatabaseError(tooLong, undefined, 0) : new Unwanted()
+        end = now + (this.#flags ? patience : 0)
+      }
+      for (const place of this.#flags?.places ?? []) this.#flags!.numbers[place] = 1
+      // While this thread was busy, the answer may have come.
+      if (now >= end) setImmediate(() => this.#running === task && this.#restart(task.reason!))
+    }, 50)
+  }
+
+  /** Milliseconds. On a busy machine a statement may take long through no fault of its own. */
+  #worked(): number {
+    try {
+      return Number.parseInt(readFileSync(this.#clock, 'latin1'), 10) / 1e6
+    } catch {
+      return performance.now()
+    }
+  }
+
+  #settle({ results = [], error, isSpent }: Answer) {
+    clearInterval(this.#timer)
+    const task = this.#running
+    this.#running = undefined
+    if (isSpent) this.#restart(new Error('It had taken too much.'))
+    if (!error) task?.resolve(results)
+    else if (task?.reason) task.reject(task.reason)
+    else task?.reject(new DatabaseError(error.message, error.code, error.statement))
+  }
+
+  #begin(): Promise<void> {
     const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
       workerData: { folder: this.folder, isPassing: this.options.isPassing, readStamps },
     })
     this.#worker = worker
+    let isReady = false
     return new Promise((resolve, reject) => {
       worker.on('message', (answer: Answer) => {
         this.#stamps = answer.stamps ?? this.#stamps
-        if (!answer.ready) return this.#settle(answer)
-        this.#isReady = true
+        if (!answer.ready) {
+          this.#settle(answer)
+          if (answer.stamps) this.#tidy()
+          return
+        }
+        isReady = true
+        this.#flags = answer.flags
+        this.#clock = answer.clock ?? ''
         resolve()
-        this.#next()
       })
       const fail = (error: Error) => {
         if (this.#ended) return
-        if (this.#isReady) this.#restart(error.message)
+        if (isReady) this.#restart(error)
         else reject(error)
       }
       worker.on('error', (error) => fail(error as Error))
@@ -153,67 +263,39 @@ export default class EmbeddedDatabase implements Database {
     })
   }
 
-  #next() {
-    if (!this.#isReady || this.#running) return
-    const task = this.#waiting.next()
-    if (task) this.#begin(task)
-  }
-
-  #begin(task: Task) {
-    this.#running = task
-    this.#began = performance.now()
-    this.#timer = setInterval(() => {
-      const time = performance.now() - this.#began
-      const isTooLong = time > (task.limit ?? this.timeLimit)
-      if (!isTooLong && !(time > patience && isUnwanted(task))) return
-      const reason = isTooLong ? tooLong : 'Nobody waits for the statement any more.'
-      // While this thread was busy, the answer may have come.
-      setImmediate(() => this.#running === task && this.#restart(reason))
-    }, 250)
-    this.#worker.postMessage(task.message)
-  }
-
-  #settle({ results = [], error, isSpent }: Answer) {
+  /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
+  #restart(reason: Error) {
+    console.error(`The database starts again: ${reason.message}`)
     clearInterval(this.#timer)
+    this.#worker.removeAllListeners()
+    this.#flags = undefined
+    this.#beginAgain(this.#worker.terminate())
     const task = this.#running
     this.#running = undefined
-    if (task) this.#waiting.note(task, performance.now() - this.#began)
-    if (error) task?.reject(new DatabaseError(error.message, error.code, error.statement))
-    else task?.resolve(results)
-    if (isSpent) this.#restart('It had taken too much memory.')
-    else if (error?.silent) this.#begin(probe)
-    else this.#next()
-  }
-
-  /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
-  #restart(reason: string) {
-    console.error(`The database starts again: ${reason}`)
-    this.#isReady = false
-    this.#worker.removeAllListeners()
-    this.#worker.terminate().then(() => this.#startAgain())
-    this.#settle({ error: { message: reason, statement: 0 } })
+    task?.reject(reason)
   }
 
   /** On a full disk it can't; once there is room, it goes on by itself. */
-  async #startAgain() {
-    for (let tries = 0; !this.#ended; tries++) {
-      try {
-        return await this.#start()
-      } catch (error) {
+  #beginAgain(before: Promise<unknown>, isFirst = true) {
+    this.#start = before
+      .then(() => {
+        if (!this.#ended) return this.#begin()
+      })
+      .catch((error) => {
         // Whoever needs one without records makes another, quicker than this one may ever mend.
-        if (this.options.isPassing) return this.#end(error as Error)
-        if (!tries) console.error(`The database can't start, and tries until it can: ${error}`)
-        for (const { reject } of this.#waiting.takeAll()) reject(away)
-        await wait(pause, undefined, { ref: false })
-      }
-    }
+        if (this.options.isPassing) return this.#end(error)
+        if (isFirst) console.error(`The database can't start, and tries until it can: ${error}`)
+        this.#beginAgain(wait(pause, undefined, { ref: false }), false)
+        throw away
+      })
+    this.#start.catch(() => {})
   }
 
   #end(error: Error) {
     this.#ended = error
     clearInterval(this.#timer)
-    for (const { reject } of [...(this.#running ? [this.#running] : []), ...this.#waiting.takeAll()])
-      reject(error)
+    this.#running?.reject(error)
     this.#running = undefined
+    this.#queue.refuseAll(error)
   }
 }

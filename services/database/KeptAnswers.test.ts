@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { askFor, currentAsker, Unwanted } from './askers'
+import { askFor, currentAsker, Unwanted } from '../turns/askers'
 import type Database from './Database'
 import KeptAnswers from './KeptAnswers'
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type Asker, askFor, currentAsker, Unwanted } from './askers'
+import { type Asker, askFor, currentAsker, Unwanted } from '../turns/askers'
 import type Database from './Database'
 
 interface Making<Answer> {
@@ -41,6 +41,7 @@ export default class KeptAnswers<Answer extends string | Uint8Array> {
     else {
       const askers = [own]
       const all: Asker = {
+        visitor: own?.visitor,
         get isGone() {
           return askers.every((asker) => asker?.isGone)
         },

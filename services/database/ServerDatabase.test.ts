@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import ownDatabase from '../../tests/ownDatabase'
-import { askFor } from './askers'
+import { askFor } from '../turns/askers'
 import { openServer } from './openDatabase'
 import ServerDatabase from './ServerDatabase'
 import { countChangesOf } from './stamps'

@@ -2,20 +2,22 @@ import { createHash } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
 import ServiceFault from '../ServiceFault'
-import { askFor, currentAsker, Unwanted } from './askers'
+import { type Asker, askFor, currentAsker, Unwanted } from '../turns/askers'
+import Queue from '../turns/Queue'
 import type Database from './Database'
 import {
   away,
   DatabaseError,
   effortOf,
   explain,
+  isReading,
   lightEffort,
   longestEffort,
+  longestReading,
   type Row,
   type Statement,
   tooLong,
 } from './Database'
-import Queue, { isUnwanted, type Task } from './Queue'
 import { readStamps } from './stamps'
 
 /** How long a server that went away is waited for, in milliseconds: most are back within seconds. */
@@ -25,6 +27,9 @@ const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_s
 
 /** So many connections at most are busy with what takes long to compute: the others are for those who read. */
 const mostComputing = 3
+
+/** Signs of a statement that is worth a name. */
+const longestText = 20_000
 
 const unknown = new ServiceFault(
   503,
@@ -43,6 +48,15 @@ class Undone extends Error {
   constructor(readonly failure: Error) {
     super(failure.message)
   }
+}
+
+interface Task {
+  statements: Statement[]
+  transaction?: boolean
+  /** Milliseconds, if not as long as others may take. */
+  limit?: number
+  /** Milliseconds after which it gives way to others who wait. */
+  courtesy?: number
 }
 
 /** Whole numbers and dates come as they do from the embedded database. */
@@ -78,15 +92,12 @@ export default class ServerDatabase implements Database {
   #pool: pg.Pool
   /** The time limit that each connection knows. */
   #limits = new WeakMap<pg.PoolClient, number>()
-  #free: number
-  #waiting = new Queue()
+  #queue: Queue
   #lock: pg.PoolClient | undefined
   #most: number
   #making: NodeJS.Timeout | undefined
   #isAway = false
-  #computing = 0
-  /** Those that wait for their turn. */
-  #computations: (() => void)[] = []
+  #computing = new Queue(mostComputing)
   /** How often each text was asked. */
   #asked = new Map<string, number>()
   #stamps: Promise<{ name: string; changes: string }[]> | undefined
@@ -94,7 +105,7 @@ export default class ServerDatabase implements Database {
 
   /** Eight processes with ten connections each stay below the hundred that a server usually has. */
   constructor(url: string, connections = 10) {
-    this.#free = connections
+    this.#queue = new Queue(connections)
     // One more holds the lock at start.
     this.#most = connections + 1
     this.#pool = new pg.Pool({
@@ -113,7 +124,9 @@ export default class ServerDatabase implements Database {
   }
 
   async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
-    const [rows] = await this.#run({ statements: [{ text, parameters }] })
+    const statement = { text, parameters }
+    const courtesy = isReading(statement) ? longestReading : undefined
+    const [rows] = await this.#run({ statements: [statement], courtesy })
     return rows as T[]
   }
 
@@ -123,16 +136,10 @@ export default class ServerDatabase implements Database {
     effort = effortOf(parameters),
   ): Promise<T[]> {
     if (effort <= lightEffort) return this.query<T>(text, parameters)
-    if (this.#computing < mostComputing) this.#computing++
-    else await new Promise<void>((resolve) => this.#computations.push(resolve))
-    try {
-      const [rows] = await this.#run({ statements: [{ text, parameters }] }, longestEffort).catch(explain)
-      return rows as T[]
-    } finally {
-      const next = this.#computations.shift()
-      if (next) next()
-      else this.#computing--
-    }
+    const [rows] = await this.#computing
+      .run(() => this.#run({ statements: [{ text, parameters }], limit: longestEffort }))
+      .catch(explain)
+    return rows as T[]
   }
 
   transaction(statements: Statement[]): Promise<Row[][]> {
@@ -170,34 +177,25 @@ export default class ServerDatabase implements Database {
     await Promise.race([this.#pool.end(), wait(5000, undefined, { ref: false })])
   }
 
-  #run(message: Task['message'], limit?: number): Promise<Row[][]> {
-    return new Promise((resolve, reject) => {
-      this.#waiting.add({ message, limit, asker: currentAsker(), resolve, reject })
-      this.#next()
+  #run(task: Task): Promise<Row[][]> {
+    const { statements, transaction } = task
+    const isNeeded = transaction || !statements.every(isReading)
+    return this.#queue.run(() => this.#carryOut(task, isNeeded ? undefined : currentAsker()), {
+      kind: statements[0].text,
+      isNeeded,
     })
   }
 
-  async #next() {
-    const task = this.#free > 0 && this.#waiting.next()
-    if (!task) return
-    this.#free--
-    const began = performance.now()
-    await this.#carryOut(task).then(task.resolve, task.reject)
-    this.#waiting.note(task, performance.now() - began)
-    this.#free++
-    this.#next()
-  }
-
-  async #carryOut(task: Task): Promise<Row[][]> {
+  async #carryOut(task: Task, asker: Asker | undefined): Promise<Row[][]> {
     const until = Date.now() + patience
     for (;;) {
       try {
-        return await this.#attempt(task)
+        return await this.#attempt(task, asker)
       } catch (error) {
         if (!(error instanceof Undone)) throw error
         if (Date.now() > until) {
           // Whoever waits behind this one would only hear the same later.
-          if (error.failure === away) for (const { reject } of this.#waiting.takeAll()) reject(away)
+          if (error.failure === away) this.#queue.refuseAll(away)
           throw error.failure
         }
         // Two that stood in each other's way shouldn't meet again.
@@ -206,16 +204,17 @@ export default class ServerDatabase implements Database {
     }
   }
 
-  async #attempt(task: Task): Promise<Row[][]> {
-    const { statements = [], transaction } = task.message
-    const limit = task.limit ?? this.timeLimit
+  async #attempt(task: Task, asker: Asker | undefined): Promise<Row[][]> {
+    const { statements, transaction, limit = this.timeLimit, courtesy = limit } = task
     const client = await this.#connect(limit).catch((error) => {
       throw error === away ? new Undone(away) : error
     })
+    const began = performance.now()
     let stopping: Promise<unknown> | undefined
     const watch = setInterval(() => {
-      if (isUnwanted(task)) stopping ??= this.#stop(client)
-    }, 250)
+      const isLate = this.#queue.isAwaited && performance.now() - began > courtesy
+      if (isLate || asker?.isGone) stopping ??= this.#stop(client)
+    }, 100)
     const results: Row[][] = []
     let isLost = false
     let isEnding = false
@@ -244,7 +243,7 @@ export default class ServerDatabase implements Database {
         throw new Undone(new DatabaseError(message, code, results.length))
       }
       if (transaction) await client.query('ROLLBACK').catch(() => (isLost = true))
-      if (stopping) throw new Unwanted()
+      if (stopping && asker?.isGone) throw new Unwanted()
       if (code === '57014') throw new DatabaseError(tooLong, undefined, results.length)
       const failure = new DatabaseError(message, code || undefined, results.length)
       throw takenBack.includes(code) ? new Undone(failure) : failure
@@ -276,7 +275,7 @@ export default class ServerDatabase implements Database {
 
   /** Under a name the server understands a text only once, which takes longer than most answers. */
   #nameOf(text: string): string | undefined {
-    if (changes.test(text)) return
+    if (changes.test(text) || text.length > longestText) return
     const times = (this.#asked.get(text) ?? 0) + 1
     if (this.#asked.size > 2000) this.#asked.clear()
     this.#asked.set(text, times)

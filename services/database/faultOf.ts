@@ -1,9 +1,10 @@
-import ServiceFault from '../ServiceFault'
-import { DatabaseError } from './Database'
+import ServiceFault, { takesTooLong } from '../ServiceFault'
+import { DatabaseError, isTooLong } from './Database'
 
 /** What a caller is told of a statement that failed through what was asked; nothing where the fault is ours. */
 export default function faultOf(error: unknown): ServiceFault | undefined {
   if (!(error instanceof DatabaseError)) return
+  if (isTooLong(error)) return takesTooLong()
   const { code = '', message } = error
   // Computing with the caller's numbers may end beyond what a number holds.
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])

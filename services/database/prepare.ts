@@ -75,7 +75,8 @@ export default async function prepare(
   if (completions.length) onProgress('Preparing the data: putting it together')
   for (const statement of completions) await database.transaction([statement])
   if (completed.length) await database.transaction(completed)
-  await database.query('ANALYZE')
+  // Done later, it would hold up whoever looks at a map then.
+  await database.query('VACUUM ANALYZE')
 }
 
 function creation(table: Table): Statement[] {
@@ -90,9 +91,10 @@ function filling(table: Table, data: string, made: string): Statement[] {
     .map((column) => quote(column.name))
   const statements: Statement[] = [{ text: `COPY ${name} (${columns.join(', ')}) FROM '/dev/blob'`, data }]
   if (table.geometryType === 'corvaneGeometryPolygon') {
-    // All of them: the database can't always tell which ones aren't valid, and fails at these later.
+    // All of them: the database can't always tell which ones aren't valid, and fails at these later. Its usual method
+    // fails at some of the counties.
     statements.push({
-      text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(shape), 3))`,
+      text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(shape, 'method=structure'), 3))`,
     })
   }
   if (table.geometryType) {

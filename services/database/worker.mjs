@@ -1,14 +1,19 @@
+import { existsSync, readlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
 import { grids } from './grids.mjs'
+import { flagsOf, interrupting, takeFailure } from './interrupting.mjs'
 import { postgis } from './postgis.mjs'
 import repeat from './repeat.mjs'
 import { syncing, syncingParameters } from './syncing.mjs'
 
 const { folder, isPassing } = workerData
+/** To make a new one takes a second engine, whose memory is its own. */
+const isMade = existsSync(join(folder, 'PG_VERSION'))
 const database = await PGlite.create({
   dataDir: folder,
-  extensions: { postgis, grids, ...(!isPassing && { syncing }) },
+  extensions: { postgis, grids, ...(isMade && { interrupting }), ...(!isPassing && { syncing }) },
   startParams: isPassing
     ? [...PGlite.defaultStartParams, '-c', 'shared_buffers=4MB']
     : syncingParameters(PGlite.defaultStartParams),
@@ -16,12 +21,23 @@ const database = await PGlite.create({
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()
 
-let tidied = performance.now()
-/** Bytes that it takes at most, once a statement has failed without a word: such a one doesn't give back what it took. */
+/** PostgreSQL's word for a statement that was stopped, by somebody or by an exception of the geometry library. */
+const stopped = '57014'
+/** Bytes that it takes at most after one: the library doesn't give back all that it took. */
 const mostMemory = 1e9
+/** Signs of a statement that is worth remembering. */
+const longestText = 20_000
+const flags = isMade && flagsOf()
 
 parentPort.on('message', answer)
-parentPort.postMessage({ ready: true, stamps: await stamps() })
+parentPort.postMessage({ ready: true, flags, clock: clock(), stamps: await stamps() })
+
+/** Where others can read for how many nanoseconds this thread has worked; nowhere but on Linux. */
+function clock() {
+  try {
+    return join('/proc', readlinkSync('/proc/thread-self'), 'schedstat')
+  } catch {}
+}
 
 /** What only an installation needs would take memory all the time. */
 function forgetInstallation() {
@@ -36,16 +52,6 @@ async function stamps() {
   return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
 }
 
-/**
- * Else the log of changes would grow for ever, and each table with what its records were before: PostgreSQL leaves
- * that to other processes, which aren't there.
- */
-async function tidy() {
-  if (performance.now() - tidied < 5 * 60_000) return
-  tidied = performance.now()
-  for (const text of ['VACUUM', 'CHECKPOINT']) await database.exec(text).catch(() => {})
-}
-
 async function answer({ statements, transaction, close }) {
   let index = 0
   const isReading = statements?.every(({ text }) => /^\s*SELECT\b/i.test(text))
@@ -53,17 +59,16 @@ async function answer({ statements, transaction, close }) {
     const results = []
     for (index = 0; index < statements.length; index++) {
       const { text, parameters, data, required } = statements[index]
-      const { rows, command } = await (isReading && !transaction
+      const { rows } = await (isReading && !transaction && text.length < longestText
         ? repeat(database, text, parameters)
         : connection.query(text, parameters, data && { blob: new Blob([data]) }))
-      // An exception of the geometry library ends a statement without a word, and sometimes all that follow.
-      if (!command)
-        throw Object.assign(new Error('The geometries cannot be computed with.'), { silent: true })
       if (required && !rows.length) throw new Error('There is no such record.')
       results.push(rows)
     }
     return results
   }
+  // The one before may have ended just when it was to be stopped.
+  for (const place of flags?.places ?? []) flags.numbers[place] = 0
   try {
     if (close) {
       await database.close()
@@ -71,10 +76,17 @@ async function answer({ statements, transaction, close }) {
     }
     const results = await (transaction ? database.transaction(run) : run(database))
     parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
-    if (!isReading) tidy()
   } catch (error) {
-    const { message = String(error), code, silent } = error ?? {}
-    const isSpent = silent && database.Module.HEAPU8.length > mostMemory
-    parentPort.postMessage({ error: { message, code, silent, statement: index }, isSpent })
+    const { message = String(error), code } = error ?? {}
+    const told = takeFailure() ? { message: 'The geometries cannot be computed with.' } : { message, code }
+    parentPort.postMessage({
+      error: { ...told, statement: index },
+      isSpent: code === stopped && (await isSpent()),
+    })
   }
+}
+
+async function isSpent() {
+  const { rows } = await database.query('SELECT 1').catch(() => ({}))
+  return !rows?.length || database.Module.HEAPU8.length > mostMemory
 }

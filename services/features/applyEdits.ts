@@ -8,7 +8,9 @@ import { readReference } from '../geometry/references'
 import type { LayerCall } from '../layers/layerOperation'
 import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
+import Pause from '../turns/Pause'
 import { forgetAttachments } from './attachments'
+import mend from './mend'
 import { findForeign, foreign, need } from './rights'
 import { needRoom } from './room'
 import { change, deletion, type FeatureJson, globalIdField, insertion, markEdited } from './writeRecord'
@@ -39,6 +41,7 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   const updates = readFeatures(parameters, 'updates')
   const deletes = readDeletes(parameters.deletes, useGlobalIds)
   if (adds.length || updates.length) await needRoom(context, user)
+  await mend(database, [...adds, ...updates])
   const present = await findRecords(call, database, updates, deletes, useGlobalIds)
 
   const lists = {
@@ -126,20 +129,22 @@ async function tasksOf<T>(
   items: T[],
   prepare: (item: T) => Promise<{ statement: Statement; objectId?: number; globalId?: string | null }>,
 ): Promise<Task[]> {
-  return Promise.all(
-    items.map(async (item) => {
-      const task: Task = { result: { objectId: null, globalId: null, success: false } }
-      try {
-        const { statement, objectId = null, globalId = null } = await prepare(item)
-        Object.assign(task.result, { objectId, globalId })
-        task.statement = statement
-      } catch (error) {
-        if (!(error instanceof ServiceFault)) throw error
-        fail(task, error)
-      }
-      return task
-    }),
-  )
+  const tasks: Task[] = []
+  const pause = new Pause()
+  for (const item of items) {
+    const task: Task = { result: { objectId: null, globalId: null, success: false } }
+    tasks.push(task)
+    try {
+      const { statement, objectId = null, globalId = null } = await prepare(item)
+      Object.assign(task.result, { objectId, globalId })
+      task.statement = statement
+    } catch (error) {
+      if (!(error instanceof ServiceFault)) throw error
+      fail(task, error)
+    }
+    if (pause.isDue) await pause.take()
+  }
+  return tasks
 }
 
 function readFeatures(parameters: Parameters, name: 'adds' | 'updates'): FeatureJson[] {

@@ -73,17 +73,28 @@ export async function addAttachment(context: Context, call: LayerCall) {
   const { layer } = call
   const objectId = objectIdOf(call)
   const upload = uploadOf(call)
-  await needRoomForFile(context, call, upload.data.length, (await find(context, call)).length)
+  const needRoom = async () =>
+    needRoomForFile(context, call, upload.data.length, (await find(context, call)).length)
+  await needRoom()
   const row = await store(context, call, upload, async (values) => {
-    const text = `INSERT INTO attachments (name, type, size, file, sender, layer, object_id)
-      SELECT $1::text, $2::text, $3::int, $4::text, $5::text, $6::text, "OBJECTID" FROM ${quote(layer.table!)}
-      WHERE "OBJECTID" = $7::int RETURNING id`
-    const parameters = [...values, layer.table, objectId]
-    const [rows] = await context.database.transaction([{ text, parameters }, markEdited(layer)])
+    const record = `FROM ${quote(layer.table!)} WHERE "OBJECTID" = `
+    const [, rows] = await context.database.transaction([
+      // Those that come at the same moment count each other.
+      { text: `SELECT "OBJECTID" ${record} $1::int FOR UPDATE`, parameters: [objectId] },
+      {
+        text: `INSERT INTO attachments (name, type, size, file, sender, layer, object_id)
+          SELECT $1::text, $2::text, $3::int, $4::text, $5::text, $6::text, "OBJECTID" ${record} $7::int
+            AND (SELECT count(*) FROM attachments WHERE layer = $6::text AND object_id = $7::int) < $8::int
+          RETURNING id`,
+        parameters: [...values, layer.table, objectId, context.settings.limits.attachmentsOfRecord],
+      },
+      markEdited(layer),
+    ])
     return rows as { id: number }[]
   })
-  if (!row) throw new ServiceFault(404, `There is no record ${objectId}.`)
-  return { addAttachmentResult: { objectId: row.id, globalId: null, success: true } }
+  if (row) return { addAttachmentResult: { objectId: row.id, globalId: null, success: true } }
+  await needRoom()
+  throw new ServiceFault(404, `There is no record ${objectId}.`)
 }
 
 export async function updateAttachment(context: Context, call: LayerCall) {

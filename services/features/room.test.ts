@@ -51,7 +51,8 @@ test('nobody fills the disk: a file, those of a record and all that strangers ad
     await attach(null, 400_000)
     await attach(null, 400_000)
     await expect(attach(null, 400_000)).rejects.toMatchObject({ code: 403 })
-    await attach('publisher', 400_000)
+    const together = await Promise.allSettled([1, 2, 3].map(() => attach('publisher', 400_000)))
+    expect(together.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected', 'rejected'])
     await expect(attach('publisher', 1)).rejects.toThrow('3 attachments at most')
 
     const larger = callOf(null, { attachmentId: '1' }, 500_000)

@@ -10,7 +10,6 @@ import type { Box, Position } from './Place'
 /** Metres around a place within which others are near, if the caller doesn't say. */
 const usualDistance = 50_000
 const mostAnswers = 50
-const longestCountry = 100
 
 /** What a request asks for beside its text. */
 export default async function readQuestion(call: GeocodeCall, most: number): Promise<Omit<Question, 'text'>> {
@@ -88,7 +87,6 @@ export function readCountries(text = ''): string[] | undefined {
 }
 
 function countryOf(name: string): string {
-  if (name.length > longestCountry) throw noCountry(name)
   const upper = name.toUpperCase()
   const code =
     upper in countries

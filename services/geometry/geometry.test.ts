@@ -67,6 +67,14 @@ describe('project', () => {
     expect(byText.geometries[0].y).toBeCloseTo(byId.geometries[0].y, 4)
   })
 
+  test('a system of one’s own on an old datum lies as those that have a number', async () => {
+    const wkt = `PROJCS["Own",GEOGCS["GCS_North_American_1927",DATUM["D_North_American_1927",SPHEROID["Clarke_1866",6378206.4,294.9786982]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",501234.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",-99.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]`
+    const own = await ask('project', { inSR: { wkt }, outSR: 4326, geometries: points([695_234, 4_518_000]) })
+    const known = await ask('project', { inSR: 26714, outSR: 4326, geometries: points([694_000, 4_518_000]) })
+    expect(own.geometries[0].x).toBeCloseTo(known.geometries[0].x, 7)
+    expect(own.geometries[0].y).toBeCloseTo(known.geometries[0].y, 7)
+  })
+
   test('an extent stays one, the whole world too', async () => {
     const geometries = {
       geometryType: 'corvaneGeometryEnvelope',

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import proj4 from 'proj4'
-import { askFor } from '../database/askers'
 import type Database from '../database/Database'
 import { firstOwnSystem } from '../database/Database'
 import ServiceFault from '../ServiceFault'
+import { askFor } from '../turns/askers'
 
 export interface ReferenceJson {
   wkid?: number
@@ -46,9 +46,13 @@ const names = new Map(
 
 const known = new WeakMap<Database, Map<string, Promise<Reference>>>()
 
+/** Letters of a text, with all that some programs add to it. */
+const longest = 16_000
+
 /** Reads `sr`, `inSR` and the like: an id, or JSON with `wkid` or `wkt`. */
 export function readReference(database: Database, text: string | undefined, what = 'sr'): Promise<Reference> {
   if (!text?.trim()) throw new ServiceFault(400, `The parameter "${what}" is missing.`)
+  if (text.length > longest) throw notKnown(what)
   const references = known.get(database) ?? new Map<string, Promise<Reference>>()
   known.set(database, references)
   let reference = references.get(text)
@@ -58,7 +62,11 @@ export function readReference(database: Database, text: string | undefined, what
     // What a caller sends may be anything: keep a reasonable number, and no failures.
     if (references.size > 500) references.clear()
     references.set(text, reference)
-    reference.catch(() => references.delete(text))
+    const forget = () => references.delete(text)
+    reference.then(({ srid }) => {
+      // Its number may become another one's.
+      if (srid >= firstOwnSystem) setTimeout(forget, 60_000).unref()
+    }, forget)
   }
   return reference
 }
@@ -66,12 +74,17 @@ export function readReference(database: Database, text: string | undefined, what
 function parse(text: string, what: string): ReferenceJson {
   if (/^\s*[1-9]\d*\s*$/.test(text)) return { wkid: Number(text) }
   try {
-    const json = JSON.parse(text) as ReferenceJson
-    if (typeof json.wkt === 'string' || Number(json.latestWkid ?? json.wkid)) return json
+    // Answers repeat it, so whatever else was sent along stays behind.
+    const { wkid, latestWkid, wkt } = JSON.parse(text) as ReferenceJson
+    if (typeof wkt === 'string' || Number(latestWkid ?? wkid)) return { wkid, latestWkid, wkt }
   } catch {
     if (/^\s*(PROJCS|GEOGCS|PROJCRS|GEOGCRS|GEODCRS)\s*\[/i.test(text)) return { wkt: text }
   }
-  throw new ServiceFault(400, `The parameter "${what}" is not a reference system.`)
+  throw notKnown(what)
+}
+
+function notKnown(what: string): ServiceFault {
+  return new ServiceFault(400, `The parameter "${what}" is not a reference system.`)
 }
 
 async function find(database: Database, json: ReferenceJson): Promise<Reference> {
@@ -99,7 +112,10 @@ async function findText(database: Database, json: ReferenceJson): Promise<Refere
   const system = idOf(text, '^\\s*PROJCR?S', '*')
   if (system) return { ...(await find(database, { wkid: system })), json }
   // Some tell the way themselves.
-  const datum = /TOWGS84/i.test(text) ? undefined : (idOf(text, 'GEO[A-Z]*CR?S') ?? idOf(text, 'DATUM'))
+  const isTold = /TOWGS84/i.test(text)
+  const datum = isTold ? undefined : (idOf(text, geographic) ?? idOf(text, 'DATUM'))
+  const number = isTold || !isGeographic(text) ? undefined : await findGeographic(database, text, datum)
+  if (number) return describe(json, number, text)
   if (!datum) return describe(json, await register(database, translate(text)), text)
   const systems = await database.query<{ srid: number; proj4text: string }>(
     `SELECT srid, proj4text FROM spatial_ref_sys WHERE srid <> ALL($2::int[])
@@ -114,10 +130,56 @@ async function findText(database: Database, json: ReferenceJson): Promise<Refere
   return describe(json, same?.srid ?? (await register(database, translate(text, base?.proj4text))), text)
 }
 
-function idOf(text: string, keyword: string, mark = ''): number | undefined {
+/**
+ * The number of a geographic system by its name, or else by its datum: one that counts from Paris, or in grads, has a
+ * number beside that of its datum.
+ */
+async function findGeographic(database: Database, text: string, datum: number | undefined) {
+  const name = nameIn(text, geographic)
+  const systems = await database.query<{ srid: number; srtext: string }>(
+    `SELECT srid, srtext FROM spatial_ref_sys WHERE srtext LIKE 'GEOGCS%' AND srid <> ALL($1::int[])`,
+    [[...unusable]],
+  )
+  const own = figuresOf(text)
+  const isSame = (figure: number, index: number) => Math.abs(figure - own[index]) < 1e-6 * Math.max(1, figure)
+  const alike = systems.filter(({ srtext }) => isOfEarth(srtext) && figuresOf(srtext).every(isSame))
+  const found =
+    alike.find(({ srtext }) => nameIn(srtext, geographic) === name) ??
+    alike.find(({ srtext }) => datum && idOf(srtext, geographic) === datum)
+  return found?.srid
+}
+
+/** Where a geographic system begins to count, its unit, and how large its earth is. */
+function figuresOf(text: string): number[] {
+  const [, meridian] = /PRIMEM\s*\[\s*"[^"]*"\s*,\s*([-\d.]+)/i.exec(text) ?? []
+  const [, axis] = /(?:SPHEROID|ELLIPSOID)\s*\[\s*"[^"]*"\s*,\s*([\d.]+)/i.exec(text) ?? []
+  return [Number(meridian ?? 0), unitOf(text) ?? degree, Number(axis)]
+}
+
+const degree = Math.PI / 180
+
+/** The last one is that of the coordinates. */
+function unitOf(text: string): number | undefined {
+  const units = [...text.matchAll(/UNIT\s*\[\s*"[^"]*"\s*,\s*([\d.eE+-]+)/gi)]
+  return units.length ? Number(units.at(-1)![1]) : undefined
+}
+
+/** The names of its keyword are short: a pattern that looks for longer ones takes forever on some texts. */
+const geographic = 'GEO[A-Z]{1,8}CR?S'
+
+function isGeographic(text: string): boolean {
+  return /^\s*(GEOGCS|GEOGCRS|GEODCRS)/i.test(text)
+}
+
+/** Programs write the same name in many ways. */
+function nameIn(text: string, keyword: string): string {
   const [, name = ''] = new RegExp(`${keyword}\\s*\\[\\s*"([^"]*)"`, 'i').exec(text) ?? []
   const plain = name.replace(/^(GCS|D)_/i, '').replace(/[^a-z0-9]/gi, '')
-  return names.get(mark + plain.toLowerCase())
+  return plain.toLowerCase()
+}
+
+function idOf(text: string, keyword: string, mark = ''): number | undefined {
+  return names.get(mark + nameIn(text, keyword))
 }
 
 /** What the library makes of a definition; angles are in radians. */
@@ -164,28 +226,32 @@ function isOfEarth(text: string): boolean {
 }
 
 function describe(json: ReferenceJson, srid: number, text: string): Reference {
-  const geographic = /^\s*(GEOGCS|GEOGCRS|GEODCRS)/i.test(text)
-  const units = [...text.matchAll(/(?:LENGTH)?UNIT\s*\[\s*"[^"]*"\s*,\s*([\d.eE+-]+)/gi)]
   return {
     json,
     srid,
-    geographic,
+    geographic: isGeographic(text),
     webMercator: [3857, 3785, 102100, 102113].includes(srid) || /Mercator_Auxiliary_Sphere/i.test(text),
-    metres: geographic ? 0 : Number(units.at(-1)?.[1] ?? 1),
+    metres: isGeographic(text) ? 0 : (unitOf(text) ?? 1),
   }
 }
 
+/** Systems of their own that are remembered. When all numbers were given once, they begin again. */
+const mostOwn = 2000
+const lastOwnSystem = 998_999
+
 /** Gives a system of its own a number, for the database transforms fast by numbers only. */
 async function register(database: Database, definition: string): Promise<number> {
+  const newest = `FROM spatial_ref_sys WHERE srid >= ${firstOwnSystem} ORDER BY age(xmin), srid DESC`
   const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstOwnSystem}),
       added AS (INSERT INTO spatial_ref_sys (srid, proj4text)
-        SELECT coalesce((SELECT max(srid) + 1 FROM spatial_ref_sys WHERE srid >= ${firstOwnSystem}), ${firstOwnSystem}), $1
+        SELECT coalesce((SELECT nullif(srid, ${lastOwnSystem}) + 1 ${newest} LIMIT 1), ${firstOwnSystem}), $1
         WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
     SELECT srid FROM known UNION ALL SELECT srid FROM added`
   const [, [row]] = await database.transaction([
     // Two at once would take the same number.
     { text: "SELECT pg_advisory_xact_lock(hashtext('spatial_ref_sys'))" },
     { text, parameters: [definition] },
+    { text: `DELETE FROM spatial_ref_sys WHERE srid IN (SELECT srid ${newest} OFFSET ${mostOwn})` },
   ])
   return Number(row.srid)
 }
@@ -243,7 +309,9 @@ function translate(text: string, datum = text): string {
   }
   const projection = projections[String(parsed.projName)]
   if (!projection || !(Number(parsed.a) > 0) || !(Number(parsed.b) > 0)) throw fault
-  const values: Record<string, unknown> = { a: parsed.a, b: parsed.b }
+  // What the database computes in degrees can't be in grads.
+  if (projection === 'longlat' && Math.abs((unitOf(text) ?? degree) - degree) > 1e-9) throw fault
+  const values: Record<string, unknown> = {}
   for (const [name, key] of Object.entries({
     lat_0: 'lat0',
     lat_1: 'lat1',
@@ -263,8 +331,15 @@ function translate(text: string, datum = text): string {
     })
   }
   if (!Object.values(values).every((value) => Number.isFinite(value))) throw fault
+  const numbers = Object.entries(values).map(([name, value]) => `+${name}=${value}`)
+  return `+proj=${projection} ${numbers.join(' ')} ${shapeOf(datum, parsed)} +no_defs`
+}
+
+/** Some datums are known by name, with tables of their shifts; others have the same shift everywhere. */
+function shapeOf(datum: string, { a, b }: Record<string, unknown>): string {
+  const [named] = /\+datum=\w+/.exec(datum) ?? []
+  if (named) return named
   const { datum_params: given } = proj4.Proj(datum) as { datum_params?: unknown }
   const shift = Array.isArray(given) ? given : [0, 0, 0]
-  const numbers = Object.entries(values).map(([name, value]) => `+${name}=${value}`)
-  return `+proj=${projection} ${numbers.join(' ')} +towgs84=${shift.slice(0, 7).map(Number).join(',')} +no_defs`
+  return `+a=${a} +b=${b} +towgs84=${shift.slice(0, 7).map(Number).join(',')}`
 }

@@ -1,5 +1,5 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { askFor } from '../database/askers'
+import { askFor } from '../turns/askers'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { type Reference, readReference } from '../geometry/references'

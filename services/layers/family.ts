@@ -2,6 +2,7 @@ import type { FastifyReply } from 'fastify'
 import type { LayerEntry } from '../catalog/types'
 import KeptAnswers from '../database/KeptAnswers'
 import type { Context, Family } from '../Family'
+import writeAnswer from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import { describeLayer, describeService, type TimeExtent } from './describe'
 import directory from './directory'
@@ -50,7 +51,7 @@ const layers: Family = (server, context) => {
     const question = JSON.stringify([service.name, !!service.hosted, layer.id, table, asked])
     const answer = await answers.get(question, [table], async () => {
       const found = await query(database, service, layer, parameters)
-      return typeof found === 'string' ? found : JSON.stringify(found)
+      return typeof found === 'string' ? found : writeAnswer(found)
     })
     return send(reply, answer)
   })

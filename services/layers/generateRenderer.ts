@@ -64,14 +64,16 @@ async function uniqueValues(
   const fields = names.map((name) => findField(layer.fields ?? [], String(name), 'uniqueValueFields'))
   const columns = fields.map((field, index) => `${fieldText(field)} AS c${index}`)
   const places = fields.map((_, index) => index + 1).join(', ')
-  const values = new Values()
-  const condition = conditionOf(layer, await narrow(database, layer, { where: [where] }), values)
   const present = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
-  const rows = await database.query(
-    `SELECT ${columns.join(', ')}, count(*)::int AS count FROM ${quote(layer.table!)}
-    WHERE ${condition} AND ${present} GROUP BY ${places} ORDER BY ${places} LIMIT ${mostValues}`,
-    values.list,
-  )
+  const rows = await narrow(database, layer, { where: [where] }, (selection) => {
+    const values = new Values()
+    return database.query(
+      `SELECT ${columns.join(', ')}, count(*)::int AS count FROM ${quote(layer.table!)}
+      WHERE ${conditionOf(layer, selection, values)} AND ${present}
+      GROUP BY ${places} ORDER BY ${places} LIMIT ${mostValues}`,
+      values.list,
+    )
+  })
   const delimiter = definition.fieldDelimiter || ', '
   return {
     type: 'uniqueValue',
@@ -120,15 +122,16 @@ async function classBreaks(
     throw new ServiceFault(400, 'The "standardDeviationInterval" must be a number from 0.1 on.')
   }
   const field = numberField(layer, definition.classificationField, 'classificationField')
-  const values = new Values()
   const expression = await normalized(database, layer, definition, field)
-  const condition = conditionOf(layer, await narrow(database, layer, { where: [where] }), values)
-  const rows = await database.query<{ numbers: number[] | null }>(
-    `SELECT array_agg(value ORDER BY value) AS numbers FROM (
-      SELECT ${expression} AS value FROM ${quote(layer.table!)} WHERE ${condition}
-    ) AS found WHERE value IS NOT NULL`,
-    values.list,
-  )
+  const rows = await narrow(database, layer, { where: [where] }, (selection) => {
+    const values = new Values()
+    return database.query<{ numbers: number[] | null }>(
+      `SELECT array_agg(value ORDER BY value) AS numbers FROM (
+        SELECT ${expression} AS value FROM ${quote(layer.table!)} WHERE ${conditionOf(layer, selection, values)}
+      ) AS found WHERE value IS NOT NULL`,
+      values.list,
+    )
+  })
   const numbers = rows[0].numbers ?? []
   const breaks = breaksOf(numbers, methods[name], count, interval)
   const first = numbers[0] ?? 0

@@ -1,31 +1,41 @@
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
+import { isTooLong } from '../database/Database'
 import type Area from './Area'
 import conditionOf, { type Selection } from './conditionOf'
-import slicesOf, { whole } from './slicesOf'
+import inSlices, { few } from './inSlices'
 import Values from './Values'
 
-/** Finds the records of a selection one slice after the other, where it would take long to find them at once. */
-export default async function narrow(
+/**
+ * Asks about the records of a selection. Where it takes long to find them, they are found first, one slice after the
+ * other, so that others get their answers in between.
+ */
+export default async function narrow<T>(
   database: Database,
   layer: LayerEntry,
   selection: Selection,
-): Promise<Selection> {
-  const objectIds: number[] = []
-  for await (const slice of slicesOf(database, layer.table!, comparisonsOf(selection))) {
-    if (slice === whole) return selection
+  ask: (selection: Selection) => Promise<T>,
+): Promise<T> {
+  const comparisons = comparisonsOf(selection)
+  if (comparisons < few) {
+    try {
+      return await ask(selection)
+    } catch (error) {
+      if (!isTooLong(error) || !comparisons) throw error
+    }
+  }
+  const objectIds = await inSlices(database, layer.table!, comparisons, async (first, last) => {
     const values = new Values()
     const condition = conditionOf(layer, selection, values)
-    const [first, last] = slice.map((id) => values.add(id, 'int'))
     const [{ ids }] = await database.query<{ ids: string | null }>(
       `SELECT string_agg("OBJECTID"::text, ',') AS ids FROM ${quote(layer.table!)}
-        WHERE "OBJECTID" BETWEEN ${first} AND ${last} AND ${condition}`,
+        WHERE "OBJECTID" BETWEEN ${values.add(first, 'int')} AND ${values.add(last, 'int')} AND ${condition}`,
       values.list,
     )
-    for (const id of ids?.split(',') ?? []) objectIds.push(Number(id))
-  }
-  return { objectIds }
+    return ids?.split(',').map(Number) ?? []
+  })
+  return ask({ objectIds })
 }
 
 /** What each record is held against, as far as lengths tell. */

@@ -30,16 +30,12 @@ export async function readSelection(
   }
 }
 
-/** More than the largest layers have records. */
-const mostIds = 300_000
-
 export function readIds(text: string | undefined, name = 'objectIds'): number[] {
   const ids = (text ?? '')
     .replace(/^\s*\[|\]\s*$/g, '')
     .split(',')
     .filter((id) => id.trim())
     .map(Number)
-  if (ids.length > mostIds) throw new ServiceFault(413, `The parameter "${name}" holds too many numbers.`)
   if (!ids.every((id) => Number.isInteger(id) && Math.abs(id) < 2 ** 31)) {
     throw new ServiceFault(400, `The parameter "${name}" must hold whole numbers.`)
   }

@@ -22,8 +22,21 @@ export default async function query(
 ): Promise<string | object> {
   const parameters = understoodBy(layer, given)
   if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
-  const selection = await narrow(database, layer, await readSelection(database, layer, parameters))
+  const wanted = await readSelection(database, layer, parameters)
   const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
+  return narrow(database, layer, wanted, (selection) =>
+    answer(database, service, layer, selection, reference, parameters),
+  )
+}
+
+async function answer(
+  database: Database,
+  service: ServiceEntry,
+  layer: LayerEntry,
+  selection: Selection,
+  reference: Reference,
+  parameters: Parameters,
+): Promise<string | object> {
   if (parameters.outStatistics?.trim()) return queryStatistics(database, layer, selection, parameters)
   if (isTrue(parameters.returnDistinctValues)) {
     return queryDistinct(database, layer, selection, parameters, mostRecords(service))

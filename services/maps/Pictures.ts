@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os'
 import type Database from '../database/Database'
 import KeptAnswers from '../database/KeptAnswers'
 import Thread from '../thread/Thread'
-import type { Answers } from './drawing/answers'
+import type { Answers, LegendLayer } from './drawing/answers'
 import type { PictureType } from './encode'
 import readLayers, { type Picture } from './readLayers'
 import createReader from './readRecords'
@@ -35,6 +35,14 @@ export default class Pictures extends Thread {
       const data = await this.call<Awaited<ReturnType<Answers['draw']>>>(['draw'], [drawing])
       return Buffer.from(data.buffer, data.byteOffset, data.length)
     })
+  }
+
+  /** The text of the layers' symbols, each as a picture of that size. */
+  legend(layers: LegendLayer[], size: number): Promise<Buffer> {
+    const question = JSON.stringify({ legend: layers, size })
+    return this.#kept.get(question, [], async () =>
+      Buffer.from(await this.call<string>(['legend'], [layers, size])),
+    )
   }
 }
 

@@ -95,9 +95,14 @@ interface DynamicLayer {
   maxScale?: number
 }
 
+/** More layers than a service has: some show one in several ways. */
+const mostDynamic = 50
+
 function dynamicLayers(service: ServiceEntry, text: string): Candidate[] {
   const list = readJson<DynamicLayer[]>(text, 'dynamicLayers')
   if (!Array.isArray(list)) throw new ServiceFault(400, 'The parameter "dynamicLayers" must be a list.')
+  if (list.length > mostDynamic + service.layers.length)
+    throw new ServiceFault(413, 'The parameter "dynamicLayers" holds too many layers.')
   return list.flatMap((wanted) => {
     const id = wanted.source?.mapLayerId ?? wanted.id
     if (id === undefined) return []

@@ -2,6 +2,8 @@ import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { fromGeoJson, type GeometryJson, toGeoJson } from '../geometry/json'
+import conditionOf from '../layers/conditionOf'
+import narrow from '../layers/narrow'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
 import type { Attributes } from './drawing/types'
@@ -38,7 +40,8 @@ export default async function identifyAt(
   search: Search,
 ): Promise<Found[]> {
   const most = search.most ?? 1000
-  const searchOne = (chosen: ChosenLayer) => searchLayer(database, chosen, search, most)
+  const place = search.geometry && (await placeOf(database, search.geometry, search))
+  const searchOne = (chosen: ChosenLayer) => searchLayer(database, chosen, search, place, most)
   // One after the other, they would wait behind others' questions again and again.
   if (!search.topmost) return (await Promise.all(layers.map(searchOne))).flat().slice(0, most)
   for (const chosen of layers) {
@@ -48,34 +51,48 @@ export default async function identifyAt(
   return []
 }
 
+/** The surroundings of a geometry, as all tables have theirs: it may take long to make them. */
+async function placeOf(
+  database: Database,
+  geometry: GeometryJson,
+  { srid, distance = 0 }: Search,
+): Promise<string> {
+  const given = JSON.stringify(toGeoJson(geometry))
+  const [{ place }] = await database.compute<{ place: string }>(
+    `SELECT ST_AsHEXEWKB(ST_Transform(CASE WHEN $3::float8 > 0 THEN ST_Buffer(given, $3::float8, 4) ELSE given END,
+      ${storedSrid})) AS place FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS given) AS given`,
+    [given, srid, distance],
+    given.length / 3,
+  )
+  return place
+}
+
 async function searchLayer(
   database: Database,
   chosen: ChosenLayer,
   search: Search,
+  place: string | undefined,
   most: number,
 ): Promise<Found[]> {
   const { layer } = chosen
-  const values = new Values()
-  const conditions = [await selectionOf(database, chosen, search.time, values)]
-  if (search.geometry) {
-    const place = `ST_SetSRID(ST_GeomFromGeoJSON(${values.add(JSON.stringify(toGeoJson(search.geometry)), 'text')}), ${values.add(search.srid, 'int')})`
-    const around = search.distance
-      ? `ST_Buffer(${place}, ${values.add(search.distance, 'float8')}, 4)`
-      : place
-    conditions.push(`ST_Intersects(shape, ST_Transform(${around}, ${storedSrid}))`)
-  }
-  const own = search.condition?.(layer, values)
-  if (own) conditions.push(own)
-  const projected = `ST_Transform(shape, ${values.add(search.outSrid, 'int')})`
-  const shape = search.offset
-    ? `ST_SimplifyPreserveTopology(${projected}, ${values.add(search.offset, 'float8')})`
-    : projected
   const columns = layer.fields!.map(({ name }) => quote(name))
-  const rows = await database.query<Attributes & { found: string | null }>(
-    `SELECT ${columns.join(', ')}, ST_AsGeoJSON(${shape}, ${values.add(search.precision ?? 15, 'int')}, 0) AS found
-      FROM ${quote(layer.table!)} WHERE ${conditions.join(' AND ')} LIMIT ${values.add(most, 'int')}`,
-    values.list,
-  )
+  const rows = await narrow(database, layer, selectionOf(chosen, search.time), (selection) => {
+    const values = new Values()
+    const conditions = [
+      conditionOf(layer, selection, values),
+      place && `ST_Intersects(shape, ${values.add(place, 'geometry')})`,
+      search.condition?.(layer, values),
+    ]
+    const projected = `ST_Transform(shape, ${values.add(search.outSrid, 'int')})`
+    const shape = search.offset
+      ? `ST_SimplifyPreserveTopology(${projected}, ${values.add(search.offset, 'float8')})`
+      : projected
+    return database.query<Attributes & { found: string | null }>(
+      `SELECT ${columns.join(', ')}, ST_AsGeoJSON(${shape}, ${values.add(search.precision ?? 15, 'int')}, 0) AS found
+      FROM ${quote(layer.table!)} WHERE ${conditions.filter(Boolean).join(' AND ')} LIMIT ${values.add(most, 'int')}`,
+      values.list,
+    )
+  })
   return rows.map(({ found, ...row }) => ({
     layer,
     attributes: Object.fromEntries(

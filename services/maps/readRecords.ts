@@ -1,6 +1,6 @@
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import conditionOf from '../layers/conditionOf'
+import conditionOf, { type Selection } from '../layers/conditionOf'
 import narrow from '../layers/narrow'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
@@ -38,24 +38,6 @@ export default function createReader(database: Database): ReadRecords {
       const wanted = new Set(names.map((name) => name.toLowerCase()))
       return layer.fields!.filter(({ name }) => wanted.has(name.toLowerCase()))
     }
-    const values = new Values()
-    const selection = await selectionOf(database, chosen, time, values)
-    const sides = around.map((side) => values.add(side, 'float8'))
-    const shape = srid === storedSrid ? 'shape' : `ST_Transform(shape, ${values.add(srid, 'int')})`
-    let choice = ''
-    // In the same order always: what lies on top, and which of two texts has room, doesn't change with the view.
-    let order = '"OBJECTID"'
-    if (layer.geometryType === 'corvaneGeometryPoint' && !isWhole) {
-      // Of points in one place only one is seen, the weightiest if that is known, and a layer may have a
-      // hundred thousand.
-      const pixels = weight ? 3 : 1
-      const size = values.add((pixels * pixel * (around[2] - around[0])) / (box[2] - box[0]), 'float8')
-      // One number is sorted faster than two; no picture is so many cells high.
-      const cell = `floor(ST_X(shape) / ${size}) * 100000 + floor(ST_Y(shape) / ${size})`
-      choice = `DISTINCT ON (${cell})`
-      const weights = fieldsOf(weight ? [weight] : []).map(({ name }) => `${quote(name)} DESC NULLS LAST`)
-      order = [cell, ...weights, order].join(', ')
-    }
     const read = fieldsOf(fields).map(({ name, type }, index) => ({
       name,
       isDate: type === 'corvaneFieldTypeDate',
@@ -64,15 +46,35 @@ export default function createReader(database: Database): ReadRecords {
     const columns = read.map(({ name, isDate, key }) => {
       return `${isDate ? `extract(epoch FROM ${quote(name)}) * 1000` : quote(name)} AS ${key}`
     })
-    // One row with everything in it is read several times as fast as one for each record.
-    const [row] = await database.query<Record<string, string | null>>(
-      `SELECT ${read.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
+    const [row] = await narrow(database, layer, selectionOf(chosen, time), (selection) => {
+      const values = new Values()
+      const condition = conditionOf(layer, selection, values)
+      const sides = around.map((side) => values.add(side, 'float8'))
+      const shape = srid === storedSrid ? 'shape' : `ST_Transform(shape, ${values.add(srid, 'int')})`
+      let choice = ''
+      // In the same order always: what lies on top, and which of two texts has room, doesn't change with the view.
+      let order = '"OBJECTID"'
+      if (layer.geometryType === 'corvaneGeometryPoint' && !isWhole) {
+        // Of points in one place only one is seen, the weightiest if that is known, and a layer may have a
+        // hundred thousand.
+        const pixels = weight ? 3 : 1
+        const size = values.add((pixels * pixel * (around[2] - around[0])) / (box[2] - box[0]), 'float8')
+        // One number is sorted faster than two; no picture is so many cells high.
+        const cell = `floor(ST_X(shape) / ${size}) * 100000 + floor(ST_Y(shape) / ${size})`
+        choice = `DISTINCT ON (${cell})`
+        const weights = fieldsOf(weight ? [weight] : []).map(({ name }) => `${quote(name)} DESC NULLS LAST`)
+        order = [cell, ...weights, order].join(', ')
+      }
+      // One row with everything in it is read several times as fast as one for each record.
+      return database.query<Record<string, string | null>>(
+        `SELECT ${read.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
           encode(string_agg(drawn, ''), 'base64') AS drawn
         FROM (SELECT ${choice} ${[...columns, `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
-          WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${selection}
+          WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${condition}
           ORDER BY ${order}) AS records`,
-      values.list,
-    )
+        values.list,
+      )
+    })
     if (!row.drawn) return []
     return {
       fields: read.map(({ name, isDate, key }) => ({ name, isDate, values: row[key]! })),
@@ -81,13 +83,7 @@ export default function createReader(database: Database): ReadRecords {
   }
 }
 
-/** What a record must meet to be part of a layer as a request wants it. */
-export async function selectionOf(
-  database: Database,
-  { layer, where, timed }: ChosenLayer,
-  time: Time | undefined,
-  values: Values,
-): Promise<string> {
-  const selection = await narrow(database, layer, { where, time: timed ? time : undefined })
-  return conditionOf(layer, selection, values)
+/** The records of a layer as a request wants it. */
+export function selectionOf({ where, timed }: ChosenLayer, time: Time | undefined): Selection {
+  return { where, time: timed ? time : undefined }
 }

@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import decode from './feed/decode'
-import { toCollection } from './feeds'
+import toCollection from './feed/toCollection'
 
 test('places come out of a feed in whatever way it writes them', () => {
   const places = [

@@ -50,6 +50,37 @@ test('a shapefile becomes features where they belong, with their names in their 
   expect(geometry.y).toBeCloseTo(4_985_000, -4)
 })
 
+test.each([
+  [
+    'North_American_1927',
+    'SPHEROID["Clarke_1866",6378206.4,294.9786982]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]',
+    [-96.7, 40.8],
+    [-96.700314, 40.799998],
+  ],
+  [
+    'Korean_Datum_1985',
+    'SPHEROID["Bessel_1841",6377397.155,299.1528128]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]',
+    [127, 37],
+    [126.997903, 37.002862],
+  ],
+  [
+    'NTF_Paris',
+    'SPHEROID["Clarke_1880_IGN",6378249.2,293.466021293627]],PRIMEM["Paris",2.33722917],UNIT["Grad",0.015707963267949]',
+    [1, 54],
+    [3.236546, 48.599938],
+  ],
+] as const)(
+  'places in degrees or grads of %s lie where they do by its number',
+  async (name, shape, at, place) => {
+    const reference = `GEOGCS["GCS_${name}",DATUM["D_${name}",${shape}]`
+    const file = shapefile({ points: [[...at]], names: [Buffer.from('here')], reference })
+    const { featureCollection } = await generate(file, { targetSR: { wkid: 4326 } })
+    const [{ geometry }] = featureCollection.layers[0].featureSet.features
+    expect(geometry.x).toBeCloseTo(place[0], 5)
+    expect(geometry.y).toBeCloseTo(place[1], 5)
+  },
+)
+
 test('a datum that the reference only names is where the register says', async () => {
   const reference =
     'PROJCS["Greek_Grid",GEOGCS["GCS_GGRS_1987",DATUM["D_GGRS_1987",SPHEROID["GRS_1980",6378137.0,298.257222101]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",24.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'

@@ -25,8 +25,6 @@ interface Publishing {
 
 const fileTypes = ['shapefile', 'csv', 'geojson']
 const mostRecords = 10_000
-/** Characters of an answer: a page draws what it gets. */
-const largestAnswer = 32 * 1024 * 1024
 /** Of all coordinates. */
 const mostNumbers = 1_000_000
 
@@ -34,7 +32,7 @@ const mostNumbers = 1_000_000
 const generate: Operation = (server, { context: { database } }) => {
   const reader = new FileReader()
   server.addHook('onClose', () => reader.close())
-  action(server, '/content/features/generate', async (request, reply) => {
+  action(server, '/content/features/generate', async (request) => {
     const { filetype = 'shapefile', publishParameters } = parametersOf(request)
     const type = filetype.toLowerCase()
     if (!fileTypes.includes(type))
@@ -67,9 +65,7 @@ const generate: Operation = (server, { context: { database } }) => {
     )
     const placed = []
     for (const layer of layers) placed.push(await place(database, layer, reference, publishing))
-    const answer = JSON.stringify({ featureCollection: { layers: placed } })
-    if (answer.length > largestAnswer) throw tooDetailed(file.name)
-    return reply.type('application/json; charset=utf-8').send(answer)
+    return { featureCollection: { layers: placed } }
   })
 }
 export default generate
@@ -104,7 +100,7 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
     ),
   )
   if (hasMoreThan(mostNumbers, ',', given)) throw tooDetailed(layer.name)
-  const rows = await database.query<{ geometry: string }>(
+  const rows = await database.compute<{ geometry: string }>(
     `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
     FROM (SELECT place, ST_Transform(ST_SetSRID(g, $5::int), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
     ORDER BY place`,

@@ -9,34 +9,47 @@ import type { User } from './Users'
 
 type Named = { id: string; name: string }
 
+/** What an item holds, a map for one. */
+const large = ['text']
+
 /** Adding, changing, sharing and deleting one's own items. */
 const publish: Operation = (server, portal) => {
-  action(server, '/content/users/:name/addItem', async (request) => {
-    const user = ownerAsking(portal, request)
-    need(user, 'portal:user:createItem')
-    const { title, type } = parametersOf(request)
-    if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
-    const { item, data, thumbnail } = described(request, {
-      ...undescribed(),
-      id: newId(),
-      owner: user.username,
-      title: '',
-      type: '',
-      extent: [],
-      access: 'private',
-      created: Date.now(),
-      modified: 0,
-      thumbnail: null,
-    })
-    await portal.items.put(item, data, thumbnail)
-    return { success: true, id: item.id, folder: null }
-  })
+  action(
+    server,
+    '/content/users/:name/addItem',
+    async (request) => {
+      const user = ownerAsking(portal, request)
+      need(user, 'portal:user:createItem')
+      const { title, type } = parametersOf(request)
+      if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
+      const { item, data, thumbnail } = described(request, {
+        ...undescribed(),
+        id: newId(),
+        owner: user.username,
+        title: '',
+        type: '',
+        extent: [],
+        access: 'private',
+        created: Date.now(),
+        modified: 0,
+        thumbnail: null,
+      })
+      await portal.items.put(item, data, thumbnail)
+      return { success: true, id: item.id, folder: null }
+    },
+    large,
+  )
 
-  action(server, '/content/users/:name/items/:id/update', async (request) => {
-    const { id } = ownItem(portal, request)
-    await portal.items.change(id, (item) => described(request, item))
-    return { success: true, id }
-  })
+  action(
+    server,
+    '/content/users/:name/items/:id/update',
+    async (request) => {
+      const { id } = ownItem(portal, request)
+      await portal.items.change(id, (item) => described(request, item))
+      return { success: true, id }
+    },
+    large,
+  )
 
   action(server, '/content/users/:name/items/:id/delete', async (request) => {
     const { id } = ownItem(portal, request)

@@ -5,15 +5,15 @@ import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
 import Printer from '../printing/Printer'
 import ServiceFault from '../ServiceFault'
+import Queue from '../turns/Queue'
 import visitorOf from '../visitorOf'
 import { describeService, describeTask, takesUploads } from './describe'
 import Jobs, { type Job, type Message, type Results } from './Jobs'
 import openFile from './openFile'
-import Queue from './Queue'
 import readValues from './readValues'
 import { describeMap, layersIn, sendPicture } from './resultMap'
 import services, { exportTask, printingService } from './services'
-import type { Run, Task, TaskService } from './Task'
+import type { Input, Run, Task, TaskService } from './Task'
 import taskPage from './taskPage'
 import { createUploads, registerUploads } from './uploads'
 
@@ -60,21 +60,31 @@ const family: Family = (server, context) => {
       taskPage,
     )
     if (takesUploads(service)) registerUploads(server, address, uploads)
-    operation(server, `${address}/:task/execute`, (request, reply) =>
-      execute(service, taskOf(request), request, reply),
+    const large = Object.values(service.tasks).flatMap(largeInputs)
+    operation(
+      server,
+      `${address}/:task/execute`,
+      (request, reply) => execute(service, taskOf(request), request, reply),
+      undefined,
+      large,
     )
-    action(server, `${address}/:task/submitJob`, async (request) => {
-      const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
-      const job = await jobs.submit(
-        `${service.name}/${taskOf(request)}`,
-        (job) =>
-          work(job.messages, job.stopper.signal, () => {
-            if (job.state === 'Submitted') job.state = 'Executing'
-          }),
-        visitorOf(request),
-      )
-      return stateOf(job)
-    })
+    action(
+      server,
+      `${address}/:task/submitJob`,
+      async (request) => {
+        const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
+        const job = await jobs.submit(
+          `${service.name}/${taskOf(request)}`,
+          (job) =>
+            work(job.messages, job.stopper.signal, () => {
+              if (job.state === 'Submitted') job.state = 'Executing'
+            }),
+          visitorOf(request),
+        )
+        return stateOf(job)
+      },
+      large,
+    )
     operation(server, `${address}/:task/jobs/:job`, async (request) => {
       const job = await jobOf(request)
       return { ...stateOf(job), ...linksOf(service, taskOf(request), job) }
@@ -110,7 +120,13 @@ const family: Family = (server, context) => {
     (request) => describeTask(printing, exportTask, context, originOf(request) + address),
     taskPage,
   )
-  operation(server, `${address}/execute`, (request, reply) => execute(printing, exportTask, request, reply))
+  operation(
+    server,
+    `${address}/execute`,
+    (request, reply) => execute(printing, exportTask, request, reply),
+    undefined,
+    largeInputs(printing.tasks[exportTask]),
+  )
 
   async function execute(service: TaskService, task: string, request: FastifyRequest, reply: FastifyReply) {
     if (!service.tasks[task].isQuestion) expectForm(request)
@@ -176,11 +192,19 @@ const family: Family = (server, context) => {
         begin()
         return task.run(values as never, run)
       }
-      return queue.run(signal, work, visitor)
+      const done = queue.run(work, { signal })
+      request.work = done
+      return done
     }
   }
 }
 export default family
+
+/** Layers and maps come as texts, too. */
+function largeInputs({ inputs }: Task): string[] {
+  const isLarge = ({ dataType, choices }: Input) => !choices && /String|RecordSet/.test(dataType)
+  return Object.keys(inputs).filter((name) => isLarge(inputs[name]))
+}
 
 function nameIn({ tasks }: TaskService, wanted: string): string {
   const name = Object.keys(tasks).find((name) => name.toLowerCase() === wanted.toLowerCase())

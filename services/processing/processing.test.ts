@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, inject, test } from 'vitest'
 import ServiceFault from '../ServiceFault'
 import Jobs, { type Job } from './Jobs'
-import Queue from './Queue'
 
 const root = inject('services')
 const services = `${root}/server/rest/services`
@@ -144,44 +143,4 @@ test('old jobs are forgotten first, running ones stay, and too many are refused'
   await expect(full.submit('another', async () => ({}))).rejects.toThrow(/Too many/)
   await wait(40)
   expect(slow.state).toBe('TimedOut')
-})
-
-test('who sends many tasks keeps nobody else from his turn', async () => {
-  const queue = new Queue(2, 4)
-  const { signal } = new AbortController()
-  const order: string[] = []
-  const enter = (visitor: string) =>
-    queue.run(
-      signal,
-      async () => {
-        order.push(visitor)
-        await wait(10)
-      },
-      visitor,
-    )
-  const many = Array.from({ length: 6 }, () => enter('mallory'))
-  await expect(enter('mallory')).rejects.toThrow(/Too many/)
-  const one = enter('anna')
-  await expect(many.pop()).rejects.toThrow(/Too many/)
-  await Promise.all([...many, one])
-  expect(order).toEqual(['mallory', 'mallory', 'anna', 'mallory', 'mallory', 'mallory'])
-})
-
-test('few tasks run at once; whoever goes away leaves the queue', async () => {
-  const queue = new Queue(1, 2)
-  const { signal } = new AbortController()
-  const order: string[] = []
-  const enter = (name: string, own = signal) =>
-    queue.run(own, async () => {
-      order.push(name)
-      await wait(10)
-    })
-  const impatient = new AbortController()
-  const all = [enter('first'), enter('second', impatient.signal), enter('third')]
-  await expect(enter('fourth')).rejects.toThrow(/Too many/)
-  impatient.abort(new Error('gone'))
-  await expect(all[1]).rejects.toThrow('gone')
-  await Promise.all([all[0], all[2]])
-  await enter('fifth')
-  expect(order).toEqual(['first', 'third', 'fifth'])
 })

@@ -1,4 +1,4 @@
-import { askFor } from '../database/askers'
+import { askFor } from '../turns/askers'
 
 /** Calls that come while one is under way share the next, which begins after all of them. */
 export default function shareNext(work: () => Promise<void>): () => Promise<void> {

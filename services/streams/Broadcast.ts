@@ -2,18 +2,25 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import type Database from '../database/Database'
+import compileFilter, { type Filter, type FilterJson } from './Filter'
 import Listener from './Listener'
 import type Stream from './Stream'
+import type { Observation } from './Stream'
 
 /** Milliseconds after which each thing tells again where it is, and the groups that take turns in that time. */
 const [interval, groups] = [1000, 10]
+
+/** Filters that are remembered. */
+const mostFilters = 100
 
 /** Sends a stream's observations to all who listen, and rests while nobody does. */
 export default class Broadcast {
   #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 })
   #listeners = new Set<Listener>()
+  #filters = new Map<string, Promise<Filter | null>>()
   #timer: NodeJS.Timeout | undefined
   #turn = 0
+  #seen = { time: 0, observations: [] as Observation[] }
 
   constructor(
     private stream: Stream,
@@ -22,7 +29,7 @@ export default class Broadcast {
 
   join(request: IncomingMessage, socket: Duplex, head: Buffer) {
     this.#server.handleUpgrade(request, socket, head, (connection) => {
-      const listener = new Listener(connection, this.stream, this.database)
+      const listener = new Listener(connection, socket, this)
       this.#listeners.add(listener)
       connection.on('close', () => this.#listeners.delete(listener) && !this.#listeners.size && this.#rest())
       this.#timer ??= setInterval(() => this.#tell(), interval / groups)
@@ -35,6 +42,24 @@ export default class Broadcast {
     this.#server.close()
   }
 
+  /** How all things are; whoever asks at the same moment is told the same. */
+  observe(): Observation[] {
+    const now = Date.now()
+    if (now - this.#seen.time >= interval / groups)
+      this.#seen = { time: now, observations: this.stream.observe(now) }
+    return this.#seen.observations
+  }
+
+  /** Most who listen want the same: what a page's map is filtered by. */
+  filterOf(wanted: FilterJson): Promise<Filter | null> {
+    const key = JSON.stringify(wanted)
+    const filter = this.#filters.get(key) ?? compileFilter(this.database, this.stream, wanted)
+    if (this.#filters.size >= mostFilters) this.#filters.clear()
+    this.#filters.set(key, filter)
+    filter.catch(() => this.#filters.delete(key))
+    return filter
+  }
+
   #rest() {
     clearInterval(this.#timer)
     this.#timer = undefined
@@ -42,7 +67,7 @@ export default class Broadcast {
 
   #tell() {
     this.#turn = (this.#turn + 1) % groups
-    const news = this.stream.observe(Date.now()).filter((_, index) => index % groups === this.#turn)
+    const news = this.observe().filter((_, index) => index % groups === this.#turn)
     for (const listener of this.#listeners) listener.tell(news)
   }
 }

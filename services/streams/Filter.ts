@@ -15,7 +15,7 @@ export interface FilterJson {
 }
 
 /** Picks those that a listener wants to hear of. */
-type Filter = (observations: Observation[]) => Promise<Observation[]>
+export type Filter = (observations: Observation[]) => Promise<Observation[]>
 
 export function readFilterJson(given: unknown): FilterJson {
   if (typeof given !== 'object' || !given) throw new ServiceFault(400, 'This is not a filter.')
@@ -45,7 +45,7 @@ export default async function compileFilter(
     WHERE ${conditionOf(layer, selection, values)} ORDER BY place`
   const dates = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
 
-  return async (observations) => {
+  const pick: Filter = async (observations) => {
     const rows = observations.map(({ geometry, attributes }, place) => {
       const [x, y] = toWebMercator([geometry.x, geometry.y])
       const moments = dates.map((name) => [name, momentOf(attributes[name])])
@@ -54,6 +54,12 @@ export default async function compileFilter(
     const [, ...others] = values.list
     const found = await database.query<{ place: number }>(text, [JSON.stringify(rows), ...others])
     return found.map(({ place }) => observations[place])
+  }
+  // All who want the same hear of the same observations.
+  let last: { observations?: Observation[]; found: ReturnType<Filter> } = { found: Promise.resolve([]) }
+  return (observations) => {
+    if (last.observations !== observations) last = { observations, found: pick(observations) }
+    return last.found
   }
 }
 

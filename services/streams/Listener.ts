@@ -1,9 +1,9 @@
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
-import type Database from '../database/Database'
 import faultOf from '../database/faultOf'
 import ServiceFault from '../ServiceFault'
-import compileFilter, { type FilterJson, readFilterJson } from './Filter'
-import type Stream from './Stream'
+import type Broadcast from './Broadcast'
+import { type Filter, type FilterJson, readFilterJson } from './Filter'
 import type { Observation } from './Stream'
 
 /** Bytes that a listener may be behind. */
@@ -11,18 +11,28 @@ const mostUnread = 1024 * 1024
 /** Tasks that may wait for the database until observations are left out, and until whoever asks on is sent away. */
 const [busy, flooded] = [20, 200]
 
+const messages = new WeakMap<Observation, Buffer>()
+
+/** An observation is written once, however many listen. */
+function messageOf(observation: Observation): Buffer {
+  const message = messages.get(observation) ?? Buffer.from(JSON.stringify(observation))
+  messages.set(observation, message)
+  return message
+}
+
 /** One who listens to a stream, and says which of it. */
 export default class Listener {
   #wanted: FilterJson = { where: null, geometry: null }
-  #filter: Awaited<ReturnType<typeof compileFilter>> = null
+  #filter: Filter | null = null
   /** All that is sent goes out in its order, also what takes the database a while. */
   #turn: Promise<void> = Promise.resolve()
   #waiting = 0
 
   constructor(
     private connection: WebSocket,
-    private stream: Stream,
-    private database: Database,
+    /** What the connection goes over. */
+    private socket: Duplex,
+    private source: Pick<Broadcast, 'observe' | 'filterOf'>,
   ) {
     connection.on('error', () => connection.terminate())
     connection.on('message', (text) => {
@@ -42,7 +52,7 @@ export default class Listener {
   }
 
   #tellAll() {
-    this.tell(this.stream.observe(Date.now()))
+    this.tell(this.source.observe())
   }
 
   #queue(task: () => Promise<void>) {
@@ -56,7 +66,10 @@ export default class Listener {
 
   async #send(observations: Observation[]) {
     const found = this.#filter ? await this.#filter(observations) : observations
-    for (const observation of found) this.connection.send(JSON.stringify(observation))
+    // All of them leave at once.
+    this.socket.cork()
+    for (const observation of found) this.connection.send(messageOf(observation), { binary: false })
+    this.socket.uncork()
   }
 
   /** Answers with the filter that holds from now on, and why, if it isn't the one that was asked for. */
@@ -66,9 +79,9 @@ export default class Listener {
       // Who only asks wants to know whether somebody is there.
       if (asked === undefined) return this.#answer()
       const wanted = readFilterJson(asked)
-      const filter = await compileFilter(this.database, this.stream, wanted)
+      const filter = await this.source.filterOf(wanted)
       // What only the database finds wrong is said at once, too.
-      await filter?.(this.stream.observe(Date.now()))
+      await filter?.(this.source.observe())
       this.#filter = filter
       this.#wanted = wanted
     } catch (error) {

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
-import { askFor } from '../database/askers'
+import { askFor } from '../turns/askers'
 import Thread from './Thread'
 
 class Worker extends Thread {

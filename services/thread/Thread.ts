@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { type Asker, askFor, currentAsker, Unwanted } from '../database/askers'
 import ServiceFault, { takesTooLong } from '../ServiceFault'
+import { type Asker, askFor, currentAsker, Unwanted } from '../turns/askers'
+import Queue from '../turns/Queue'
 import tell, { faultFrom, type Told } from './tell'
 
 /** What a thread may have done here while it works out its answer. */
@@ -10,7 +11,7 @@ export type Help = Record<string, (...parameters: any[]) => unknown>
 
 interface Question {
   message: { question: number; path: string[]; parameters: unknown[] }
-  asker?: Asker
+  asker: Asker
   help: Help
   signal?: AbortSignal
   watch?: NodeJS.Timeout
@@ -48,7 +49,7 @@ const closed = new ServiceFault(503, 'The services are being closed.')
 export default class Thread {
   #free: Worker[] = []
   #busy = new Map<Worker, Question>()
-  #waiting: Question[] = []
+  #queue: Queue
   #isClosed = false
   #resting: NodeJS.Timeout | undefined
   #count = 0
@@ -58,7 +59,9 @@ export default class Thread {
     private what: string,
     private module: URL,
     private options: Options = {},
-  ) {}
+  ) {
+    this.#queue = new Queue(options.threads ?? 1)
+  }
 
   /** Whoever asks before the module is loaded waits for it. */
   start() {
@@ -72,27 +75,29 @@ export default class Thread {
     { help = {}, signal }: { help?: Help; signal?: AbortSignal } = {},
   ): Promise<Result> {
     if (this.#isClosed) return Promise.reject(closed)
-    clearTimeout(this.#resting)
-    return new Promise((resolve, reject) => {
-      const message = { question: ++this.#count, path, parameters }
-      const asker = currentAsker()
-      this.#waiting.push({ message, asker, help, signal, began: 0, helpers: 0, resolve, reject })
-      this.#next()
-    })
+    const own = currentAsker()
+    const asker: Asker = {
+      visitor: own?.visitor,
+      get isGone() {
+        return !!(signal?.aborted || own?.isGone)
+      },
+    }
+    const message = { question: ++this.#count, path, parameters }
+    return this.#queue.run(
+      () =>
+        new Promise((resolve, reject) =>
+          this.#begin({ message, asker, help, signal, began: 0, helpers: 0, resolve, reject }),
+        ),
+      { kind: path.join('.'), asker },
+    )
   }
 
-  #next() {
-    const { threads = 1 } = this.options
-    while (this.#waiting.length && (this.#free.length || this.#busy.size < threads)) {
-      const question = this.#waiting.shift()!
-      if (question.asker?.isGone || question.signal?.aborted) question.reject(new Unwanted())
-      else {
-        const worker = this.#free.pop() ?? this.#create()
-        this.#busy.set(worker, question)
-        this.#watch(worker, question)
-        worker.postMessage(question.message)
-      }
-    }
+  #begin(question: Question) {
+    clearTimeout(this.#resting)
+    const worker = this.#free.pop() ?? this.#create()
+    this.#busy.set(worker, question)
+    this.#watch(worker, question)
+    worker.postMessage(question.message)
   }
 
   #watch(worker: Worker, question: Question) {
@@ -101,14 +106,13 @@ export default class Thread {
     question.began = performance.now()
     question.watch = setInterval(() => {
       const time = question.helpers ? 0 : performance.now() - question.began
-      const isUnwanted = signal?.aborted || (time > limit / 6 && asker?.isGone)
+      const isUnwanted = signal?.aborted || (time > limit / 6 && asker.isGone)
       if (time <= limit && !isUnwanted) return
       // While this thread was busy, the answer may have come.
       setImmediate(() => {
         if (this.#busy.get(worker) !== question) return
         this.#release(worker)?.reject(isUnwanted ? new Unwanted() : takesTooLong())
         worker.terminate()
-        this.#next()
       })
     }, 1000)
   }
@@ -150,14 +154,12 @@ export default class Thread {
       this.#free.push(worker)
       if ('result' in message) question.resolve(message.result as never)
       else question.reject(faultFrom(message))
-      this.#next()
       this.#rest()
     })
     // The next question starts another one.
     const end = (error: Error) => {
       this.#free = this.#free.filter((other) => other !== worker)
       this.#release(worker)?.reject(error)
-      if (!this.#isClosed) this.#next()
     }
     worker.on('error', (error) => {
       console.error(`The ${this.what} failed:`, error)
@@ -177,7 +179,7 @@ export default class Thread {
 
   async close(): Promise<void> {
     this.#isClosed = true
-    for (const { reject } of this.#waiting.splice(0)) reject(closed)
+    this.#queue.refuseAll(closed)
     const ended = [...this.#free, ...this.#busy.keys()].map((worker) => worker.terminate())
     // One that is within a library's call ends only after it.
     await Promise.race([Promise.all(ended), wait(3000, undefined, { ref: false })])

@@ -5,14 +5,17 @@ setFlagsFromString('--expose-gc')
 const collect: () => void = runInNewContext('gc')
 let resting: NodeJS.Timeout | undefined
 
-/** Gives back what this thread doesn't need any more, once it has rested for a moment: by itself, one that rests keeps it. */
+/** Milliseconds without work. Whoever only looks at what came goes on before. */
+const patience = 60_000
+
+/** Gives back what this thread doesn't need any more, once it rests: by itself, one that rests keeps it. */
 export default function tidyUp() {
   clearTimeout(resting)
   resting = setTimeout(() => {
     tidy()
     // Pictures let go of their pixels only now.
     resting = setTimeout(tidy, 500).unref()
-  }, 3000).unref()
+  }, patience).unref()
 }
 
 function tidy() {

@@ -61,13 +61,9 @@ export default class WmsRequest {
 
   /** The layers asked for, the topmost first; requests begin with the lowest. */
   layers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): ChosenLayer[] {
-    return this.need(parameter)
-      .split(',')
-      .toReversed()
-      .flatMap((name) => {
-        const layer = this.layer(name)
-        return chooseLayers(this.service, { layers: `show:${layer.id}` }, scale)
-      })
+    const names = this.need(parameter).split(',').toReversed()
+    const layers = new Set(names.map((name) => this.layer(name)))
+    return [...layers].flatMap(({ id }) => chooseLayers(this.service, { layers: `show:${id}` }, scale))
   }
 
   layer(name: string): LayerEntry {

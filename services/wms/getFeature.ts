@@ -1,8 +1,12 @@
 import type { FastifyReply } from 'fastify'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
+import inSlices from '../layers/inSlices'
 import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
+
+/** Comparisons that take as long as to write a record. */
+const writing = 200
 
 /** A layer's features as GeoJSON; its longitude comes first, whatever the version. */
 export default async function getFeature(request: WmsRequest, database: Database, reply: FastifyReply) {
@@ -20,9 +24,14 @@ export default async function getFeature(request: WmsRequest, database: Database
   )
   if (!layer) throw new WmsFault(`There are no features "${type}".`, 'InvalidParameterValue')
   const fields = layer.fields!.map((field) => quote(field.name)).join(', ')
-  const [{ features }] = await database.query<{ features: string | null }>(
-    `SELECT string_agg(ST_AsGeoJSON(found, 'shape', 5), ',' ORDER BY "OBJECTID") AS features
-    FROM (SELECT ${fields}, ST_Transform(shape, 4326) AS shape FROM ${quote(layer.table!)}) AS found`,
-  )
-  return reply.type('application/json').send(`{"type":"FeatureCollection","features":[${features ?? ''}]}`)
+  const features = await inSlices(database, layer.table!, writing, async (first, last) => {
+    const rows = await database.query<{ features: string | null }>(
+      `SELECT string_agg(ST_AsGeoJSON(found, 'shape', 5), ',' ORDER BY "OBJECTID") AS features
+      FROM (SELECT ${fields}, ST_Transform(shape, 4326) AS shape FROM ${quote(layer.table!)}
+        WHERE "OBJECTID" BETWEEN $1::int AND $2::int) AS found`,
+      [first, last],
+    )
+    return rows.flatMap(({ features }) => features ?? [])
+  })
+  return reply.type('application/json').send(`{"type":"FeatureCollection","features":[${features}]}`)
 }

@@ -30,6 +30,8 @@ const deepest = 100
 /** Each record is held against all of a clause, and the database reads sums as nests; lists may be longer. */
 const longest = 10_000
 const longestSum = 1000
+/** Letters of what a text is like: each record's is held against all of them, again and again. */
+const longestPattern = 1000
 const comparisons = ['=', '<>', '!=', '<', '>', '<=', '>=']
 const typesOfFunctions: Record<string, [takes: Type, gives: Type, sql: string]> = {
   UPPER: ['text', 'text', 'upper'],
@@ -121,7 +123,10 @@ class Compiler {
   }
 
   #like(left: Piece, not: string): Piece {
+    const before = this.values.list.length
     const pattern = this.#as(this.#sum(), 'text')
+    if (String(this.values.list.slice(before)).length > longestPattern)
+      throw new ServiceFault(400, `A pattern may have ${longestPattern} letters.`)
     const escaping = this.#take('ESCAPE') ? this.#as(this.#sum(), 'text') : "''"
     return { type: 'truth', sql: `(${this.#asText(left)} ${not}LIKE ${pattern} ESCAPE ${escaping})` }
   }

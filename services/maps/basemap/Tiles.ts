@@ -1,5 +1,5 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
-import { askFor } from '../../database/askers'
+import { askFor } from '../../turns/askers'
 import type { Archive } from '../../stores/Store'
 import type { StyleName } from './styles'
 import TilePainter from './TilePainter'

@@ -1,5 +1,5 @@
 import cities from '../../database/tables/cities'
-import slicesOf from '../../layers/slicesOf'
+import inSlices from '../../layers/inSlices'
 import metresOf from '../metresOf'
 import { fieldsOf, shapes, shapesIn, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
@@ -119,10 +119,9 @@ export default task({
       more: unknown[] = [],
     ) => {
       const given = await shapesIn(database, set, what)
-      const found: number[] = []
       // Distances take longer.
       const comparisons = given[0].length / (more.length ? 8 : 640)
-      for await (const [first, last] of slicesOf(database, 'cities', comparisons)) {
+      return inSlices(database, 'cities', comparisons, async (first, last) => {
         run.signal.throwIfAborted()
         const rows = await database.query<{ id: number }>(
           `WITH places AS MATERIALIZED (SELECT shape FROM ${shapes} AS places)
@@ -130,9 +129,8 @@ export default task({
             WHERE "OBJECTID" BETWEEN $3::int AND $4::int`,
           [...given, first, last, ...more],
         )
-        for (const { id } of rows) found.push(id)
-      }
-      return found
+        return rows.map(({ id }) => id)
+      })
     }
     const distance = metresOf(values.Distance, { least: 1, most: 2_000_000 })
     const places = [

@@ -2,7 +2,7 @@ import { fill, simple } from '../../catalog/symbols'
 import { quote } from '../../database/columns'
 import buffer from '../../geometry/buffer'
 import type { GeometryJson } from '../../geometry/json'
-import slicesOf from '../../layers/slicesOf'
+import inSlices from '../../layers/inSlices'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
 import metresOf from '../metresOf'
@@ -104,9 +104,9 @@ export default task({
       run.signal.throwIfAborted()
       run.say(`Looking for ${kind.toLowerCase()}.`)
       const thing = things[kind]
-      const rows: { amount: number; NAME: string; shape: string }[] = []
-      for await (const slice of slicesOf(database, thing.table.name, reach[0].length / 200)) {
-        const some = await database.query<(typeof rows)[0]>(
+      const rows = await inSlices(database, thing.table.name, reach[0].length / 200, (first, last) => {
+        run.signal.throwIfAborted()
+        return database.query<{ amount: number; NAME: string; shape: string }>(
           `WITH reach AS MATERIALIZED (SELECT shape FROM ${shapes} AS reach),
           found AS (SELECT ${nameIn(thing, 'thing')} AS name, ${thing.unit ? 'ST_Intersection(thing.shape, reach.shape)' : 'thing.shape'} AS part
             FROM ${quote(thing.table.name)} AS thing, reach WHERE ST_Intersects(thing.shape, reach.shape)
@@ -114,10 +114,9 @@ export default task({
             AND ($4::float8 IS NULL OR ${thing.date ? `thing.${quote(thing.date)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'}))
         SELECT ${thing.unit ? amounts[thing.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
           ${asGeoJson('ST_PointOnSurface(part)', 3)} AS shape FROM found`,
-          [...reach, reference.srid, Since ?? null, kind, ...slice],
+          [...reach, reference.srid, Since ?? null, kind, first, last],
         )
-        for (const row of some) rows.push(row)
-      }
+      })
       summary.push({
         KIND: kind,
         UNIT: thing.unit ?? '',

@@ -1,23 +1,36 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { FastifyInstance } from 'fastify'
 import ServiceFault from '../ServiceFault'
+import visitorOf from '../visitorOf'
+
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    /** Whether a posted form changes nothing there either. */
+    onlyReads?: boolean
+  }
+}
 
 /** For whom a statement runs or a picture is drawn. */
 export interface Asker {
   readonly isGone: boolean
+  /** Who takes turns with others. */
+  readonly visitor?: string
 }
 
 const askers = new AsyncLocalStorage<Asker | undefined>()
 
 /** Notes who stops waiting: a map that is moved on asks for much that it doesn't want any more. */
 export default function registerAskers(server: FastifyInstance) {
-  server.addHook('onRequest', (request, reply, done) => {
-    if (request.method !== 'GET') return done()
-    const asker = { isGone: false }
-    reply.raw.once('close', () => {
-      // What goes on after an answer, a job for one, is still wanted.
-      asker.isGone = !reply.raw.writableFinished
-    })
+  // Not before the form is read: what happens then isn't in the course of the request.
+  server.addHook('preHandler', (request, { raw }, done) => {
+    const mayGo = request.method === 'GET' || request.routeOptions.config.onlyReads
+    const asker = {
+      visitor: visitorOf(request),
+      get isGone() {
+        // What goes on after an answer, a job for one, is still wanted.
+        return !!mayGo && raw.destroyed && !raw.writableFinished
+      },
+    }
     askFor(asker, done)
   })
 }

@@ -1,0 +1,41 @@
+import type Database from '../database/Database'
+import { DatabaseError } from '../database/Database'
+import ServiceFault from '../ServiceFault'
+import Thread from '../thread/Thread'
+import type { Parameters } from './Operation'
+import operations, { type OperationName } from './operations'
+
+/** Letters of all parameters that are gone through in a moment. */
+const few = 8000
+
+/** Computes with geometries: with few of them at once, with many in a thread of its own. */
+export default class Geometer extends Thread {
+  constructor(private database: Database) {
+    super('geometry service', new URL('./answers.ts', import.meta.url), {
+      memory: 1500,
+      limit: 30_000,
+      patience: 60_000,
+    })
+  }
+
+  /** Gives a record, or the text of one. */
+  compute(name: OperationName, parameters: Parameters): Promise<object | string> {
+    const { database } = this
+    /** The database refuses geometries that it can't compute with; the caller sent them. */
+    const refuse = (error: Error) => {
+      if (!(error instanceof DatabaseError)) throw error
+      const message = `The operation "${name}" can't be done with these geometries.`
+      throw new ServiceFault(400, message, [error.message])
+    }
+    const size = Object.values(parameters).reduce((sum, text = '') => sum + text.length, 0)
+    if (size <= few) return operations[name](database, parameters).catch(refuse)
+    const help = {
+      query: (...given: Asked<'query'>) => database.query(...given).catch(refuse),
+      compute: (...given: Asked<'compute'>) => database.compute(...given).catch(refuse),
+      transaction: (...given: Asked<'transaction'>) => database.transaction(...given).catch(refuse),
+    }
+    return this.call<string>(['compute'], [name, parameters], { help })
+  }
+}
+
+type Asked<Name extends 'query' | 'compute' | 'transaction'> = globalThis.Parameters<Database[Name]>

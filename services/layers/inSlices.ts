@@ -1,0 +1,47 @@
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import { isTooLong } from '../database/Database'
+import { takesTooLong } from '../ServiceFault'
+
+/** With fewer comparisons for each record, all are looked at together. */
+export const few = 50
+/** Comparisons that take some hundredths of a second. */
+const many = 2_000_000
+/** Milliseconds for all slices. */
+const patience = 60_000
+/** Milliseconds for a slice; after a shorter one the next is larger. */
+const short = 50
+
+/**
+ * Asks about the records of a table by their ids, so many at a time that whoever asks for little gets an answer in
+ * between. Each record is held against so many parts of what a request brings, as far as its length tells: a slice that
+ * takes too long all the same is cut.
+ */
+export default async function inSlices<T>(
+  database: Database,
+  table: string,
+  comparisons: number,
+  ask: (first: number, last: number) => Promise<T[]>,
+): Promise<T[]> {
+  const [{ least, most }] = await database.query<{ least: number | null; most: number }>(
+    `SELECT min("OBJECTID") AS least, max("OBJECTID") AS most FROM ${quote(table)}`,
+  )
+  const found: T[] = []
+  if (least === null) return found
+  let size = Math.ceil(comparisons < few ? most - least + 1 : many / comparisons)
+  const end = performance.now() + patience
+  for (let from = least; from <= most; ) {
+    const began = performance.now()
+    if (began > end) throw takesTooLong()
+    const last = Math.min(most, from + size - 1)
+    try {
+      for (const one of await ask(from, last)) found.push(one)
+      from = last + 1
+      if (performance.now() - began < short) size *= 2
+    } catch (error) {
+      if (!isTooLong(error) || last === from) throw error
+      size = Math.ceil((last - from + 1) / 8)
+    }
+  }
+  return found
+}

@@ -1,0 +1,112 @@
+import type { Readable } from 'node:stream'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import ServiceFault from '../ServiceFault'
+import visitorOf from '../visitorOf'
+import { largestRequest } from './sizes'
+
+/** Bytes of all requests and answers on their way, since they are held in memory; and of one visitor's. */
+const [mostAtOnce, mostOfOne] = [4 * largestRequest, 3 * largestRequest]
+/** What is so little of a visitor's always comes in. */
+const little = largestRequest / 8
+/** Browsers read an answer only when they have sent all. So the rest of what is refused is passed over, up to a point. */
+const mostPassedOver = 8 * largestRequest
+
+declare module 'fastify' {
+  interface FastifyRequest {
+    /** What goes on after the answer, and needs what the request has sent. */
+    work?: Promise<unknown>
+  }
+}
+
+interface Load {
+  visitor: string
+  size: number
+  /** Only while it comes in. */
+  refuse?: (fault: ServiceFault) => void
+}
+
+const tooMuch = new ServiceFault(503, 'Too much is on its way at once. Try again in a while.')
+
+/** What is on its way, here or back. One visitor's much keeps nobody else's little from getting through. */
+export default class Traffic {
+  #all = new Set<Load>()
+
+  /** Reads a request's body from a stream, unless that is too large, or too much comes at once. */
+  async take<T>(
+    request: FastifyRequest,
+    reply: FastifyReply,
+    stream: Readable,
+    read: () => Promise<T>,
+  ): Promise<T> {
+    const arrival = this.#add(request, reply, 0)
+    const refused = new Promise<never>((_, reject) => {
+      arrival.refuse = (fault) => {
+        this.#all.delete(arrival)
+        passOver(request.raw, stream)
+        reject(fault)
+      }
+    })
+    stream.on('data', (chunk: Buffer) => {
+      arrival.size += chunk.length
+      if (arrival.size > largestRequest) arrival.refuse?.(new ServiceFault(413, 'The request is too large.'))
+      else this.#makeRoom()
+    })
+    try {
+      return await Promise.race([read(), refused])
+    } finally {
+      arrival.refuse = undefined
+    }
+  }
+
+  /** Lets an answer go, unless others of the same visitor's wait to be read already. */
+  send(request: FastifyRequest, reply: FastifyReply, size: number) {
+    const load = this.#add(request, reply, size)
+    if (this.#shareOf(load) <= this.#mostOfEach) return
+    this.#all.delete(load)
+    throw tooMuch
+  }
+
+  #add(request: FastifyRequest, reply: FastifyReply, size: number): Load {
+    const load: Load = { visitor: visitorOf(request), size }
+    this.#all.add(load)
+    reply.raw.once('close', async () => {
+      await request.work?.catch(() => {})
+      this.#all.delete(load)
+    })
+    return load
+  }
+
+  /** Whoever sends the most gives way. */
+  #makeRoom() {
+    if (sizeOf([...this.#all]) <= mostOfOne) return
+    const coming = [...this.#all].filter(({ refuse }) => refuse)
+    const most = this.#mostOfEach
+    const heavy = coming.filter((load) => this.#shareOf(load) > most)
+    heavy.sort((one, other) => this.#shareOf(other) - this.#shareOf(one) || other.size - one.size)
+    heavy[0]?.refuse?.(tooMuch)
+  }
+
+  get #mostOfEach(): number {
+    return sizeOf([...this.#all]) > mostAtOnce ? little : mostOfOne
+  }
+
+  #shareOf({ visitor }: Load): number {
+    return sizeOf([...this.#all].filter((load) => load.visitor === visitor))
+  }
+}
+
+function sizeOf(loads: Load[]): number {
+  return loads.reduce((sum, { size }) => sum + size, 0)
+}
+
+/** Nobody who listens holds on to what came. */
+function passOver(raw: Readable, stream: Readable) {
+  let size = 0
+  raw.unpipe()
+  for (const each of [raw, stream]) each.removeAllListeners().on('error', () => {})
+  raw.on('data', (chunk: Buffer) => {
+    size += chunk.length
+    if (size > mostPassedOver) raw.destroy()
+  })
+  raw.resume()
+}

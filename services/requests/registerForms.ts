@@ -1,0 +1,106 @@
+import { Readable } from 'node:stream'
+import multipart from '@fastify/multipart'
+import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
+import hasMoreThan from '../hasMoreThan'
+import parametersOf from '../parametersOf'
+import ServiceFault from '../ServiceFault'
+import readPairs from './readPairs'
+import { checkSize, largestRequest } from './sizes'
+import type Traffic from './Traffic'
+
+const mostParameters = 1000
+
+/** Values, words and lists of a request's texts. Going through more of them would hold up everybody else. */
+const mostPieces = 1_500_000
+
+type Form = Record<string, string>
+
+/** Forms of all kinds become the same plain record of texts, with their files beside it. */
+export default async function registerForms(server: FastifyInstance, traffic: Traffic) {
+  await server.register(multipart, {
+    limits: {
+      fieldSize: largestRequest,
+      fileSize: largestRequest + 1,
+      fields: mostParameters,
+      parts: mostParameters,
+    },
+  })
+  const parseJson = server.getDefaultJsonParser('error', 'error')
+  const readers: Record<string, (request: FastifyRequest, stream: Readable) => Promise<Form>> = {
+    'multipart/form-data': readParts,
+    async 'application/x-www-form-urlencoded'(request, stream) {
+      const check = (name: string, letters: number) => checkSize(name, letters, request)
+      return Object.fromEntries(await readPairs(await bytesOf(stream), mostParameters, check))
+    },
+    async 'application/json'(request, stream) {
+      const json = (await bytesOf(stream)).toString()
+      checkPieces(json)
+      return new Promise((resolve, reject) => {
+        parseJson(request, json, (error, body) => (error ? reject(error) : resolve(textsOf(body))))
+      })
+    },
+  }
+  // Until it is read, what a form comes in stands for it.
+  for (const type of Object.keys(readers).slice(1))
+    server.addContentTypeParser(type, (_, stream, done) => done(null, stream))
+  server.decorateRequest('uploads', null as never)
+  server.decorateRequest('work', undefined)
+  server.addHook('preValidation', async (request, reply) => {
+    request.uploads = []
+    const stream = request.isMultipart() ? request.raw : request.body
+    if (stream instanceof Readable) {
+      const read = () => readers[request.mediaType!](request, stream).catch(refuseForm)
+      request.body = await traffic.take(request, reply, stream, read)
+    }
+    for (const [name, value] of Object.entries(parametersOf(request))) {
+      checkSize(name, value.length, request)
+      checkPieces(value)
+    }
+  })
+}
+
+async function bytesOf(stream: Readable): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  for await (const chunk of stream) chunks.push(chunk)
+  return Buffer.concat(chunks)
+}
+
+async function readParts(request: FastifyRequest): Promise<Form> {
+  const fields: [string, string][] = []
+  for await (const part of request.parts()) {
+    if (part.type === 'field') {
+      fields.push([part.fieldname, asText(part.value)])
+    } else {
+      request.uploads.push({
+        field: part.fieldname,
+        // Browsers write quotation marks in names so.
+        name: part.filename?.replaceAll('%22', '"'),
+        type: part.mimetype,
+        data: await part.toBuffer(),
+      })
+    }
+  }
+  return Object.fromEntries(fields)
+}
+
+/** A form may end in the middle, or hold anything. */
+function refuseForm(error: FastifyError): never {
+  if (error instanceof ServiceFault || error.statusCode) throw error
+  throw new ServiceFault(400, 'The form can’t be read.', [error.message])
+}
+
+/** A body of JSON may hold numbers, lists and records, where a form holds their texts. */
+function textsOf(body: unknown): Form {
+  const members = Object.entries(Object(body))
+  if (members.length > mostParameters) throw new ServiceFault(400, 'The form has too many fields.')
+  return Object.fromEntries(members.map(([name, value]) => [name, asText(value)]))
+}
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
+}
+
+function checkPieces(text: string) {
+  if (hasMoreThan(mostPieces, ', ;[{', text))
+    throw new ServiceFault(413, 'The request holds too much at once.')
+}

@@ -1,0 +1,63 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import Queue from './Queue'
+
+/** Begins things by their names, and tells in which order they were done. */
+function recorder(queue: Queue) {
+  const order: string[] = []
+  const enter = (visitor: string, time = 10, wish: Parameters<Queue['run']>[1] = {}) => {
+    const work = async () => {
+      order.push(visitor)
+      await wait(time)
+    }
+    return queue.run(work, { asker: { visitor, isGone: false }, ...wish })
+  }
+  return { order, enter }
+}
+
+test('who sends much keeps nobody else from his turn', async () => {
+  const { order, enter } = recorder(new Queue(2, 4))
+  const many = Array.from({ length: 6 }, () => enter('mallory'))
+  await expect(enter('mallory')).rejects.toThrow(/Too many/)
+  const one = enter('anna')
+  await expect(many.pop()).rejects.toThrow(/Too many/)
+  await Promise.all([...many, one])
+  expect(order).toEqual(['mallory', 'mallory', 'anna', 'mallory', 'mallory', 'mallory'])
+})
+
+test('whose things take long waits for those whose things are short', async () => {
+  const { order, enter } = recorder(new Queue(1))
+  const long = Array.from({ length: 3 }, () => enter('mallory', 60))
+  const short = Array.from({ length: 4 }, () => enter('anna', 5))
+  await Promise.all([...long, ...short])
+  expect(order).toEqual(['mallory', 'anna', 'anna', 'anna', 'anna', 'mallory', 'mallory'])
+})
+
+test('short things overtake long ones, and what nobody waits for is left out', async () => {
+  const { order, enter } = recorder(new Queue(1))
+  await enter('anna', 50, { kind: 'long' })
+  await enter('anna', 1, { kind: 'short' })
+  const asker = { isGone: false }
+  const gone = enter('gone', 1, { asker })
+  const all = [
+    enter('long', 50, { asker, kind: 'long', isNeeded: true }),
+    enter('gone', 1, { asker }),
+    enter('short', 1, { asker, kind: 'short', isNeeded: true }),
+  ]
+  asker.isGone = true
+  await expect(all[1]).rejects.toThrow('Nobody waits')
+  await Promise.all([gone, all[0], all[2]])
+  expect(order).toEqual(['anna', 'anna', 'gone', 'short', 'long'])
+})
+
+test('whoever goes away leaves the queue', async () => {
+  const { order, enter } = recorder(new Queue(1, 2))
+  const impatient = new AbortController()
+  const all = [enter('first'), enter('second', 10, { signal: impatient.signal }), enter('third')]
+  await expect(enter('fourth')).rejects.toThrow(/Too many/)
+  impatient.abort(new Error('gone'))
+  await expect(all[1]).rejects.toThrow('gone')
+  await Promise.all([all[0], all[2]])
+  await enter('fifth')
+  expect(order).toEqual(['first', 'third', 'fifth'])
+})
