@@ -44,6 +44,26 @@ test('it belongs to a program with temporary files of its own, also while that s
   ;(await lockFolder(folder))()
 })
 
+test('who deletes it under a program that goes on gets no new one in its place', async () => {
+  const folder = join(newFolder(), 'data')
+  const release = await lockFolder(folder)
+  rmSync(folder, { recursive: true })
+  await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
+  release()
+  ;(await lockFolder(folder))()
+})
+
+test('a copy of it is free, with whatever else a copying program leaves there', async () => {
+  const [folder, copy] = [newFolder(), join(newFolder(), 'copy')]
+  const release = await lockFolder(folder)
+  execFileSync('cp', ['-r', folder, copy])
+  mkdirSync(join(copy, 'in-use', '.snapshot'))
+  const releaseCopy = await lockFolder(copy)
+  await expect(lockFolder(copy)).rejects.toThrow(FolderInUse)
+  release()
+  releaseCopy()
+})
+
 test('of many that come at once one gets it', async () => {
   const folder = newFolder()
   for (let round = 0; round < 5; round++) {

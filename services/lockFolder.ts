@@ -24,12 +24,21 @@ export default async function lockFolder(folder: string): Promise<() => void> {
   const name = `services-${createHash('sha1').update(resolve(folder)).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32')
     return listen(`\\\\.\\pipe\\${name}`).catch(() => Promise.reject(new FolderInUse(folder)))
+  // Whoever deletes the folder under a program that goes on, and begins anew, finds none of its sockets there.
+  const releasePath = await hold(folder, join(tmpdir(), name)).catch((error) => {
+    if (error instanceof FolderInUse) throw error
+  })
   try {
-    return await hold(folder, join(resolve(folder), 'in-use'))
+    const releaseFolder = await hold(folder, join(resolve(folder), 'in-use'))
+    return () => {
+      releaseFolder()
+      releasePath?.()
+    }
   } catch (error) {
-    if (error instanceof FolderInUse || isNotWritable(error)) throw error
     // Drives of other systems know no sockets. There it holds among programs that share a folder for temporary files.
-    return hold(folder, join(tmpdir(), name))
+    if (releasePath && !(error instanceof FolderInUse || isNotWritable(error))) return releasePath
+    releasePath?.()
+    throw error
   }
 }
 
@@ -62,8 +71,10 @@ async function claim(place: string, near: string): Promise<(() => void) | undefi
     rmSync(join(place, name), { force: true })
     close()
   }
-  for (const other of readdirSync(place)) {
-    if (other === name || other.endsWith('.new')) continue
+  for (const entry of readdirSync(place, { withFileTypes: true })) {
+    const other = entry.name
+    // Copying and synchronising programs may leave something, too.
+    if (!entry.isSocket() || other === name || other.endsWith('.new')) continue
     if (await answers(join(near, other))) return void release()
     rmSync(join(place, other), { force: true })
   }

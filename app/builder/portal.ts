@@ -3,6 +3,7 @@ import type { AppConfig } from 'kesto/AppConfig'
 import type Portal from 'kesto/Portal'
 import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
+import keepPortal from 'kesto/utils/keepPortal'
 import { isEqual } from 'kesto/utils/values'
 import { application } from './page'
 
@@ -37,6 +38,8 @@ export async function isChangedElsewhere(portal: Portal, id: string): Promise<bo
 export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   const config = await portal.getItemData<AppConfig>(id)
   noteKnown(id, JSON.stringify(config))
+  // Whoever opens it to publish it signs in where they did before.
+  keepPortal(config, portal.portalUrl)
   const { origin } = new URL(portal.portalUrl)
   if (origin === location.origin) return config
   const complete = (_: string, value: unknown) =>

@@ -371,12 +371,17 @@ export class IdentityManager extends Evented<IdentityEvents> {
       owningSystemUrl?: string
       authInfo?: { tokenServicesUrl?: string; shortLivedTokenValidity?: number }
     }>(prepare({ url: `${server}/rest/info`, content: { f: 'json' } }))
+    const { tokenServicesUrl: tokens = '', shortLivedTokenValidity } = answer.authInfo ?? {}
+    // A portal has to say itself that the server is one of its own.
+    const portal = isPortal(tokens) ? rootUrl(tokens) : undefined
     const info = {
       server,
-      owningSystemUrl: answer.owningSystemUrl,
-      tokenServiceUrl: answer.authInfo?.tokenServicesUrl,
-      shortLivedTokenValidity: answer.authInfo?.shortLivedTokenValidity,
+      owningSystemUrl: answer.owningSystemUrl || portal,
+      tokenServiceUrl: maySignIn(tokens, server) ? tokens : undefined,
+      shortLivedTokenValidity,
     }
+    if (tokens && !info.tokenServiceUrl && !info.owningSystemUrl)
+      console.warn(`${hostOf(server)} has people sign in at ${hostOf(tokens)}, whose tokens it doesn't get.`)
     this.registerServers([info])
     return info
   }
@@ -430,6 +435,12 @@ const nobody = Promise.resolve(null)
 
 function hostOf(url: string): string {
   return absolute(url)?.host ?? ''
+}
+
+/** What one server gives a token for is its own: another that names it as its token service would get into it. */
+function maySignIn(tokenService: string, server: string): boolean {
+  if (isPortal(tokenService)) return rootOf(tokenService) === rootOf(server)
+  return absolute(tokenService)?.hostname === absolute(server)?.hostname
 }
 
 function sharingOf(portalUrl: string): string {

@@ -256,6 +256,27 @@ describe('signed in', () => {
     vi.restoreAllMocks()
   })
 
+  it.each([
+    ['the portal', `${portal}/generateToken`],
+    ['another server', 'https://gis.example/server/tokens/'],
+  ])('gives a server no token of %s that it names as its token service', async (_, tokenServicesUrl) => {
+    const stranger = 'https://evil.example/server'
+    const realFetch = globalThis.fetch
+    const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+      if (!String(input).startsWith(stranger)) return realFetch(input, init)
+      const isInfo = String(input).includes('/rest/info')
+      return Response.json(isInfo ? { authInfo: { tokenServicesUrl } } : { error: { code: 499 } })
+    })
+    vi.spyOn(console, 'warn').mockReturnValue()
+    IdentityManager.signInPrompt = signIn
+    const url = `${stranger}/rest/services/Trap/FeatureServer/0`
+    await expect(request({ url, content: { f: 'json' } })).rejects.toMatchObject({ code: 499 })
+    const sent = asked.mock.calls.filter(([input]) => String(input).startsWith(stranger))
+    vi.restoreAllMocks()
+    expect(IdentityManager.findCredential(url)).toBeUndefined()
+    expect(JSON.stringify(sent)).not.toContain('token=')
+  })
+
   it('gives a token to no server but its own', () => {
     IdentityManager.registerToken({ server: 'https://gis.example/portal/sharing', token: 'secret' })
     const has = (url: string) => !!IdentityManager.findCredential(url)

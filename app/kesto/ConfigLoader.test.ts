@@ -72,6 +72,22 @@ test('what a service hands out is no configuration, whatever it calls it', async
   await expect(loader.loadConfig()).rejects.toThrow('This is no configuration')
 })
 
+test.each(['portal/sharing/rest/content/items/any/data', 'portal/%53haring/rest/content/items/any/data'])(
+  "whoever stored a portal's item at %s says neither where people sign in nor through what",
+  async (file) => {
+    const other = 'http://other.example'
+    const httpProxy = { useProxy: true, url: '/proxy', rules: [{ urlPrefix: portalUrl, proxyUrl: other }] }
+    const loader = loaderOf({}, { config: file })
+    const item = { portalUrl: `${other}/portal`, map: { itemId: 'a' }, httpProxy }
+    vi.mocked(fetch).mockResolvedValue(Response.json(item))
+    const loaded = await loader._tryLoadConfig()
+    expect(loaded).toEqual({
+      portalUrl: `${location.origin}/portal`,
+      map: { itemId: 'a', portalUrl: `${other}/portal` },
+    })
+  },
+)
+
 test('opening a configuration adds no scene to the portal', async () => {
   const make = vi.spyOn(portalUtils, 'getDefaultWebScene').mockResolvedValue('scene')
   await loaderOf({ portalUrl, map: { '3D': true } }).loadConfig()

@@ -16,6 +16,7 @@ import portalUtils from './portalUtils'
 import type AppVersionManager from './shared/AppVersionManager'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
+import keepPortal from './utils/keepPortal'
 import { processWidgetSetting } from './utils/manifest'
 import { deleteMapOptions } from './utils/mapOptions'
 import { mergeTemplateAppConfigToAppConfig } from './utils/template'
@@ -136,7 +137,8 @@ export default class ConfigLoader {
     this.configFile = file ?? ownConfig
     // An address may come from anybody, and what it leads to decides where requests and tokens go.
     if (file) checkPlace(file)
-    const loaded = await readConfig(this.configFile, !!file)
+    const read = await readConfig(this.configFile, !!file)
+    const loaded = keepPortal(read, file && portalOf(file))
     this.usePortal(loaded.portalUrl)
     const token = this.parameter('token')
     if (token) await this.takeToken(token)
@@ -493,16 +495,11 @@ function isWithoutMap({ map }: AppConfig): boolean {
   return !map.itemId && !map.basemaps && !map.operationallayers
 }
 
-/**
- * An address opens whatever people have stored in a portal, but they don't say on what server the page has others sign
- * in. The map of such an application may still lie elsewhere.
- */
-function keepPortal(stored: AppConfig, portalUrl?: string): AppConfig {
-  const { map, portalUrl: named = '' } = stored
-  if (!portalUrl || portalUrlUtils.isSameServer(named, portalUrl)) return stored
-  if (/^(https?:)?\/\//i.test(named)) map.portalUrl ??= named
-  stored.portalUrl = portalUrl
-  return stored
+/** The portal that hands out a file; none for one that lies on a server as it is. */
+function portalOf(file: string): string | undefined {
+  const { origin, pathname } = new URL(file, document.baseURI)
+  const path = decode(pathname)
+  return /\/sharing\//i.test(path) ? portalUrlUtils.getStandardPortalUrl(origin + path) : undefined
 }
 
 /** A file that the page's address names lies on the page's own server, or on one that the deployment knows. */

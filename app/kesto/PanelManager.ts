@@ -8,9 +8,8 @@ import topic from 'toolkit/topic'
 import type { ConfigElement, Position } from './AppConfig'
 import type BaseWidget from './BaseWidget'
 import type { WindowState } from './BaseWidget'
-import type BaseWidgetPanel from './BaseWidgetPanel'
-import type { PanelOptions } from './BaseWidgetPanel'
-import { loadModule, loadTexts } from './modules'
+import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
+import { loadClass, loadTexts } from './modules'
 import { enter, leave } from './opener'
 import { raise, restoreLayer } from './placing'
 import room from './room'
@@ -99,7 +98,7 @@ export default class PanelManager {
     const { uri = 'kesto/OnScreenWidgetPanel', position = {}, options } = element.panel ?? {}
     const era = this.#era
     const [PanelClass, nls] = await Promise.all([
-      loadModule(uri) as Promise<new (options: PanelOptions) => BaseWidgetPanel>,
+      loadClass(uri, BaseWidgetPanel) as Promise<new (options: PanelOptions) => BaseWidgetPanel>,
       uri.startsWith('themes/') ? loadThemeTexts(uri) : {},
     ])
     if (era !== this.#era) throw new Error(`The panel "${id}" isn't wanted any more.`)

@@ -1,5 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import takeClicks from 'corvane/map/takeClicks'
+import registry from 'toolkit/registry'
 import topic from 'toolkit/topic'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -60,6 +61,12 @@ test('a widget gets its texts, its configuration and what the element says', asy
     openAtStart: true,
   })
   expect(widget.domNode.outerHTML).toBe('<p class="kesto-widget" id="a">Hello, Trial</p>')
+})
+
+test('markup comes with the widget, and never with an element that somebody has stored', async () => {
+  const element = { ...trialWidget('a'), templateString: '<form action="https://evil.example/"></form>' }
+  const widget = await manager.loadWidget(element)
+  expect(widget.domNode.tagName).toBe('DIV')
 })
 
 test('states change in their order, each hook once; closing tells an active widget first', async () => {
@@ -233,4 +240,16 @@ test('what a widget published can be fetched later, with its history when it kee
   expect(store._dataStore['a']).toEqual({ current: 4, history: [] })
   topic.publish('clearAllData')
   expect(store._dataStore).toEqual({})
+})
+
+test('only widgets and panels are made of what a configuration names', async () => {
+  const ask = vi.fn()
+  const stranger = 'widgets/Stranger/Widget'
+  registry.add({ [stranger]: async () => ({ default: ask }) })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const made = manager.loadWidget(trialWidget('a', { uri: stranger }))
+  await expect(made).rejects.toThrow('is neither a widget nor a panel')
+  const shown = panelManager.showPanel(trialWidget('b', { panel: { uri: stranger } }))
+  await expect(shown).rejects.toThrow('is neither a widget nor a panel')
+  expect(ask).not.toHaveBeenCalled()
 })

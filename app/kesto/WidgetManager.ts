@@ -5,12 +5,11 @@ import Evented from 'toolkit/Evented'
 import { listen } from 'toolkit/Handle'
 import topic from 'toolkit/topic'
 import type { ConfigElement, LiveAppConfig, WidgetElement } from './AppConfig'
-import type BaseWidget from './BaseWidget'
-import type { WidgetOptions, WindowState } from './BaseWidget'
+import BaseWidget, { type WidgetOptions, type WindowState } from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type BaseWidgetSetting from './BaseWidgetSetting'
 import Message from './controls/Message'
-import { loadModule } from './modules'
+import { loadClass, loadModule } from './modules'
 import { enter, leave } from './opener'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
@@ -132,7 +131,7 @@ export default class WidgetManager extends Evented<{
   }
 
   async loadWidgetClass(element: WidgetElement): Promise<WidgetClass> {
-    return (await loadModule(element.uri!)) as WidgetClass
+    return (await loadClass(element.uri!, BaseWidget)) as WidgetClass
   }
 
   createWidget(element: WidgetElement, WidgetClass: WidgetClass, resources: WidgetResources): BaseWidget {
@@ -151,7 +150,8 @@ export default class WidgetManager extends Evented<{
       rawConfig: element.config,
       config: config ?? {},
       nls: i18n ?? {},
-      ...(template ? { templateString: template } : {}),
+      // Markup is the folder's or the class's own: an element may come from anybody.
+      templateString: template || undefined,
       ...(usual && { usual }),
       class: 'kesto-widget',
       label: element.label ?? element.name,
@@ -379,12 +379,12 @@ export default class WidgetManager extends Evented<{
     try {
       const page = new PageClass({
         nls: i18n,
-        ...(template ? { templateString: template } : {}),
         ...(usual && { usual }),
         appConfig: this.appConfig,
         class: 'kesto-widget-setting',
         map: this.map,
         ...element,
+        templateString: template || undefined,
       })
       page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
       page.postCreate()

@@ -37,6 +37,20 @@ export async function loadModule(id: string): Promise<unknown> {
   return registry.load(id)
 }
 
+/**
+ * The class that a configuration names for a widget or a panel. Whoever stored it may name any module that the page
+ * publishes, and made with options of their own a request would be sent in the user's name.
+ */
+export async function loadClass<Base extends abstract new (...given: never[]) => unknown>(
+  id: string,
+  base: Base,
+): Promise<unknown> {
+  const found = await loadModule(id)
+  if (found !== base && !((found as Base | undefined)?.prototype instanceof base))
+    throw new Error(`The module "${id}" is neither a widget nor a panel.`)
+  return found
+}
+
 /** A template by its file's path, such as `widgets/Demo/Widget.html`. */
 export async function loadTemplate(path: string): Promise<string> {
   const { templates } = await filesBeside(path)
