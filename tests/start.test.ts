@@ -106,7 +106,7 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   let isWrong = true
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && address.test(href), failure],
-    before: hurry,
+    before: failure === 'silence' ? hurry : undefined,
   })
   const again = page.getByRole('button', { name: 'Try again' })
   await page.getByText(text).filter({ visible: true }).waitFor()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { isForms } from '../app/toolkit/mergeTexts'
-import { houseExamples, houseLanguages as languages, isOurs } from './houseExamples'
+import { houseExamples, isOurs, houseLanguages as languages } from './houseExamples'
 import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
 import { inPage, inTurn, openApplication, signIn } from './openPage'
 

@@ -198,7 +198,9 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
   if (id === 'Analysis') await signIn(page)
   await page.clock.install()
-  const again = page.getByRole('button', { name: 'Try again' })
+  // On a busy machine a layer of the map may be late, too.
+  const ofTool = page.locator(':not([role=alertdialog] *)')
+  const again = page.getByRole('button', { name: 'Try again' }).and(ofTool)
   let clear = async () => {}
   for (const failure of failures) {
     // Between two failures nothing may slip through.

@@ -268,7 +268,7 @@ describe('signed in', () => {
       return Response.json(isInfo ? { authInfo: { tokenServicesUrl } } : { error: { code: 499 } })
     })
     vi.spyOn(console, 'warn').mockReturnValue()
-    IdentityManager.signInPrompt = signIn
+    IdentityManager.signInPrompt = () => signIn()
     const url = `${stranger}/rest/services/Trap/FeatureServer/0`
     await expect(request({ url, content: { f: 'json' } })).rejects.toMatchObject({ code: 499 })
     const sent = asked.mock.calls.filter(([input]) => String(input).startsWith(stranger))

@@ -246,7 +246,7 @@ it('charts more than the service hands out at once, and leads to the places of a
 it('shows nothing of a chart that was left or closed while its features were read', async () => {
   const { widget, map } = await open({
     ...task,
-    url: `${land.replace('/server/', '/switch/late:300/server/')}/6`,
+    url: `${land.replace('/server/', '/switch/late:2000/server/')}/6`,
   })
   const moves = vi.spyOn(map, 'setExtent')
   const options = widget.domNode.querySelector<HTMLElement>('[data-attach-point=chartParams]')!
