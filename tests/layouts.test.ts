@@ -1,5 +1,7 @@
 import type { BrowserContextOptions, Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import application from '../app/config.json'
+import control from '../app/configs/control.json'
 import { configure, inPage, openApplication, phone, stopDrawing } from './openPage'
 
 const themes = [
@@ -24,6 +26,20 @@ const tools = [
   'Print',
   'About',
 ]
+/** It has its corner in every layout, and opens without a panel. */
+const summary = control.widgetPool.widgets[0] as { label: string; config: { layerInfos: object[] } }
+const layerInfos = ['land_0', 'land_1', 'cities_1'].map((id) => ({ ...summary.config.layerInfos.at(-1), id }))
+const pool = application.widgetPool
+const withSummary = {
+  ...application,
+  widgetPool: {
+    ...pool,
+    widgets: [
+      ...pool.widgets,
+      { ...summary, openAtStart: false, index: 7, config: { ...summary.config, layerInfos } },
+    ],
+  },
+}
 /** What each kind of page is looked at in: a desktop's is made smaller, a phone, with its browser's bars, is turned. */
 const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][] = [
   [{}, { width: 1366, height: 768 }, { width: 768, height: 1024 }],
@@ -38,7 +54,7 @@ const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corva
 
 /** What can be used or has to be read, but lies out of the page or under something else. */
 const hidden = `(() => {
-  const parts = '#map_root ~ * button, #map_root ~ * input, #kesto-layout-manager > :not(#map) button, #kesto-layout-manager > :not(#map) input'
+  const parts = '#map_root ~ button, #map_root ~ * button, #map_root ~ * input, #kesto-layout-manager > :not(#map) button, #kesto-layout-manager > :not(#map) input'
   const texts = '.kesto-widget-scalebar, .kesto-widget-coordinate, .corvane-attribution'
   const nameOf = (node) => node.ariaLabel || node.title || node.textContent.trim().replace(/\\s+/g, ' ').slice(0, 30) || node.className
   return [...document.querySelectorAll(parts + ', ' + texts)].flatMap((node) => {
@@ -65,7 +81,7 @@ const hidden = `(() => {
 test('in every layout of every theme, nothing covers what can be used, whatever is open', {
   timeout,
 }, async () => {
-  const { page: builder } = await openApplication('builder/#look')
+  const { page: builder } = await openApplication('builder/#look', { config: withSummary })
   const frame = await frameWithMap(builder)
   await stopDrawing(frame)
   const found: string[] = []
@@ -102,11 +118,11 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
           }
           await look()
           // The other layouts open the same panels in nearly the same places.
-          if (layout === 'default' || isThorough)
-            for (const tool of tools) {
-              await openTool(page, tool)
-              await look(`${tool} open, `)
-            }
+          const isWhole = layout === 'default' || isThorough
+          for (const tool of [...(isWhole ? tools : []), summary.label]) {
+            await openTool(page, tool)
+            await look(`${tool} open, `)
+          }
         }),
       )
     }

@@ -48,7 +48,9 @@ export default class Tools extends Control {
     const waiting = pool
       .flatMap((entry): WidgetElement[] => entry.widgets ?? [entry])
       .filter((tool) => !twinsOf(tool, live).length)
-    const key = (document.activeElement as HTMLElement | null)?.dataset['key']
+    const focused = document.activeElement as HTMLElement | null
+    const key = focused?.dataset['key']
+    const place = key ? this.buttonsLike(key).indexOf(focused!) : -1
     const inMenu = () => pool.flatMap((entry, i) => this.rowsOf(entry, pool[i - 1]))
     this.widgets.replaceChildren(
       ...(isMenuShown ? [list('In the menu', inMenu())] : []),
@@ -73,25 +75,32 @@ export default class Tools extends Control {
       const rows = others.map((widget) => this.makeOffer(widget, isMenuShown))
       this.more.replaceChildren(list('Add', rows))
       this.filter()
-      this.focus(key)
+      this.focus(key, place)
     }
     if (this.known) offer(this.known)
     else void this.load(() => this.readKnown(), offer, this.more)
     this.filter()
-    this.focus(key)
+    this.focus(key, place)
+  }
+
+  private buttonsLike(key: string): HTMLElement[] {
+    return [...this.domNode.querySelectorAll<HTMLElement>(`[data-key$="${key.slice(key.indexOf(' '))}"]`)]
   }
 
   /**
    * Lists are made anew after each change; who works with the keyboard stays at the same button, or at least
-   * at the same tool.
+   * at the same tool, or, where that is gone, at the one in its place.
    */
-  private focus(key = ''): void {
+  private focus(key = '', former = -1): void {
     if (!key) return
     const all = [...this.domNode.querySelectorAll<HTMLElement>('[data-key]')]
     const keyOf = (node: HTMLElement) => node.dataset['key']!
     const place =
       all.find((node) => keyOf(node) === key) ??
-      all.find((node) => keyOf(node).startsWith(`${key.split(' ')[0]} `))
+      all.find((node) => keyOf(node).startsWith(`${key.split(' ')[0]} `)) ??
+      this.buttonsLike(key)
+        .slice(0, former + 1)
+        .at(-1)
     place?.focus()
   }
 

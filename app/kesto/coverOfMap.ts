@@ -10,7 +10,7 @@ export default function coverOfMap(map: Box, panels: Box[], shown?: Box): Cover 
   const cover = { ...nothing }
   const small: Box[] = []
   const [width, height] = [map.right - map.left, map.bottom - map.top]
-  // A panel on a phone ends where a dock across the page begins.
+  // A panel on a phone has only what is above a dock across the page.
   const edges = panels.filter(({ left, right }) => right - left >= most * width).map(({ top }) => top)
   for (const panel of panels) {
     const left = Math.max(0, panel.left - map.left)
@@ -19,7 +19,9 @@ export default function coverOfMap(map: Box, panels: Box[], shown?: Box): Cover 
     const bottom = Math.max(0, map.bottom - panel.bottom)
     const [across, down] = [width - left - right, height - top - bottom]
     if (across <= 0 || down <= 0) continue
-    const isWhole = !top && across < most * width && edges.some((edge) => Math.abs(edge - panel.bottom) < 1)
+    const isWhole =
+      across < most * width &&
+      edges.some((edge) => edge > panel.bottom - 1 && down >= most * (edge - map.top))
     if (down >= most * height || isWhole) {
       if (left > right) cover.right = Math.max(cover.right, width - left)
       else cover.left = Math.max(cover.left, width - right)

@@ -107,6 +107,26 @@ test('a button at the edge moves aside for what a layout has there, and comes ba
   expect(button.style.translate).toBe('')
 })
 
+test('tools beneath a widget that has its corner stand beside it, in their order, and come back', () => {
+  const row = [0, 45, 90].map((right) => lay(`bottom: 20px; right: ${right}px; width: 40px; height: 40px`))
+  const other = lay('top: 0; right: 0; width: 40px; height: 40px')
+  const places = () => [...row, other].map((node) => Math.round(node.getBoundingClientRect().right))
+  const before = places()
+  const summary = lay('bottom: 0; right: 0; width: 60px; height: 200px')
+  const standing = room.lieOver(summary)
+  room.tell()
+  const beside = before.map((right, n) => (n < 3 ? right - 72 : right))
+  expect(places()).toEqual(beside)
+  // The page becomes narrower than the row and its new place.
+  row[2]!.style.width = '690px'
+  room.tell()
+  expect(row.map((node) => node.style.translate)).toEqual(Array(3).fill('0px -192px'))
+  summary.remove()
+  standing.remove()
+  row[2]!.style.width = '40px'
+  expect(places()).toEqual(before)
+})
+
 test('what a panel has below its edge is in nobody’s way', () => {
   const panel = lay('top: 100px; left: 300px; width: 200px; height: 200px; overflow: auto', 'kesto-panel')
   const button = lay('bottom: 0; left: 380px; width: 40px; height: 20px', '')

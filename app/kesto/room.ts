@@ -52,6 +52,8 @@ const [leastWidth, leastWidthAlone] = [200, 140]
 const most = 0.9
 /** Pixels by which a button moves aside. */
 const step = 8
+/** Pixels between tools that belong together: they move as one. */
+const near = 2 * step
 /** How much farther one stays that stands aside already: text that grows by a letter moves nothing to and fro. */
 const patience = 4 * step
 const noWay: Way = { x: 0, y: 0 }
@@ -71,6 +73,7 @@ class Room {
   #movable = new Set<HTMLElement>()
   #ways = new WeakMap<HTMLElement, Way>()
   #wide = new Set<HTMLElement>()
+  #aside: HTMLElement[] = []
 
   setPlaces(theme?: Theme): void {
     this.#places = theme?.places ?? {}
@@ -133,10 +136,12 @@ class Room {
     const [opened, docks] = [this.#nodes('opened'), this.#nodes('dock')]
     // A dock that holds what was opened has grown.
     const grown = opened.map((node) => docks.find((dock) => dock.contains(node) && node.offsetWidth) ?? node)
-    const [all, usual] = [this.#measure(grown), this.#measure(docks.filter((dock) => !grown.includes(dock)))]
+    const others = docks.filter((dock) => !grown.includes(dock))
+    const [all, usual] = [this.#measure([...grown, ...others]), this.#measure(others)]
     const { style } = document.documentElement
     const keepClear = (side: keyof Cover, size: number) => style.setProperty(`--clear-${side}`, `${size}px`)
     for (const side of sides) keepClear(side, 0)
+    this.#putBack()
     // A layout that has its tools beside such a panel anyway keeps them there.
     const free = this.#freeBesideTools(map)
     for (const side of sides)
@@ -196,6 +201,7 @@ class Room {
       node.style.translate = ''
       node.classList.remove('kesto-without-room')
     }
+    this.#leaveCorner()
     for (let node = waiting.pop(); node; node = waiting.pop()) {
       const fixed = [...document.querySelectorAll<HTMLElement>(standing)].filter(
         (other) => !this.#movable.has(other) && !other.contains(node!) && isSeen(other),
@@ -203,6 +209,40 @@ class Room {
       this.#moveAside(node, [...fixed.map(endOf), ...placed.filter(isSeen).map(reachOf)])
       placed.push(node)
     }
+  }
+
+  /** A widget that lies over the map without a panel has its corner for good: tools beneath it stand beside it. */
+  #leaveCorner(): void {
+    this.#putBack()
+    const map = this.#map?.root
+    const fixed = this.#nodes('opened').filter((node) => node.matches('.kesto-widget') && isSeen(node))
+    if (!map || !fixed.length) return
+    const corners = fixed.map(endOf)
+    const tools = [...(map.parentElement?.querySelectorAll<HTMLElement>(standing) ?? [])].filter(
+      (node) =>
+        !this.#movable.has(node) &&
+        !node.closest('.kesto-over-map, .corvane-attribution') &&
+        node.offsetWidth &&
+        isSeen(node),
+    )
+    const boxes = new Map(tools.map((tool) => [tool, endOf(tool)]))
+    const group = tools.filter((tool) => corners.some((corner) => gapBetween(boxes.get(tool)!, corner) < 0))
+    // Those in line with them come along, in their order.
+    for (const one of group)
+      for (const other of tools)
+        if (!group.includes(other) && gapBetween(boxes.get(one)!, boxes.get(other)!) <= near)
+          group.push(other)
+    if (!group.length) return
+    const others = tools.filter((tool) => !group.includes(tool)).map((tool) => boxes.get(tool)!)
+    const own = group.map((tool) => boxes.get(tool)!)
+    const way = wayToFree(own, [...corners.map(withGap), ...others], map.getBoundingClientRect())
+    if (!way) return
+    for (const tool of group) tool.style.translate = `${way.x}px ${way.y}px`
+    this.#aside = group
+  }
+
+  #putBack(): void {
+    for (const tool of this.#aside.splice(0)) tool.style.translate = ''
   }
 
   #moveAside(node: HTMLElement, boxes: DOMRect[]): void {
@@ -305,15 +345,43 @@ function reachOf(node: HTMLElement): DOMRect {
   return new DOMRect(x - left!, y - top!, width + left! + right!, height + top! + bottom!)
 }
 
-/** The shortest way to where a box covers none of the others, rather aside than up or down. */
-function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect, last = noWay): Way | undefined {
+/** Less than nothing where they overlap. */
+function gapBetween(a: DOMRect, b: DOMRect): number {
+  return Math.max(a.left - b.right, b.left - a.right, a.top - b.bottom, b.top - a.bottom)
+}
+
+function withGap({ x, y, width, height }: DOMRect): DOMRect {
+  return new DOMRect(x - step, y - step, width + 2 * step, height + 2 * step)
+}
+
+function around(boxes: DOMRect[]): DOMRect {
+  const [left, top] = [Math.min(...boxes.map((box) => box.left)), Math.min(...boxes.map((box) => box.top))]
+  const right = Math.max(...boxes.map((box) => box.right))
+  const bottom = Math.max(...boxes.map((box) => box.bottom))
+  return new DOMRect(left, top, right - left, bottom - top)
+}
+
+/** The shortest way to where what moves as one covers none of the others, rather aside than up or down. */
+function wayToFree(
+  parts: DOMRect | DOMRect[],
+  others: DOMRect[],
+  within: DOMRect,
+  last = noWay,
+): Way | undefined {
+  const moving = [parts].flat()
+  const own = around(moving)
   // What covers nearly all, such as a splash screen, is in nobody's way: it goes again.
   const all = most * within.width * within.height
   const boxes = others.filter(({ width, height }) => width && height && width * height < all)
   const isFree = (x: number, y: number) =>
-    boxes.every(
-      ({ left, top, right, bottom }) =>
-        left >= own.right + x || right <= own.left + x || top >= own.bottom + y || bottom <= own.top + y,
+    boxes.every(({ left, top, right, bottom }) =>
+      moving.every(
+        (part) =>
+          left >= part.right + x ||
+          right <= part.left + x ||
+          top >= part.bottom + y ||
+          bottom <= part.top + y,
+      ),
     )
   const first = (room: number) => -Math.floor(Math.max(0, room) / step) * step
   if (isFree(0, 0)) return noWay

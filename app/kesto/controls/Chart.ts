@@ -34,8 +34,8 @@ const template = `
   <div class="values" aria-live="polite" data-attach-point="spoken"></div>
 </div>`
 
-/** Pixels beside the categories of a chart that scrolls. */
-const besideCategories = 100
+/** Pixels beside the categories of a chart that scrolls: names take more of the height than values do. */
+const [besideBars, besideColumns] = [40, 100]
 
 /**
  * Columns, bars, lines or a pie, as large as the place that it stands in and in the colours around it. Each value
@@ -132,7 +132,8 @@ export default class Chart extends Control<Events> {
     const length = isBar ? height : width
     const { style } = this.attached('lengthNode')
     style.cssText = ''
-    const fitting = Math.max(1, Math.floor((length - besideCategories) / (categoryRoom ?? 1)))
+    const beside = isBar ? besideBars : besideColumns
+    const fitting = Math.max(1, Math.floor((length - beside) / (categoryRoom ?? 1)))
     if (!categoryRoom || fitting >= categories.length)
       return shownCategories(series, categories.length, Math.max(1, Math.floor(length / 3)))
     const more = (categories.length - fitting) * categoryRoom

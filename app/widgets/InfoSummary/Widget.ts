@@ -97,6 +97,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Stands at the trailing end of the map, as the theme has room for it; on a phone, in the half below the map. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const column = room.placeOf('column')
+    // It is no higher than what is above its end.
+    this.domNode.style.setProperty('--below', `${column?.bottom || 0}px`)
     if (isNarrow()) super.setPosition({ ...room.belowMap, height: '50%' })
     else if (column) super.setPosition(column)
     else super.setPosition(position, container)
@@ -104,7 +106,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private takeRoom(): void {
-    this.standing?.remove()
+    const { standing } = this
+    // The map's new size has the widget placed again before this is done.
+    this.standing = null
+    standing?.remove()
     if (isNarrow()) {
       const edge = room.takeLowerEdge(() => this.appConfig.map.position?.bottom)
       edge.rise(Math.round(window.innerHeight / 2))
