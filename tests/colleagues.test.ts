@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { inPage, openApplication, signIn } from './openPage'
+import { dropAndReopen, inPage, openApplication, signIn } from './openPage'
 
 const address = '?config=configs/editing.json'
 const furniture = '/server/rest/services/PublicSpace/FeatureServer/1'
@@ -166,4 +166,22 @@ test('what waits for reception is saved under the name of whoever made it, whoev
     [null, 'publisher'],
   ])
   await expect.poll(() => notices(next).count()).toBe(0)
+})
+
+test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {
+  const spot = emptySpot()
+  const { page } = await openApplication(address)
+  const context = page.context()
+  await begin(page, spot)
+  await context.setOffline(true)
+  await page.getByLabel('Pothole').click()
+  await page.mouse.click(...(await middleOf(page)))
+  await page.getByText(/did not say whether your work is saved|is not saved|Nothing was added/).waitFor()
+  await context.route(/OwnRequests/, (route) => route.fulfill({ status: 503 }))
+  const next = await dropAndReopen(page)
+  const again = next.getByRole('button', { name: 'Try again' })
+  await again.waitFor()
+  await context.unroute(/OwnRequests/)
+  await again.click()
+  await expect.poll(async () => (await storedAt(requests, spot)).length).toBe(1)
 })

@@ -181,6 +181,14 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     return this.#table.hasDraft(feature, fieldName)
   }
 
+  /**
+   * Within "attribute-change": what stood in the field when its user began to change it. The feature may have been
+   * read anew since.
+   */
+  replacedIn(fieldName: string): unknown {
+    return this.#table.replacedIn(fieldName)
+  }
+
   /** Shows what is stored again, of every feature. */
   forgetDrafts(): void {
     this.#table.forgetDrafts()

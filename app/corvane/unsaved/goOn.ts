@@ -48,6 +48,8 @@ export default function goOn(map: CorvaneMap): void {
     kernel.id.on('credential-create', changeUser),
     kernel.id.on('credentials-destroy', changeUser),
     news.on('left', () => void save()),
+    // A slow service brings its layer late.
+    map.on('layer-add', ({ layer }) => layer.isGraphicsLayer && layer.url && void save()),
   )
   map.on('unload', () => hearing.remove())
 }

@@ -99,6 +99,12 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
     super.destroy()
   }
 
+  /** The service has it: it waits for nobody any more. */
+  arrived(): void {
+    this.#kept?.remove()
+    this.destroy()
+  }
+
   focus(): void {
     this.#status.focus({ preventScroll: true })
   }

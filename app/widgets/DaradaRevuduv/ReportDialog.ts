@@ -192,7 +192,7 @@ export default abstract class ReportDialog extends Control<Events> {
     this.#tellSending(1)
     try {
       await deliverReport(this.#url, report)
-      form.destroy()
+      form.arrived()
       if (!this.destroyed) this.emit('message', '', nls.reportMessage)
     } catch (error) {
       form.isSent = false

@@ -74,6 +74,10 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return this.#rows.some(({ draft, info }) => !!draft && info.fieldName === fieldName)
   }
 
+  replacedIn(fieldName: string): unknown {
+    return this.#rows.find(({ info }) => info.fieldName === fieldName)?.replaced
+  }
+
   forgetDrafts(): void {
     this.#drafts = new WeakMap()
     for (const row of this.#rows) if (row.draft) row.show(...this.#valueOf(row.info))

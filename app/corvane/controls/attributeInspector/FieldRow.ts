@@ -33,6 +33,10 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
   editor: FieldEditor
   draft: Draft | undefined
   #stored: unknown = null
+  /** While a change is told: what stood there when somebody began it. */
+  replaced: unknown
+  #shown: unknown = null
+  #begun: unknown = null
   #isTouched = false
   #isRequired: boolean
   #timer = 0
@@ -81,7 +85,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
   show(stored: unknown, draft?: Draft): void {
     clearTimeout(this.#timer)
     this.#isTouched = false
-    this.#stored = stored
+    this.#stored = this.#shown = stored
     this.draft = draft
     const isShown = this.editor.show(draft ? draft.value : stored) && (draft || !this.editor.getProblem())
     if (!isShown) this.editor.blank()
@@ -116,7 +120,10 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     if (reason) return
     // The time that a date has left goes with it.
     if (value === null && this.editor.changesOften) this.editor.show(null)
+    this.#shown = value
+    this.replaced = this.#begun
     this.emit('change', { value })
+    this.replaced = undefined
   }
 
   isValid(): boolean {
@@ -143,6 +150,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
 
   /** What can't be taken is told at once; that something is missing only when the user is done. */
   #follow(): void {
+    if (!this.#isTouched) this.#begun = this.#shown
     this.#isTouched = true
     this.#note.textContent = ''
     const reason = this.editor.getProblem()

@@ -459,6 +459,40 @@ it('asks before a change that had to wait replaces what somebody else has writte
   expect(await now()).toEqual(['Quay', 'public', 8])
 })
 
+it('asks also when the map has read somebody else’s word while the user’s was being typed', async () => {
+  const { layer, stored } = await open(projects)
+  const area = new Graphic(square(100), null, { NAME: 'Pier' })
+  await layer.applyEdits([area])
+  click(middle().offset(50, 50), area)
+  await isOpen()
+  const name = async () => (await stored())[0]!.attributes['NAME']
+  const { domNode } = editor.attributeInspector
+  const fields = domNode.querySelectorAll<HTMLInputElement>('input, textarea')
+  const input = [...fields].find(({ value }) => value === 'Pier')!
+  const type = (text: string) => {
+    input.value = text
+    input.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  type('Pier 1')
+  const { OBJECTID } = area.attributes
+  const others = new FeatureLayer(projects)
+  await whenLoaded(others)
+  await others.applyEdits(null, [new Graphic(null, null, { OBJECTID, NAME: 'Mole' })])
+  await layer.selectFeatures({ objectIds: [OBJECTID as number] }, FeatureLayer.SELECTION_ADD)
+  expect(area.attributes['NAME']).toBe('Mole')
+  editor.attributeInspector.commit()
+  await expect.poll(() => domNode.textContent).toMatch(/since: Name \(.*Mole/)
+  expect(await name()).toBe('Mole')
+
+  // Quick changes of one's own are no one else's.
+  for (const text of ['Quay', 'Dock', 'Quay']) {
+    type(text)
+    editor.attributeInspector.commit()
+  }
+  await expect.poll(() => editor.undoManager!.position).toBe(3)
+  expect(await name()).toBe('Quay')
+})
+
 it('keeps a refused drawing with the reason, and out of the history', async () => {
   const { layer, stored } = await open(requests('CitizenRequests'))
   const error = vi.spyOn(console, 'error').mockReturnValue()

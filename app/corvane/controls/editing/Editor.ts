@@ -542,9 +542,17 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #changeAttribute(feature: Graphic, name: string, value: unknown): void {
     const layer = layerOf(feature)!
     const field = layer.getField(name)
+    const { attributeInspector } = this
     const before = copyOf(feature)
     const graphic = layer.getSavedState(feature) ?? before
-    this.attributeInspector._rollbackInfo = { field, graphic }
+    const replaced = attributeInspector.replacedIn(name)
+    // Who has put back what stood there leaves what others have written meanwhile.
+    if (value === replaced) {
+      attributeInspector.refresh()
+      return
+    }
+    if (replaced !== undefined) before.attributes[name] = replaced
+    attributeInspector._rollbackInfo = { field, graphic }
     feature.setAttributes({ ...feature.attributes, [name]: field && value === '' ? null : storable(value) })
     void this._updateFeature(feature, null, true, before)
   }

@@ -3,6 +3,7 @@ import type Graphic from '../../graphic'
 import ServiceError from '../../io/ServiceError'
 import type FeatureLayer from '../FeatureLayer'
 import { type EditAnswer, type EditOptions, type Edits, sendEdits } from './edits'
+import isSameValue from './isSameValue'
 
 /** Metres, or less: services store coordinates a little rounded. */
 const precision = 0.01
@@ -19,6 +20,7 @@ export default async function deliver(
   const graphics = [...edits.adds, ...edits.deletes]
   const mayBeThere = graphics.length > 0 && graphics.every((graphic) => unanswered.has(graphic))
   const arrived = mayBeThere ? await findArrived(layer, edits) : null
+  if (!arrived) await options?.check?.()
   const lastId = lastIdOf(layer)
   try {
     const answer = arrived ?? (await sendRest(layer, edits, options))
@@ -95,7 +97,7 @@ async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<number 
     const isThere = (['xmin', 'ymin', 'xmax', 'ymax'] as const).every(
       (side) => Math.abs(extent[side] - around[side]) < precision,
     )
-    return isThere && given.every(({ name }) => feature.attributes[name] === attributes[name])
+    return isThere && given.every(({ name }) => isSameValue(feature.attributes[name], attributes[name]))
   })
   return found ? idOf(found, layer) : null
 }

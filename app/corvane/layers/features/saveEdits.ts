@@ -23,7 +23,6 @@ export default async function saveEdits(
   try {
     const isAsked = layer.isServed && Object.values(edits).some((graphics) => graphics.length)
     if (isAsked) await layer._introduceUser()
-    if (isAsked) await options?.check?.()
     const answer = isAsked ? await deliver(layer, edits, options) : inPage(layer, edits)
     results = readResults(answer, edits, idField)
   } catch (error) {

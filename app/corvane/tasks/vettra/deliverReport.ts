@@ -3,6 +3,7 @@ import type Geometry from '../../geometry/Geometry'
 import Polygon from '../../geometry/Polygon'
 import Graphic, { type GraphicJSON } from '../../graphic'
 import { isUnanswered } from '../../layers/features/deliver'
+import beforeSignOut from '../../unsaved/beforeSignOut'
 import type { KeptWork } from '../../unsaved/keepWork'
 import DashboardTask from './DashboardTask'
 import ReviewerAttributes from './ReviewerAttributes'
@@ -32,7 +33,8 @@ export default async function deliverReport(
   if (isUnsure && (await hasArrived(url, attributes, place))) return
   const record = Object.assign(new ReviewerAttributes(), attributes)
   const task = new ReviewerResultsTask(url)
-  await (isFeature ? task.writeFeatureAsResult(record, graphic) : task.writeResult(record, place))
+  const writing = isFeature ? task.writeFeatureAsResult(record, graphic) : task.writeResult(record, place)
+  await beforeSignOut<unknown>(writing)
 }
 
 /** What a report says in fields that others may fill with the same. */

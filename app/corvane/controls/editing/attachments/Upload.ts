@@ -7,6 +7,7 @@ import { isUnanswered } from '../../../layers/features/deliver'
 import tellOnMap from '../../../map/tellOnMap'
 import jsapi from '../../../nls/jsapi'
 import type KeptFile from '../../../unsaved/KeptFile'
+import beforeSignOut from '../../../unsaved/beforeSignOut'
 import keepWork, { type Kept } from '../../../unsaved/keepWork'
 import { addressOf, type LayerWork } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
@@ -80,7 +81,8 @@ export default class Upload {
     try {
       await place.layer._introduceUser()
       if (!this.#work.maySend(isAsked)) throw new Error(texts.NLS_error)
-      const info = (this.isUnsure && (await findSent(file, place))) || (await send(file, place))
+      const info =
+        (this.isUnsure && (await findSent(file, place))) || (await beforeSignOut(send(file, place)))
       this.giveUp()
       news.emit('sent', { place, info, file })
     } catch (error) {

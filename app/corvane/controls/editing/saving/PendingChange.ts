@@ -10,6 +10,12 @@ const lastSaved = new WeakMap<Graphic, Graphic>()
 /** The last change of each feature that was handed in. */
 const lastHandedIn = new WeakMap<Graphic, PendingChange>()
 
+/** A feature that somebody knows as `seen`, with what was saved here since. */
+export function withOwnChanges(feature: Graphic, seen: Graphic): Graphic {
+  const saved = lastSaved.get(feature)
+  return saved ? merged(seen, saved) : seen
+}
+
 /** What somebody changed in one feature, until the service has it. */
 export default class PendingChange {
   readonly feature: Graphic
@@ -72,7 +78,8 @@ export default class PendingChange {
     const { objectIdField } = this.layer
     const { geometry, attributes } = this.#seen
     const values = { ...only(this.#names, attributes), [objectIdField]: update.attributes[objectIdField] }
-    return { before: new Graphic(after.geometry && geometry, null, values), after: update }
+    const before = new Graphic(after.geometry && geometry, null, values)
+    return { before, after: update, own: withOwnChanges(this.feature, this.#seen) }
   }
 
   /** The user was told of what somebody else has stored meanwhile, and wants it replaced. */

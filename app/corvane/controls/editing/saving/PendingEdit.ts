@@ -16,7 +16,7 @@ import Union from '../Union'
 import Update from '../Update'
 import changedSince, { readStored, wholeOf } from './changedSince'
 import type LayerEdit from './LayerEdit'
-import PendingChange from './PendingChange'
+import PendingChange, { withOwnChanges } from './PendingChange'
 import refusalIn from './refusalIn'
 
 interface Outcome {
@@ -27,6 +27,9 @@ interface Outcome {
 
 /** Features of a batch in one request. */
 export const portion = 300
+
+/** The last try for each feature, whichever tool it comes from: what is sent later arrives later. */
+const tries = new WeakMap<Graphic, Promise<Outcome>>()
 
 /** What somebody did to the features of one layer, until the service has it. */
 export default class PendingEdit {
@@ -88,7 +91,19 @@ export default class PendingEdit {
    * What the service doesn't take stays here, to be sent again. `isAsked`: by the user, who has read why. `maySend`
    * tells at the last moment whether it is still theirs to send.
    */
-  async send(isAsked: boolean, maySend: () => boolean): Promise<Outcome> {
+  send(isAsked: boolean, maySend: () => boolean): Promise<Outcome> {
+    const { changes, deletes } = this
+    const features = [
+      ...changes.map(({ feature }) => feature),
+      ...deletes.map((graphic) => this.#ownOf(graphic)),
+    ]
+    const earlier = Promise.all(new Set(features.map((feature) => tries.get(feature))))
+    const outcome = earlier.then(() => this.#send(isAsked, maySend))
+    for (const feature of features) tries.set(feature, outcome)
+    return outcome
+  }
+
+  async #send(isAsked: boolean, maySend: () => boolean): Promise<Outcome> {
     const { isBatch, changes: sent } = this
     const outcome: Outcome = {}
     try {
@@ -158,18 +173,28 @@ export default class PendingEdit {
 
   /** Fails with a question when somebody else has changed what would be replaced or deleted. */
   #ask(changes: PendingChange[], stored: Map<unknown, Graphic>): void {
-    const { layer, seenDeletes } = this
+    const { layer, deletes } = this
     const expectations = [
       ...changes.flatMap(({ expectation }) => expectation ?? []),
-      ...seenDeletes.map((seen) => wholeOf(layer, seen, seen.attributes[layer.objectIdField])),
+      ...deletes.map((graphic) => {
+        const seen = this.#seen.get(graphic)!
+        const known = wholeOf(layer, seen, seen.attributes[layer.objectIdField])
+        return { ...known, own: withOwnChanges(this.#ownOf(graphic), seen) }
+      }),
     ]
     const names = changedSince(layer, expectations, stored)
     if (!names.length) return
     const othersOf = ({ attributes }: Graphic) => stored.get(attributes[layer.objectIdField])
     for (const change of changes) change.others = othersOf(change.update) ?? null
-    for (const graphic of this.deletes) this.#others.set(graphic, othersOf(graphic) ?? graphic)
+    for (const graphic of deletes) this.#others.set(graphic, othersOf(graphic) ?? graphic)
     layer._learn(stored.values())
     throw new Error(changedText(names, !this.changes.length))
+  }
+
+  /** As the layer has it, for whatever a form has a copy of. */
+  #ownOf(graphic: Graphic): Graphic {
+    const { layer } = this
+    return layer.getFeature(graphic.attributes[layer.objectIdField] as number) ?? graphic
   }
 
   /** The user was told of what others have stored meanwhile, and goes on all the same. */

@@ -6,6 +6,7 @@ import type CorvaneMap from '../../../map'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import type UndoManager from '../../../undoManager'
+import beforeSignOut from '../../../unsaved/beforeSignOut'
 import keepWork, { type Kept } from '../../../unsaved/keepWork'
 import { addressOf } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
@@ -127,7 +128,7 @@ export default class Saves {
     // A drawing can be seen until the layer has it.
     const shapes = entries.flatMap(({ edit }) => edit.adds.flatMap(({ geometry }) => geometry ?? []))
     const drawn = sketch(this.map, shapes)
-    return this.inTurn(async () => {
+    const task = async () => {
       const sending = Promise.all(
         entries.map(({ edit, kept }) => edit.send(isAsked, () => kept.maySend(isAsked))),
       )
@@ -139,7 +140,8 @@ export default class Saves {
         else drop(entries[index]!, true)
         return !failure
       })
-    })
+    }
+    return beforeSignOut(this.inTurn(task))
   }
 
   #keep(edit: PendingEdit, user?: string): Unsaved {

@@ -4,6 +4,7 @@ import { planarArea, planarLength } from '../../../geometry/geometryEngine'
 import Polygon from '../../../geometry/Polygon'
 import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import isSameValue from '../../../layers/features/isSameValue'
 import readPages from '../../../layers/features/readPages'
 import fieldText from '../../../layers/fieldText'
 import jsapi from '../../../nls/jsapi'
@@ -16,6 +17,8 @@ export interface Expectation {
   before: Graphic
   /** What replaces it; who has put the same there is no other. */
   after?: Graphic
+  /** As it was saved here last. */
+  own?: Graphic
 }
 
 /** What a feature that is to be deleted was like. Of one that was added here, the service has filled in the rest. */
@@ -52,11 +55,11 @@ export default function changedSince(
   expectations: Expectation[],
   stored: Map<unknown, Graphic>,
 ): string[] {
-  const names = expectations.flatMap(({ before, after }) => {
+  const names = expectations.flatMap(({ before, after, own }) => {
     const now = stored.get(before.attributes[layer.objectIdField])
     if (!now) return []
     const isOthers = <T>(isSame: (one: T, other: T) => boolean, read: (graphic: Graphic) => T) =>
-      !isSame(read(now), read(before)) && !(after && isSame(read(now), read(after)))
+      ![before, after, own].some((known) => known && isSame(read(now), read(known)))
     const fields = Object.keys(before.attributes)
       .filter((name) => isOthers(isSameValue, ({ attributes }) => attributes[name]))
       .map((name) => nameOf(layer, name, expectations.length > 1 ? null : now))
@@ -71,17 +74,6 @@ function nameOf(layer: FeatureLayer, field: string, now: Graphic | null): string
   const value = now ? fieldText(now.attributes, field, layer) : ''
   const shown = value.length > longest ? `${value.slice(0, longest)} …` : value
   return shown ? `${name} (${isolateText(shown)})` : name
-}
-
-/** Services store fractions a little rounded, and an empty text may be none. */
-function isSameValue(one: unknown, other: unknown): boolean {
-  if (
-    typeof one === 'number' &&
-    typeof other === 'number' &&
-    !(Number.isInteger(one) && Number.isInteger(other))
-  )
-    return Math.abs(one - other) <= 1e-6 * Math.max(Math.abs(one), Math.abs(other))
-  return (one || one === 0 ? one : null) === (other || other === 0 ? other : null)
 }
 
 /**

@@ -1,0 +1,73 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import Point from '../../../geometry/Point'
+import Graphic, { type Attributes } from '../../../graphic'
+import { plainMap } from '../../../layers/drawing/plainMap.fixture'
+import FeatureLayer from '../../../layers/FeatureLayer'
+import whenLoaded from '../../../layers/whenLoaded'
+import type CorvaneMap from '../../../map'
+import Saves from './Saves'
+
+const furniture = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/1`
+const { fetch } = window
+let map: CorvaneMap
+let layer: FeatureLayer
+
+afterEach(async () => {
+  vi.restoreAllMocks()
+  map.destroy()
+  map.container.remove()
+})
+
+/** A bench on the map, and how it is stored. */
+async function putBench() {
+  map = plainMap(400, 300)
+  layer = new FeatureLayer(furniture, { outFields: ['*'] })
+  map.addLayer(layer)
+  await whenLoaded(layer)
+  const place = new Point(-5e6 - Math.round(Math.random() * 1e6), -5e6, 102100)
+  const bench = new Graphic(place, null, { KIND: 1, MODEL: 1, REMARK: 'New' })
+  await layer.applyEdits([bench])
+  const { OBJECTID } = bench.attributes
+  const stored = async () => {
+    const { features } = await layer.queryFeatures({ objectIds: [OBJECTID as number], outFields: ['*'] })
+    return features[0]?.attributes['REMARK']
+  }
+  const change = (REMARK: string, seen: Attributes) => ({
+    layer,
+    updates: [new Graphic(null, null, { OBJECTID, REMARK })],
+    preUpdates: [new Graphic(place, null, { ...bench.attributes, ...seen })],
+  })
+  return { bench, stored, change }
+}
+
+const told = () => map.root.querySelector('.corvaneMapNotices')?.textContent ?? ''
+
+it('saves what different tools do to a feature in their order, and takes none of it for somebody else’s', async () => {
+  const { stored, change } = await putBench()
+  let isSlow = true
+  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    if (String(request[0]).includes('applyEdits') && isSlow) {
+      isSlow = false
+      await new Promise((resolve) => setTimeout(resolve, 400))
+    }
+    return fetch(...request)
+  })
+  // Each form was opened before anything was saved.
+  const saving = ['First', 'Second', 'Third'].map((text) =>
+    new Saves(map).save([change(text, { REMARK: 'New' })]),
+  )
+  expect((await Promise.all(saving)).map(({ length }) => length)).toEqual([1, 1, 1])
+  expect(await stored()).toBe('Third')
+})
+
+it('deletes what was changed without reception, too, without a question', async () => {
+  const { bench, stored, change } = await putBench()
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+  await new Saves(map).save([change('Broken', {})])
+  await new Saves(map).save([{ layer, deletes: [bench] }])
+  expect(told()).toContain('2 changes wait')
+  vi.restoreAllMocks()
+  window.dispatchEvent(new Event('online'))
+  await vi.waitUntil(async () => !(await stored()))
+  await vi.waitUntil(() => !told())
+})
