@@ -86,6 +86,8 @@ function endStatements() {
 function fail(error) {
   // Its own way out of everything.
   if (error?.status !== undefined) throw error
+  // Amid its writing, as when the disk has no room for its log: another thread goes on from what was committed.
+  if (postgres.HEAP32[placeOf('CritSectionCount')]) process.exit(1)
   const { numbers, places } = flagsOf()
   hasFailed ||= !numbers[places[0]]
   for (const place of places) numbers[place] = 1

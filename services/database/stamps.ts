@@ -3,7 +3,8 @@ import type { Statement } from './Database'
 
 /**
  * Where changes are counted. Each connection counts in rows of its own: none waits for another, and a change
- * counts from the moment that others can see it.
+ * counts from the moment that others can see it. So a transaction counts once, however much it changes: a row that it
+ * changes thousands of times takes longer each time.
  */
 export const countingStatements: Statement[] = [
   {
@@ -14,7 +15,8 @@ export const countingStatements: Statement[] = [
     text: `CREATE OR REPLACE FUNCTION count_change() RETURNS trigger LANGUAGE plpgsql AS $$
       BEGIN
         INSERT INTO stamps VALUES (TG_TABLE_NAME, pg_backend_pid(), 1)
-          ON CONFLICT (name, connection) DO UPDATE SET changes = stamps.changes + 1;
+          ON CONFLICT (name, connection) DO UPDATE SET changes = stamps.changes + 1
+            WHERE stamps.xmin <> pg_current_xact_id()::xid;
         RETURN NULL;
       END $$`,
   },

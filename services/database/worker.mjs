@@ -55,11 +55,14 @@ async function stamps() {
 async function answer({ statements, transaction, close }) {
   let index = 0
   const isReading = statements?.every(({ text }) => /^\s*SELECT\b/i.test(text))
+  // A town that is edited in one go sends the same statement for each of its records.
+  const isRepeated = ({ text, data }) =>
+    !data && text.length < longestText && /^\s*(SELECT|INSERT|UPDATE|DELETE)\b/i.test(text)
   const run = async (connection) => {
     const results = []
     for (index = 0; index < statements.length; index++) {
       const { text, parameters, data, required } = statements[index]
-      const { rows } = await (isReading && !transaction && text.length < longestText
+      const { rows } = await (isRepeated(statements[index])
         ? repeat(database, text, parameters)
         : connection.query(text, parameters, data && { blob: new Blob([data]) }))
       if (required && !rows.length) throw new Error('There is no such record.')

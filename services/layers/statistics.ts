@@ -12,7 +12,7 @@ import { direction, readOrders } from './readOrder'
 import Values from './Values'
 
 /** Of all groups together. */
-const mostValues = 2_000_000
+const mostValues = 1_000_000
 
 interface Definition {
   statisticType: string

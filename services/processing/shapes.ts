@@ -10,9 +10,14 @@ import type { FeatureSet, Run } from './Task'
 /** In the place of a reference system: the shapes are sound, and in that of all tables. */
 const ready = 0
 
-/** Rows of `place` and `shape`, in the system of all tables; `shapesIn` gives the statement's first two values. */
-export const shapes = `(SELECT place, CASE WHEN $2::int = ${ready} THEN ST_SetSRID(g, 3857)
-  ELSE ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)`
+/**
+ * Rows of `place` and `shape`, in the system of all tables; `shapesIn` gives the statement's first two values. They are
+ * made once, not again for each record that they are held against.
+ */
+export const shapes = `(WITH made AS MATERIALIZED (
+  SELECT place, CASE WHEN $2::int = ${ready} THEN ST_SetSRID(g, 3857)
+    ELSE ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
+  SELECT * FROM made)`
 
 /** The features that lie anywhere: a line of one point or an area of two doesn't. */
 export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
