@@ -133,8 +133,10 @@ test('an area is drawn, named, moved, reshaped, cut and merged, and all of it un
   await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
   await undo.click()
   await expect.poll(names).toEqual(['My square', 'My square'])
-  for (let steps = 0; steps < 3; steps++) await undo.click()
-  await expect.poll(names).toEqual([])
+  for (const left of [['My square'], ['New project'], []]) {
+    await undo.click()
+    await expect.poll(names).toEqual(left)
+  }
   expect(errors).toEqual([])
 })
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
 
 /** Makes a database of its own on the server that an address names. */
@@ -15,7 +16,18 @@ export default async function ownDatabase(server: string) {
       await run(`SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${name}'`)
     },
     giveBack: () => run(`ALTER DATABASE ${name} ALLOW_CONNECTIONS true`),
-    remove: () => run(`DROP DATABASE ${name} WITH (FORCE)`),
+    remove,
+  }
+
+  /** A statement that is still at work ends in its own time. */
+  async function remove(tries = 10): Promise<void> {
+    try {
+      await run(`DROP DATABASE ${name} WITH (FORCE)`)
+    } catch (error) {
+      if (!tries) throw error
+      await wait(3000)
+      await remove(tries - 1)
+    }
   }
 
   async function run(statement: string) {

@@ -219,6 +219,6 @@ it('names a feature on its own marker where that is wished', async () => {
     const { data } = picture.getContext('2d')!.getImageData(left * ratio, 0, width * ratio, 300 * ratio)
     return data.some((value, index) => index % 4 === 3 && value > 100)
   }
-  await expect.poll(() => !!map.root.querySelector('.corvaneLabels') && inked(0, 400)).toBe(true)
-  expect([inked(190, 20), inked(215, 185)]).toEqual([true, false])
+  const isDrawn = () => !!map.root.querySelector('.corvaneLabels')
+  await expect.poll(() => isDrawn() && [inked(190, 20), inked(215, 185)]).toEqual([true, false])
 })
