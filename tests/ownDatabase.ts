@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
 
 /** Makes a database of its own on the server that an address names. */
@@ -19,19 +18,15 @@ export default async function ownDatabase(server: string) {
     remove,
   }
 
-  /** A statement that is still at work ends in its own time. */
-  async function remove(tries = 10): Promise<void> {
-    try {
-      await run(`DROP DATABASE ${name} WITH (FORCE)`)
-    } catch (error) {
-      if (!tries) throw error
-      await wait(3000)
-      await remove(tries - 1)
-    }
+  /** The server waits with it for every statement that nothing stops; then the database goes with the server. */
+  function remove(): Promise<void> {
+    return run(`DROP DATABASE ${name} WITH (FORCE)`, 10_000).catch(({ message }) =>
+      console.warn(`${name} is still there: ${message}`),
+    )
   }
 
-  async function run(statement: string) {
-    const client = new pg.Client({ connectionString: server })
+  async function run(statement: string, limit?: number) {
+    const client = new pg.Client({ connectionString: server, statement_timeout: limit })
     await client.connect()
     await client.query(statement).finally(() => client.end())
   }

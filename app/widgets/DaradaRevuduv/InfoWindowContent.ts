@@ -35,7 +35,7 @@ const template = `
       <option>1</option><option>2</option><option>3</option><option>4</option><option selected>5</option>
     </select>
   </label>
-  <label class="dynamicRow" data-attach-point="reportedByRow">\${nls.reportedByLabel}
+  <label class="dynamicRow" data-attach-point="reportedByRow"><span>\${nls.reportedByLabel}</span>
     <input class="kesto-input vqs-infowindow-input" name="reviewTechnician" autocomplete="name" dir="auto" data-attach-point="reportedByNode">
   </label>
   <div class="vqs-buttons"><button type="submit" class="kesto-btn">\${nls.reportButton}</button></div>
