@@ -34,7 +34,7 @@ const patience = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 40_000 } },
-  retry: process.env.CI ? 5 : 0,
+  retry: process.env.CI ? 2 : 0,
 }
 
 export default defineConfig({

@@ -51,6 +51,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._updatePanelHeader()
     this.note.on('tryAgain', () => this.figures?.refreshLayers())
     this.listen(window, 'resize', () => this.standing && this.setPosition(this.position))
+    // After a phone was turned, what stands at the map's sides comes a moment later.
+    const map = document.getElementById(kestoConfig.mapId)
+    if (map) this.watchSize(() => this.standing && isNarrow() && this.standBelowMap(), map)
     this.own({ remove: () => this._clearList() })
     this.own({
       remove: () => {
@@ -99,10 +102,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const column = room.placeOf('column')
     // It is no higher than what is above its end.
     this.domNode.style.setProperty('--below', `${column?.bottom || 0}px`)
-    if (isNarrow()) super.setPosition({ ...room.belowMap, height: '50%' })
+    if (isNarrow()) this.standBelowMap()
     else if (column) super.setPosition(column)
     else super.setPosition(position, container)
     if (this.standing) this.takeRoom()
+  }
+
+  private standBelowMap(): void {
+    super.setPosition({ ...room.belowMap, height: '50%' })
   }
 
   private takeRoom(): void {
