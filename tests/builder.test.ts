@@ -150,14 +150,19 @@ test('settings stay as they were confirmed, also under another theme', async () 
 
 test('logo and links of the header are set, and a tool added by mistake goes again', async () => {
   const { page } = await openApplication('builder/', {
-    config: { ...town, map: mapBelowHeader, widgetOnScreen: { widgets: [headerOf('FoldableTheme')] } },
+    config: {
+      ...town,
+      map: mapBelowHeader,
+      links: [{ label: 'Parks', url: '/parks', theirs: 1 }],
+      widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
+    },
   })
   const application = page.frameLocator('#application')
   await frameWithMap(page, 'config')
   await page.fill('#logo', 'images/shortcut.png')
   await page.click('#add-link')
-  await page.getByLabel('Name', { exact: true }).fill('Town hall')
-  await page.getByLabel('Address', { exact: true }).fill('https://www.example.org/')
+  await page.getByLabel('Name', { exact: true }).last().fill('Town hall')
+  await page.getByLabel('Address', { exact: true }).last().fill('https://www.example.org/')
   await page.keyboard.press('Tab')
   await application.getByRole('link', { name: 'Town hall' }).waitFor()
   await expect.poll(() => application.locator('img[src$="images/shortcut.png"]').count()).toBe(1)
@@ -176,7 +181,10 @@ test('logo and links of the header are set, and a tool added by mistake goes aga
   const { logo, links, widgetOnScreen } = await save(page)
   expect([logo, links]).toEqual([
     'images/shortcut.png',
-    [{ label: 'Town hall', url: 'https://www.example.org/' }],
+    [
+      { label: 'Parks', url: '/parks', theirs: 1 },
+      { label: 'Town hall', url: 'https://www.example.org/' },
+    ],
   ])
   const uris = widgetOnScreen.widgets.flatMap(({ uri }: { uri?: string }) => uri ?? [])
   expect(uris).toEqual([headerOf('FoldableTheme').uri, 'widgets/samplewidgets/Simple/Widget'])

@@ -26,6 +26,8 @@ export default class LogoAndLinks extends Control {
   private links = this.attached('links')
   /** The links that the rows were made of, or made. */
   private known?: string
+  /** What a row was made of may have more than its fields show. */
+  private stored = new WeakMap<Element, Link>()
 
   constructor(
     private application: FramedApplication,
@@ -70,7 +72,7 @@ export default class LogoAndLinks extends Control {
   private change(): void {
     const links = [...this.links.children].flatMap((row) => {
       const [label, url] = [...row.querySelectorAll('input')].map(({ value }) => value.trim())
-      return url ? { label: label || url, url } : []
+      return url ? { ...this.stored.get(row), label: label || url, url } : []
     })
     this.known = JSON.stringify(links)
     this.application.publish('appAttributeChanged', { links })
@@ -79,6 +81,7 @@ export default class LogoAndLinks extends Control {
   private addRow(link?: Link): HTMLElement {
     const { label = '', url = '' } = link ?? {}
     const row = make('li')
+    if (link) this.stored.set(row, link)
     const field = (name: string, value: string) =>
       make('input', 'kesto-input', { value, placeholder: name, ariaLabel: name })
     const remove = make('button', '', { type: 'button', textContent: '×', title: 'Remove this link' })

@@ -74,6 +74,7 @@ async function find(searchString: string, map: CorvaneMap): Promise<void> {
   if (hasBox || !searchString.trim()) return
   const { default: Search } = await import('corvane/controls/Search')
   const search = new Search({ map })
+  map.on('unload', () => search.destroy())
   search.on('search-results', ({ numResults, errors }) => {
     const { noResultsFound, searchNoAnswer } = jsapi.widgets.Search.main
     const text = errors ? searchNoAnswer : substitute({ value: `"${searchString}"` }, noResultsFound)
