@@ -37,6 +37,9 @@ const patience = {
   retry: process.env.CI ? 2 : 0,
 }
 
+/** Nothing changes while tests run once. */
+const runsOnce = process.argv[2] === 'run'
+
 export default defineConfig({
   root: app,
   base: './',
@@ -60,13 +63,14 @@ export default defineConfig({
     compressedFiles(),
     ownFiles(),
     reloadPage(app),
-    // Nothing changes while tests run once.
-    process.argv[2] === 'run' && keptModules(),
+    // Were they missing in some runs, the packages would be put together anew at each change from one to the other.
+    keptModules(runsOnce),
   ],
   // Workers share parts that are read when they are needed.
   worker: { format: 'es' },
   server: {
     fs: { allow: served },
+    watch: runsOnce ? null : undefined,
     // Tests bring services of their own, at another address.
     proxy: process.env.VITEST ? {} : { [ofServices]: services() },
   },

@@ -5,12 +5,13 @@ import type { Plugin } from 'vite'
  * Lets the browser keep the modules that tests import. Each file with tests has a page of its own, and would ask again
  * for some hundred modules, only to hear that none has changed.
  */
-export default function keptModules(): Plugin {
+export default function keptModules(isOn: boolean): Plugin {
   return {
     name: 'kept-modules',
     enforce: 'pre',
     apply: 'serve',
     configureServer({ middlewares }) {
+      if (!isOn) return
       middlewares.use(({ url = '' }, response, next) => {
         if (/\.(ts|m?js|css)(\?|$)/.test(url)) {
           const { writeHead } = response

@@ -88,8 +88,11 @@ export default async function createServer(
   return server
 }
 
+const nothing = 'There is nothing here.'
+/** What an answer says of the contents that it then doesn't have. */
+const ofContents = ['content-encoding', 'cache-control', 'etag', 'last-modified']
+
 function registerErrors(server: FastifyInstance) {
-  const nothing = 'There is nothing here.'
   server.setErrorHandler(answerFailure)
   server.setNotFoundHandler((request, reply) => {
     if (isService(request)) return reply.code(200).send(new ServiceFault(404, nothing).toJSON())
@@ -99,13 +102,19 @@ function registerErrors(server: FastifyInstance) {
 
 function answerFailure(error: FastifyError | Error, request: FastifyRequest, reply: FastifyReply) {
   const known = error instanceof ServiceFault ? error : faultOf(error)
-  const fault = known ?? readingFault(error) ?? ownFault(error)
+  const fault = known ?? goneFault(error, request) ?? readingFault(error) ?? ownFault(error)
   // Pictures of maps are drawn by requests of the services' own, some of which meet their end.
   const isEnding = 'code' in error && error.code === 'FST_ERR_REOPENED_CLOSE_SERVER'
   if (!known && !isEnding && fault.code === 500)
     console.error(`${request.method} ${pathOf(request)} failed:`, error)
+  for (const name of ofContents) reply.removeHeader(name)
   if (known || isService(request)) return reply.code(200).send(fault.toJSON())
   return reply.code(fault.code).type('text/plain').send(fault.message)
+}
+
+/** A file may go away after it was found. */
+function goneFault(error: FastifyError | Error, request: FastifyRequest): ServiceFault | undefined {
+  if ('code' in error && error.code === 'ENOENT' && !isService(request)) return new ServiceFault(404, nothing)
 }
 
 /** What is wrong with a request that can't even be read. */

@@ -1,16 +1,17 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { afterEach, expect, inject, test } from 'vitest'
+import { readFileSync } from 'node:fs'
+import { expect, inject, test } from 'vitest'
 import { inPage, openApplication } from './openPage'
 
 const application = inject('application')
-const folder = `${application}/widgets/Outside`
 
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
-
-function add(files: Record<string, string>) {
-  mkdirSync(`${folder}/css`, { recursive: true })
-  for (const [name, text] of Object.entries(files)) writeFileSync(`${folder}/${name}`, text)
-  cpSync(`${application}/widgets/samplewidgets/Simple/images`, `${folder}/images`, { recursive: true })
+/** As if it lay in the built application, which others list meanwhile. */
+function widgetOf(files: Record<string, string>) {
+  const icon = 'images/icon.png'
+  const all = {
+    ...files,
+    [icon]: readFileSync(`${application}/widgets/samplewidgets/Simple/${icon}`),
+  }
+  return Object.fromEntries(Object.entries(all).map(([name, text]) => [`widgets/Outside/${name}`, text]))
 }
 
 const manifest = {
@@ -22,7 +23,7 @@ const manifest = {
 }
 
 test('a widget folder copied into the built application runs there, on the same classes', async () => {
-  add({
+  const files = widgetOf({
     'manifest.json': JSON.stringify(manifest),
     'css/style.css': '.outside { color: rgb(1, 2, 3) }',
     'names.js': `export const greeting = 'Hello from outside'`,
@@ -52,7 +53,7 @@ test('a widget folder copied into the built application runs there, on the same 
     { id: 'outside', uri: 'widgets/Outside/Widget', position: { left: 9, top: 9 } },
   ]
 
-  const { page, errors } = await openApplication('', { config })
+  const { page, errors } = await openApplication('', { config, files })
   await page.getByRole('button', { name: 'Outside' }).click()
   const widget = page.locator('.outside')
   await expect.poll(() => widget.textContent()).toBe('Hello from outside, true')
@@ -65,7 +66,7 @@ test('a widget folder copied into the built application runs there, on the same 
 
 test('a widget from outside finds and shows places with the same pieces as ours', async () => {
   const properties = { ...manifest.properties, hasStyle: false }
-  add({
+  const files = widgetOf({
     'manifest.json': JSON.stringify({ ...manifest, properties }),
     'Widget.js': `
       import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -104,7 +105,7 @@ test('a widget from outside finds and shows places with the same pieces as ours'
   const config = JSON.parse(readFileSync(`${application}/configs/neighbourhood.json`, 'utf8'))
   config.widgetPool.widgets = [{ id: 'outside', uri: 'widgets/Outside/Widget', openAtStart: true }]
   const { page, errors } = await openApplication('?config=configs/neighbourhood.json', {
-    files: { 'configs/neighbourhood.json': JSON.stringify(config) },
+    files: { ...files, 'configs/neighbourhood.json': JSON.stringify(config) },
   })
   const search = page.locator('.kesto-place-finder input')
   await search.fill('Thistle Park')

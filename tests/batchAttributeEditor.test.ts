@@ -1,13 +1,35 @@
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures, giveUp } from './disturb'
-import { asksToLeave, dropAndReopen, inPage, openApplication, phone } from './openPage'
+import { asksToLeave, dropAndReopen, inPage, inTurn, openApplication, phone, stopDrawing } from './openPage'
+
+const config = JSON.parse(readFileSync(new URL('../app/configs/editing.json', import.meta.url), 'utf8'))
+// Each page begins with the same part of the map.
+config.keepAppState = false
 
 const lamps = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
 const countOf = async (where: string) => {
   const query = new URLSearchParams({ where, returnCountOnly: 'true', f: 'json' })
   return ((await (await fetch(`${lamps}?${query}`)).json()) as { count: number }).count
 }
+/** Watts that none has yet, in a second try either. */
+async function newPower(): Promise<number> {
+  let watts = 55
+  while (await countOf(`WATTS = ${watts}`)) watts++
+  return watts
+}
+
+const lights = { led: 'LED', sodium: 'Sodium vapour', halide: 'Metal halide' }
+const rounds = { north: 'North', south: 'South', centre: 'Centre' }
+
+/** The codes and names that not all have yet, two at least. */
+async function newChoices(field: string, names: Record<string, string>) {
+  const counts = await Promise.all(Object.keys(names).map((code) => countOf(`${field} = '${code}'`)))
+  const choices = Object.entries(names).filter((_, index) => counts[index]! < 744)
+  return choices as [[string, string], [string, string]]
+}
+
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
 const dismiss = (page: Page, hasText: string) =>
@@ -22,20 +44,28 @@ async function select(page: Page, { right = 900, bottom = 700 } = {}) {
   await page.mouse.up()
 }
 
-async function open(options = {}) {
-  const opened = await openApplication('?config=configs/editing.json', options)
-  const { page } = opened
+const address = '?config=configs/editing.json'
+
+/** With the whole town on the map. */
+async function begin(page: Page): Promise<Page> {
+  await stopDrawing(page)
   await button(page, 'Batch Attribute Editor').click()
   await page.getByText('Street Lamps').waitFor()
   await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getLevel() - 3)')
-  return opened
+  return page
+}
+
+const openNext = inTurn('', { isUnseen: true })
+const open = async () => {
+  const { page } = await openNext(config)
+  // What the test before has put in the way of requests; while anything is, those that hang never get through.
+  await page.unrouteAll()
+  return begin(page)
 }
 
 test('one value for all lamps of the town, although the line drops in the middle of it', async () => {
-  // None has it yet, in a second try either.
-  let watts = 55
-  while (await countOf(`WATTS = ${watts}`)) watts++
-  const { page } = await open()
+  const watts = await newPower()
+  const page = await open()
   await select(page)
   await page.getByText('Selected: 744.').waitFor()
   expect(await asksToLeave(page)).toBe(false)
@@ -70,9 +100,10 @@ test('one value for all lamps of the town, although the line drops in the middle
 })
 
 test('counts only what the service took, and names the rest', async () => {
-  const { page } = await open(phone)
+  const page = await begin((await openApplication(address, { ...phone, isUnseen: true })).page)
   await select(page, { right: 380, bottom: 380 })
-  await page.getByLabel('Light').selectOption('LED')
+  const [[, refused], [light, name]] = await newChoices('LIGHT', lights)
+  await page.getByLabel('Light').selectOption(refused)
   const refuse = async (route: Parameters<Parameters<Page['route']>[1]>[0]) => {
     const text = new URLSearchParams(route.request().postData()!).get('updates')!
     const updates = JSON.parse(text) as { attributes: { OBJECTID: number } }[]
@@ -91,19 +122,20 @@ test('counts only what the service took, and names the rest', async () => {
   // Another value takes the place of what waits.
   await button(page, 'Discard').waitFor()
   await select(page, { right: 380, bottom: 380 })
-  await page.getByLabel('Light').selectOption('Metal halide')
+  await page.getByLabel('Light').selectOption(name)
   await button(page, 'Save').click()
   await page.getByText('Saved: 744 of 744.').waitFor()
   expect(await button(page, 'Discard').count()).toBe(0)
-  expect(await countOf("LIGHT = 'halide'")).toBe(744)
+  expect(await countOf(`LIGHT = '${light}'`)).toBe(744)
 })
 
 test('what was entered and taken out again empties nothing without a question', async () => {
-  const { page } = await open()
+  const page = await open()
   await select(page)
   const [power, date] = ['Power (W)', 'Checked on'].map((name) => page.getByRole('textbox', { name }))
   const dates = await countOf('CHECKED IS NOT NULL')
-  await power!.fill('60')
+  const watts = await newPower()
+  await power!.fill('400')
   await date!.fill('2026-05-05')
   await date!.fill('')
   // The button stays below the pointer, whatever is told beside it.
@@ -115,14 +147,14 @@ test('what was entered and taken out again empties nothing without a question', 
   const entry = page.locator('.to-be-saved span', { hasText: 'Checked on: none' })
   await entry.getByRole('button', { name: 'Discard' }).click()
   await entry.waitFor({ state: 'detached' })
-  await power!.fill('61')
+  await power!.fill(String(watts))
   await button(page, 'Save').click({ delay: 200 })
   await page.getByText('Saved: 744 of 744.').waitFor()
-  expect([await countOf('WATTS = 61'), await countOf('CHECKED IS NOT NULL')]).toEqual([744, dates])
+  expect([await countOf(`WATTS = ${watts}`), await countOf('CHECKED IS NOT NULL')]).toEqual([744, dates])
 })
 
 test('a filter narrows what is selected, keeps what was entered, and goes with the widget', async () => {
-  const { page } = await open()
+  const page = await open()
   const expression = () => inPage(page, "return _viewerMap.getLayer('lamps').getDefinitionExpression()")
   await inPage(page, "_viewerMap.getLayer('lamps').setDefinitionExpression('OBJECTID < 9 OR OBJECTID > 700')")
   await select(page)
@@ -142,9 +174,10 @@ test('a filter narrows what is selected, keeps what was entered, and goes with t
 })
 
 test('who closes the widget during a save learns what failed, and can try again', async () => {
-  const { page } = await open()
+  const page = await open()
   await select(page)
-  await page.getByLabel('Maintenance round').selectOption('South')
+  const [[round, name]] = await newChoices('ROUND', rounds)
+  await page.getByLabel('Maintenance round').selectOption(name)
   let answer = () => {}
   const closed = new Promise<void>((resolve) => (answer = resolve))
   await page.route('**/applyEdits', (route) => closed.then(() => route.abort()))
@@ -156,24 +189,26 @@ test('who closes the widget during a save learns what failed, and can try again'
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
   await page.unroute('**/applyEdits')
   await button(page, 'Try again').click()
-  await expect.poll(() => countOf("ROUND = 'south'")).toBe(744)
+  await expect.poll(() => countOf(`ROUND = '${round}'`)).toBe(744)
 })
 
 test('the next page goes on with the rest when a phone drops this one', async () => {
-  const { page } = await open()
+  const { page } = await openApplication(address, { isUnseen: true })
+  await begin(page)
   await select(page)
-  await page.getByRole('textbox', { name: 'Power (W)' }).fill('77')
+  const watts = await newPower()
+  await page.getByRole('textbox', { name: 'Power (W)' }).fill(String(watts))
   let sent = 0
   await page.route('**/applyEdits', (route) => (sent++ ? undefined : route.continue()))
   await button(page, 'Save').click()
   await expect.poll(() => sent).toBe(2)
-  expect(await countOf('WATTS = 77')).toBe(300)
+  expect(await countOf(`WATTS = ${watts}`)).toBe(300)
   await dropAndReopen(page)
-  await expect.poll(() => countOf('WATTS = 77')).toBe(744)
+  await expect.poll(() => countOf(`WATTS = ${watts}`)).toBe(744)
 })
 
 test('says what fails in whatever way, and gets it done in the end', async () => {
-  const { page } = await open()
+  const page = await open()
   await page.clock.install()
   const again = button(page, 'Try again')
   const tryAll = async (address: RegExp, begin: () => Promise<void>) => {
@@ -188,9 +223,10 @@ test('says what fails in whatever way, and gets it done in the end', async () =>
   // The last question is answered once the line is back.
   await tryAll(/FeatureServer\/2\/query/, () => select(page))
   await page.getByText('Selected: 744.').waitFor()
-  await page.getByLabel('Maintenance round').selectOption('North')
+  const [[round, name]] = await newChoices('ROUND', rounds)
+  await page.getByLabel('Maintenance round').selectOption(name)
   await tryAll(/applyEdits/, () => button(page, 'Save').click())
   await again.click()
   await page.getByText('Saved: 744 of 744.').waitFor()
-  expect(await countOf("ROUND = 'north'")).toBe(744)
+  expect(await countOf(`ROUND = '${round}'`)).toBe(744)
 })

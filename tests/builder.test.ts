@@ -1,6 +1,6 @@
-import type { Frame, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { openApplication } from './openPage'
+import { confirmSettings, frameWithMap, openFile, save } from './builderPage'
+import { inTurn, openApplication, stopDrawing } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const config = {
@@ -13,8 +13,10 @@ const config = {
   },
 }
 
+const openNext = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
+
 test('the builder changes the running application, and keeps what was changed', async () => {
-  const { page, errors } = await openApplication('builder/#tools', { config })
+  const { page, errors } = await openNext(config)
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').click()
   await application.locator('text=some configuration text').waitFor()
@@ -81,9 +83,7 @@ test('a group on the map has a panel for as long as one of its widgets is shown'
     widgets,
     panel: { position: { left: 60, top: 60, width: 300, height: 300 } },
   }
-  const { page } = await openApplication('builder/#tools', {
-    config: { ...config, widgetOnScreen: { groups: [group] } },
-  })
+  const { page } = await openNext({ ...config, widgetOnScreen: { groups: [group] } })
   const shown = page.frameLocator('#application').locator('.kesto-panel .kesto-widget')
   const panel = page.frameLocator('#application').locator('.kesto-panel')
   await expect.poll(() => shown.count()).toBe(2)
@@ -97,18 +97,16 @@ test('a group on the map has a panel for as long as one of its widgets is shown'
 })
 
 test('settings stay as they were confirmed, also under another theme', async () => {
-  const { page, errors } = await openApplication('builder/#tools', {
-    config: {
-      ...config,
-      theme: { name: 'FoldableTheme' },
-      widgetOnScreen: {
-        widgets: [
-          { uri: 'themes/FoldableTheme/widgets/HeaderController/Widget' },
-          { uri: 'widgets/Splash/Widget', visible: false },
-        ],
-      },
-      widgetPool: { widgets: [{ uri: 'widgets/LayerList/Widget' }] },
+  const { page, errors } = await openNext({
+    ...config,
+    theme: { name: 'FoldableTheme' },
+    widgetOnScreen: {
+      widgets: [
+        { uri: 'themes/FoldableTheme/widgets/HeaderController/Widget' },
+        { uri: 'widgets/Splash/Widget', visible: false },
+      ],
     },
+    widgetPool: { widgets: [{ uri: 'widgets/LayerList/Widget' }] },
   })
   const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
   /** What is ticked once the boxes were clicked. */
@@ -149,16 +147,15 @@ test('settings stay as they were confirmed, also under another theme', async () 
 })
 
 test('logo and links of the header are set, and a tool added by mistake goes again', async () => {
-  const { page } = await openApplication('builder/', {
-    config: {
-      ...town,
-      map: mapBelowHeader,
-      links: [{ label: 'Parks', url: '/parks', theirs: 1 }],
-      widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
-    },
+  const { page } = await openNext({
+    ...town,
+    map: mapBelowHeader,
+    links: [{ label: 'Parks', url: '/parks', theirs: 1 }],
+    widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
   })
   const application = page.frameLocator('#application')
   await frameWithMap(page, 'config')
+  await page.click('nav >> text=Map')
   await page.fill('#logo', 'images/shortcut.png')
   await page.click('#add-link')
   await page.getByLabel('Name', { exact: true }).last().fill('Town hall')
@@ -326,8 +323,9 @@ test('of two applications the one chosen last opens, and is what will be saved b
 })
 
 test('what an author keeps in this browser goes only for other settings, and only if they want it', async () => {
-  const { page } = await openApplication('builder/#tools', {
-    config: { ...config, widgetOnScreen: { widgets: [{ uri: 'widgets/Bookmark/Widget' }] } },
+  const { page } = await openNext({
+    ...config,
+    widgetOnScreen: { widgets: [{ uri: 'widgets/Bookmark/Widget' }] },
   })
   await frameWithMap(page, 'config')
   const own = { 'Bookmark.2D': '["Bookmark.2D.Mine"]', 'Bookmark.2D.Mine': '{"name":"Mine"}' }
@@ -397,27 +395,19 @@ test('every settings page gives back what it was shown, and whatever else is sto
     const stored = await read(uri.replace(/Widget$/, 'config.json')).catch(() => ({}))
     return { uri, config: { ...stored, ...settings[uri], theirs: { kept: 1 } } }
   })
-  const { page, errors } = await openApplication('builder/#tools', {
-    config: {
-      ...town,
-      theme: { name: 'FoldableTheme' },
-      map: mapBelowHeader,
-      widgetOnScreen: { widgets: [headerOf('FoldableTheme', { theirs: { kept: 1 } })] },
-      widgetPool: { widgets: await Promise.all(widgets) },
-    },
+  const { page, errors } = await openNext({
+    ...town,
+    theme: { name: 'FoldableTheme' },
+    map: mapBelowHeader,
+    widgetOnScreen: { widgets: [headerOf('FoldableTheme', { theirs: { kept: 1 } })] },
+    widgetPool: { widgets: await Promise.all(widgets) },
   })
-  await frameWithMap(page, 'config')
-  const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+  await stopDrawing(await frameWithMap(page))
   const buttons = page.locator('#widgets .settings')
   await buttons.first().waitFor()
   const confirmAll = async () => {
-    for (const key of await buttons.evaluateAll((all) => all.map((button) => button.dataset['key']!))) {
-      await page.click(`[data-key="${key}"]`)
-      await dialog.waitFor()
-      await expect.poll(() => dialog.locator('[aria-busy=true]').count(), { message: key }).toBe(0)
-      await dialog.locator('.kesto-btn:visible', { hasText: 'OK' }).click()
-      await dialog.waitFor({ state: 'detached' })
-    }
+    const keys = await buttons.evaluateAll((all) => all.map((button) => button.dataset['key']!))
+    for (const key of keys) await confirmSettings(page, key)
     const { widgetOnScreen, widgetPool } = await save(page)
     return [...widgetOnScreen.widgets, ...widgetPool.widgets] as { uri: string; config: object }[]
   }
@@ -449,15 +439,15 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
     asked.push(dialog.type())
     void dialog.dismiss()
   })
-  const openFile = (text: string) =>
+  const openText = (text: string) =>
     page.setInputFiles('#file', {
       name: 'mine.json',
       mimeType: 'application/json',
       buffer: Buffer.from(text),
     })
-  await openFile('{\n  "title": "Mine",\n  map }')
+  await openText('{\n  "title": "Mine",\n  map }')
   await page.waitForSelector('#message >> text=/mine.json .*line 3/')
-  await openFile(JSON.stringify({ ...config, title: 'Mine' }))
+  await openText(JSON.stringify({ ...config, title: 'Mine' }))
   await expect.poll(() => page.inputValue('#title')).toBe('Mine')
 
   await page.fill('#title', 'Changed')
@@ -523,19 +513,6 @@ test('what fails in the application’s own start is said there, with another tr
   await frameWithMap(page, 'config')
   await expect.poll(() => page.inputValue('#map')).toBe('demonstration')
 })
-
-async function save(page: Page) {
-  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
-  const text = await (await download.createReadStream()).toArray()
-  return JSON.parse(Buffer.concat(text).toString())
-}
-
-/** The framed application in one of its modes, once its map is there. */
-async function frameWithMap(page: Page, mode: 'config' | 'preview'): Promise<Frame> {
-  const frame = () => page.frame({ url: new RegExp(`mode=${mode}`) })
-  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
-  return frame()!
-}
 
 async function tokenOf(username: string, password: string): Promise<string> {
   const answer = await fetch(`${inject('services')}/portal/sharing/rest/generateToken`, {

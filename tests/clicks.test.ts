@@ -158,23 +158,22 @@ const prepare = (page: Page, wanted = names) =>
     }`,
   )
 
-/** As somebody who wants the tool would, or with `isWanted` false no longer wants it. */
-const press = (page: Page, name: string, isWanted = true) =>
-  inPage(
-    page,
-    `const { default: WidgetManager } = await import('kesto/WidgetManager')
-    const { domNode } = WidgetManager.getInstance().getWidgetById('${name}')
-    const button = domNode.querySelector('${tools[name]!.press}')
-    // The tool before may have ended with its click, and given the next one back.
-    if (button.ariaPressed !== '${isWanted}') button.click()`,
-  )
+/** What presses as somebody who wants the tool would, or with `isWanted` false no longer wants it. */
+const pressing = (name: string, isWanted = true) =>
+  `const { default: WidgetManager } = await import('kesto/WidgetManager')
+  const { domNode } = WidgetManager.getInstance().getWidgetById('${name}')
+  const button = domNode.querySelector('${tools[name]!.press}')
+  // The tool before may have ended with its click, and given the next one back.
+  if (button.ariaPressed !== '${isWanted}') button.click()`
+
+const press = (page: Page, name: string, isWanted?: boolean) => inPage(page, pressing(name, isWanted))
 
 let turn = 0
 
-/** Clicks somewhere on the map, and tells what that did. */
-async function click(page: Page): Promise<string> {
+/** Clicks somewhere on the map, once something has run in the page, and tells what that did. */
+async function click(page: Page, first = ''): Promise<string> {
   // Nobody waits for a second click.
-  await inPage(page, 'done.length = 0; _viewerMap.navigationManager.setImmediateClick(true)')
+  await inPage(page, `${first}\ndone.length = 0; _viewerMap.navigationManager.setImmediateClick(true)`)
   turn++
   await page.mouse.click(700 + ((97 * turn) % 700), 200 + ((61 * turn) % 400))
   return inPage(page, "return done.join(' and ') || 'nothing'")
@@ -189,14 +188,13 @@ test.each([
     const config = sideBySide(theme, panel)
     const files = await mapWithPictures()
     const viewport = { width: 1600, height: 900 }
-    const { page, errors } = await openApplication('', { config, files, viewport })
+    const { page, errors } = await openApplication('', { config, files, viewport, isUnseen: true })
     await signIn(page)
     await prepare(page)
     const wrong: string[] = []
     let before = ''
     const take = async (name: string) => {
-      await press(page, name)
-      const done = await click(page)
+      const done = await click(page, pressing(name))
       if (done !== name) wrong.push(`${name} after ${before}: ${done}`)
       before = name
     }
@@ -232,6 +230,7 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
   const { page } = await openApplication('', {
     config: { ...config, widgetOnScreen: { panel, widgets } },
     viewport: { width: 1600, height: 900 },
+    isUnseen: true,
   })
   await prepare(page, ['Coordinate'])
   const held: Route[] = []
@@ -262,6 +261,7 @@ test.each([
   const { page } = await openApplication('', {
     config: { ...config, widgetOnScreen: { widgets: [], groups: [{ ...group, panel, widgets }] } },
     viewport: { width: 1600, height: 900 },
+    isUnseen: true,
   })
   await prepare(page, ['Measurement'])
   await press(page, 'Measurement')

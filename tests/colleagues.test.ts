@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { dropAndReopen, inPage, openApplication, signIn } from './openPage'
+import { dropAndReopen, inPage, openApplication, signIn, stopDrawing } from './openPage'
 
 const address = '?config=configs/editing.json'
 const furniture = '/server/rest/services/PublicSpace/FeatureServer/1'
@@ -37,7 +37,8 @@ async function storedAt(layer: string, [x, y]: [number, number]): Promise<Featur
 
 /** The editor, with the spot in the middle of the map. */
 async function begin(page: Page, spot: [number, number]): Promise<void> {
-  await page.waitForFunction('globalThis._viewerMap?.loaded && _viewerMap.getLayer("requests")?.loaded')
+  await stopDrawing(page)
+  await page.waitForFunction('_viewerMap.getLayer("requests")?.loaded')
   await page.evaluate(`_viewerMap.centerAndZoom(${JSON.stringify(spot)}, 16)`)
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
   await page.getByLabel('Pothole').waitFor()
@@ -55,7 +56,7 @@ test('two people at one record never replace a word or a shape of the other with
   await ask(furniture, 'applyEdits', { adds: JSON.stringify([bench]) })
   const stored = async () => (await storedAt(furniture, spot))[0]!
   const remark = async () => (await stored()).attributes['REMARK']
-  const pages = await Promise.all([0, 1].map(() => openApplication(address)))
+  const pages = await Promise.all([0, 1].map(() => openApplication(address, { isUnseen: true })))
   const [ann, bob] = pages.map(({ page }) => page) as [Page, Page]
   const [annsField, bobsField] = [ann, bob].map((page) => page.getByRole('textbox', { name: 'Remark' }))
   for (const page of [ann, bob]) {
@@ -121,7 +122,7 @@ test('two people at one record never replace a word or a shape of the other with
 
 test('what waits for reception is saved under the name of whoever made it, whoever comes between', async () => {
   const spot = emptySpot()
-  const { page: first } = await openApplication(address)
+  const { page: first } = await openApplication(address, { isUnseen: true })
   const context = first.context()
   const description = first.getByRole('textbox', { name: 'Description' })
   const stored = async () =>
@@ -170,7 +171,7 @@ test('what waits for reception is saved under the name of whoever made it, whoev
 
 test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {
   const spot = emptySpot()
-  const { page } = await openApplication(address)
+  const { page } = await openApplication(address, { isUnseen: true })
   const context = page.context()
   await begin(page, spot)
   await context.setOffline(true)

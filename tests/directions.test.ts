@@ -94,7 +94,7 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
     const clear = await disturb(page, address, failure)
     // Whoever waits for it hears of it, too.
     const refused = inPage(page, "return _directions().then(() => '', ({ message }) => message)")
-    if (failure === 'silence') await page.clock.runFor(11_000)
+    if (failure === 'silence') await page.clock.fastForward(11_000)
     expect(await refused).toContain('finds addresses')
     await notice.waitFor()
     await clear()

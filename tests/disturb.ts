@@ -24,7 +24,7 @@ const answers = {
 
 /** Lets the time pass that a page waits for what never comes, until it says so. Its clock has to be installed. */
 export async function giveUp(page: Page, isTold: () => Promise<boolean>): Promise<void> {
-  while (!(await isTold())) await page.clock.fastForward(1000)
+  while (!(await isTold())) await page.clock.fastForward(5000)
 }
 
 export type Failure = keyof typeof answers

@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures, giveUp } from './disturb'
-import { openApplication, phone, signIn } from './openPage'
+import { inTurn, openApplication, phone, signIn, stopDrawing } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
+// Each page begins with the same part of the map.
+config.keepAppState = false
 // Without what lies around the map, a click hits what it aims at.
 config.widgetOnScreen.widgets.length = 1
 config.widgetPool.widgets = config.widgetPool.widgets.filter(({ id }: { id: string }) => id === 'edit')
@@ -19,13 +21,17 @@ interface Feature {
 
 let spots = 0
 
-/** The editor on an empty spot of the map, where what a test does is its own. */
-async function open(options: BrowserContextOptions = {}) {
-  const { page, errors } = await openApplication('', { config, ...options })
+const openNext = inTurn('', { isUnseen: true })
+
+/** The editor on an empty spot of the map, where what a test does is its own; with options in a page of its own, too. */
+async function open(options?: BrowserContextOptions) {
+  const opening = options ? openApplication('', { config, isUnseen: true, ...options }) : openNext(config)
+  const { page, errors } = await opening
   const [longitude, latitude] = [-97.5 - 0.1 * ++spots, 40 + 0.001 * (Date.now() % 100_000) * 1e-2]
   const begin = async () => {
     await page.locator('.corvane-map-surface').waitFor()
-    await page.waitForFunction('globalThis._viewerMap?.loaded && _viewerMap.getLayer("requests")?.loaded')
+    await stopDrawing(page)
+    await page.waitForFunction('_viewerMap.getLayer("requests")?.loaded')
     await page.evaluate(`_viewerMap.centerAndZoom([${longitude}, ${latitude}], 17)`)
     await page.getByRole('button', { name: 'Edit', exact: true }).click()
     await page.getByLabel('Pothole').waitFor()
@@ -171,7 +177,7 @@ test('who undoes the first change at once gets it undone, though it is still bei
 })
 
 test('whatever becomes of a save, nothing is lost and nothing is added twice', async () => {
-  const { page, stored } = await open()
+  const { page, stored } = await open({})
   const again = page.getByRole('button', { name: 'Try again' })
   const description = page.getByRole('textbox', { name: 'Description' })
   await page.clock.install()
@@ -274,7 +280,7 @@ test('the pop-up offers to edit what the widget is there for', async () => {
   const chosen = structuredClone(config)
   const [widget] = chosen.widgetPool.widgets
   widget.config = { ...widget.config, editor: { layerInfos: [{ featureLayer: { id: 'requests' } }] } }
-  const { page } = await openApplication('', { config: chosen })
+  const { page } = await openNext(chosen)
   await page.waitForFunction(
     'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
   )

@@ -15,9 +15,10 @@ export default async function expectReadable(
     'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
   )
   const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
-  await page.evaluate(`globalThis.axe ?? (() => { ${checker} })()`)
+  // It is long.
+  if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(checker)
   const violations =
-    await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)}, resultTypes: ['violations'] })
+    await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)}, resultTypes: ['violations'], selectors: false })
     .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
   expect.soft(violations, what).toEqual([])
 }

@@ -25,11 +25,9 @@ const areas = [
 
 /** The page with two areas, of which the lower one lies at the map's middle, and the upper one there and to the east. */
 async function openMap(options: Parameters<typeof openApplication>[1] = {}, features: object[] = areas) {
-  const opened = await openApplication('', options)
-  await opened.page.route('**/WFSServer?*', (route) =>
-    route.fulfill({ json: { type: 'FeatureCollection', features } }),
-  )
-  await opened.page.goto(`${inject('services')}/${address}`)
+  const json = { type: 'FeatureCollection', features }
+  const serve = (page: Page) => page.route('**/WFSServer?*', (route) => route.fulfill({ json }))
+  const opened = await openApplication(address, { ...options, serve })
   await opened.page.getByText('Loading the warnings').waitFor({ state: 'detached' })
   return { ...opened, popup: opened.page.locator('#popup') }
 }
@@ -40,7 +38,7 @@ test('opened from a folder, the page shows thousands of warnings', async () => {
     const page = readFileSync(join(inject('application'), address, 'index.html'), 'utf8')
     const file = join(folder, 'index.html')
     writeFileSync(file, page.replace('data-server=""', `data-server="${inject('services')}"`))
-    const opened = await openApplication('')
+    const opened = await openApplication('config.json', { isUnseen: true })
     const answer = opened.page.waitForResponse(/WFSServer/)
     await opened.page.goto(`file://${file}`)
     const { features } = (await (await answer).json()) as { features: { properties: object }[] }
@@ -87,7 +85,7 @@ test.for([areas, areas.map(latitudeFirst)])(
 )
 
 test('a finger names areas and measures, and each button answers once', async () => {
-  const { page, popup, errors } = await openMap(phone)
+  const { page, popup, errors } = await openMap({ ...phone, isUnseen: true })
   await page.touchscreen.tap(195, 390)
   await popup.getByText('Wind <b>Advisory</b>').waitFor()
   const { x, y, width, height } = (await popup.boundingBox())!
@@ -112,7 +110,7 @@ test('a finger names areas and measures, and each button answers once', async ()
 })
 
 test('the keyboard names areas, measures and drops a line', async () => {
-  const { page, popup, errors } = await openMap()
+  const { page, popup, errors } = await openMap({ isUnseen: true })
   const map = page.getByRole('application')
   await map.focus()
   await page.keyboard.press('Enter')
@@ -140,6 +138,7 @@ test('the map moves to where the user is, or says that nobody knows', async () =
   const here = {
     permissions: ['geolocation'],
     geolocation: { longitude: -90, latitude: 38.5, accuracy: 90_000 },
+    isUnseen: true,
   }
   const expectFlood = (page: Page, popup: Locator) =>
     expect
@@ -153,7 +152,7 @@ test('the map moves to where the user is, or says that nobody knows', async () =
   await button(found.page).click()
   await expectFlood(found.page, found.popup)
 
-  const refused = await openMap({ permissions: [] })
+  const refused = await openMap({ permissions: [], isUnseen: true })
   await button(refused.page).click()
   await refused.page.getByText('Your location could not be found.').waitFor()
   await button(refused.page).click()
@@ -173,11 +172,13 @@ test('the map moves to where the user is, or says that nobody knows', async () =
 test.for(['missing', 'html', 'error'] as const)(
   '%s: what could not be loaded is named and asked for again',
   async (failure) => {
-    const { page } = await openApplication('')
-    const clear = await Promise.all(
-      [/WFSServer/, /WMSServer/].map((service) => disturb(page, service, failure)),
-    )
-    await page.goto(`${inject('services')}/${address}`)
+    const clear: (() => Promise<void>)[] = []
+    const { page } = await openApplication(address, {
+      isUnseen: true,
+      async serve(page) {
+        for (const service of [/WFSServer/, /WMSServer/]) clear.push(await disturb(page, service, failure))
+      },
+    })
     const notices = page.locator('#notices p')
     await notices.getByText('The warnings could not be loaded.').waitFor()
     await notices.getByText('Pictures of the radar could not be loaded.').waitFor()

@@ -25,14 +25,17 @@ async function openFlood(page: Page): Promise<void> {
 }
 
 test('a changed, a new and a half-typed incident outlast a page without reception', async () => {
-  const { page } = await openApplication('?config=configs/incident.json')
+  const { page } = await openApplication('?config=configs/incident.json', { isUnseen: true })
+  // Of this try alone.
+  const [bridge, houses] = [`The bridge is closed ${Math.random()}`, `Two houses ${Math.random()}`]
+  const fires = await countOf("NAME = 'Fire'")
   const note = (page: Page) => page.getByRole('textbox', { name: 'Note' })
   await button(page, 'Situation Awareness').click()
   await button(page, 'Draw a point').click()
   await page.mouse.click(800, 200)
   await expect.poll(() => button(page, 'Save the incident').isEnabled()).toBe(true)
   await openFlood(page)
-  await note(page).fill('The bridge is closed')
+  await note(page).fill(bridge)
   await page.context().setOffline(true)
   await button(page, 'Update').click()
   await page.getByText('The change is not saved').waitFor()
@@ -40,19 +43,19 @@ test('a changed, a new and a half-typed incident outlast a page without receptio
   await page.getByText('2 changes wait').waitFor()
 
   const next = await dropAndReopen(page)
-  await expect.poll(() => countOf("NOTE = 'The bridge is closed'")).toBe(1)
-  await expect.poll(() => countOf("NAME = 'Fire'")).toBe(1)
+  await expect.poll(() => countOf(`NOTE = '${bridge}'`)).toBe(1)
+  await expect.poll(() => countOf("NAME = 'Fire'")).toBe(fires + 1)
   // The mark is there again; saving it once more makes no second one.
   await button(next, 'Situation Awareness').click()
   await button(next, 'Save the incident').click()
   await next.getByText('The incident has been saved.').waitFor()
   await button(next, 'OK').click()
-  expect(await countOf("NAME = 'Fire'")).toBe(1)
-  await note(next).fill('Two houses')
+  expect(await countOf("NAME = 'Fire'")).toBe(fires + 1)
+  await note(next).fill(houses)
 
   const last = await dropAndReopen(next)
   await last.getByText('The change is not saved').waitFor()
-  expect(await countOf("NOTE = 'Two houses'")).toBe(0)
+  expect(await countOf(`NOTE = '${houses}'`)).toBe(0)
   await button(last, 'Try again').click()
-  await expect.poll(() => countOf("NOTE = 'Two houses'")).toBe(1)
+  await expect.poll(() => countOf(`NOTE = '${houses}'`)).toBe(1)
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import disturb from './disturb'
-import { inPage, openApplication, phone } from './openPage'
+import { inPage, inTurn, openApplication, phone } from './openPage'
 import town from './town'
 
 const config = {
@@ -33,8 +33,10 @@ test('a thumb hides one layer and moves another', async () => {
   expect(errors).toEqual([])
 })
 
+const openNext = inTurn()
+
 test('a layer that its server does not draw says why, and comes back by itself', async () => {
-  const { page } = await openApplication('', { config })
+  const { page } = await openNext(config)
   await page.locator('.kesto-widget-onscreen-icon').click()
   const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
   await land.waitFor()
@@ -48,7 +50,7 @@ test('a layer that its server does not draw says why, and comes back by itself',
 
 test('a layer on both sides of the date line is shown where it is, and not as the whole world', async () => {
   const map = { ...town.map, itemId: 'where-people-live' }
-  const { page, errors } = await openApplication('', { config: { ...config, map } })
+  const { page, errors } = await openNext({ ...config, map })
   await page.locator('.kesto-widget-onscreen-icon').click()
   await page.getByRole('treeitem', { name: 'Counties and States', exact: true }).click()
   await page.getByRole('button', { name: 'States', exact: true }).click()

@@ -2,7 +2,8 @@ import type { BrowserContextOptions, Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import application from '../app/config.json'
 import control from '../app/configs/control.json'
-import { configure, inPage, openApplication, phone, stopDrawing } from './openPage'
+import { frameWithMap } from './builderPage'
+import { configure, inPage, leaveMapBlank, openApplication, phone, stopDrawing } from './openPage'
 
 const themes = [
   'FoldableTheme',
@@ -40,6 +41,8 @@ const withSummary = {
     ],
   },
 }
+/** Where a panel ends counts here, not its way there, nor the map. */
+const still = { reducedMotion: 'reduce', serve: leaveMapBlank } as const
 /** What each kind of page is looked at in: a desktop's is made smaller, a phone, with its browser's bars, is turned. */
 const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][] = [
   [{}, { width: 1366, height: 768 }, { width: 768, height: 1024 }],
@@ -81,28 +84,23 @@ const hidden = `(() => {
 test('in every layout of every theme, nothing covers what can be used, whatever is open', {
   timeout,
 }, async () => {
-  const { page: builder } = await openApplication('builder/#look', { config: withSummary })
+  const { page: builder } = await openApplication('builder/#look', { ...still, config: withSummary })
   const frame = await frameWithMap(builder)
   await stopDrawing(frame)
   const found: string[] = []
+  /** The devices, which take one application after the other. */
+  const pages: Page[] = []
   for (const theme of themes.includes(thorough) ? [thorough] : themes) {
     await builder.selectOption('#theme', theme)
     await builder.locator(`#layouts img[src*="/${theme}/"]`).first().waitFor()
     const layouts = await builder
       .locator('#layouts input')
       .evaluateAll((nodes) => nodes.map((node) => (node as HTMLInputElement).value))
-    // A visitor meets a theme on a fresh page; its other layouts follow on the same one.
-    const pages: Page[] = []
     for (const layout of layouts) {
       const config = await layOut(builder, frame, layout)
       await Promise.all(
         devices.map(async ([options, ...sizes], index) => {
-          let page = pages[index]
-          if (page) await configure(page, config)
-          else page = pages[index] = (await openApplication('', { ...options, config })).page
-          await page.waitForFunction(isReady)
-          await stopDrawing(page)
-          const look = async (tool = '') => {
+          const look = async (page: Page, tool = '') => {
             for (const size of sizes) {
               await page.setViewportSize(size)
               const at = `${theme}, ${layout}, ${size.width}: ${tool}`
@@ -116,25 +114,36 @@ test('in every layout of every theme, nothing covers what can be used, whatever 
             // What is opened next is seen first as it opened, before the page has another size.
             sizes.reverse()
           }
-          await look()
+          const isFirst = layout === 'default'
+          const fresh = isFirst && (await openApplication('', { ...still, ...options, config })).page
+          // A visitor meets a theme on a fresh page.
+          if (fresh) {
+            await getReady(fresh)
+            await look(fresh)
+          }
+          const page = (pages[index] ??= fresh as Page)
+          if (page !== fresh) {
+            if (fresh) await fresh.context().close()
+            await configure(page, config)
+            await getReady(page)
+            if (!fresh) await look(page)
+          }
           // The other layouts open the same panels in nearly the same places.
-          const isWhole = layout === 'default' || isThorough
+          const isWhole = isFirst || isThorough
           for (const tool of [...(isWhole ? tools : []), summary.label]) {
             await openTool(page, tool)
-            await look(`${tool} open, `)
+            await look(page, `${tool} open, `)
           }
         }),
       )
     }
-    for (const page of pages) await page.close()
   }
   expect(found).toEqual([])
 })
 
-async function frameWithMap(page: Page): Promise<Frame> {
-  const frame = () => page.frame({ url: /mode=config/ })
-  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
-  return frame()!
+async function getReady(page: Page): Promise<void> {
+  await page.waitForFunction(isReady)
+  await stopDrawing(page)
 }
 
 /** The application as the builder lays it out and would save it. */

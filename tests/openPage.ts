@@ -32,22 +32,29 @@ interface Visit extends BrowserContextOptions {
   root?: string
   /** In the place of the application's own configuration. */
   config?: object | string
-  /** Texts of further files of the application, by their paths. */
-  files?: Record<string, string>
+  /** Further files of the application, by their paths. */
+  files?: Record<string, string | Buffer>
   /** Requests that fail, and how. */
   fails?: [address: Disturbed, failure: Failure]
+  /** Nobody asks what can be read: everything is in its place, but the browser needn't paint it. */
+  isUnseen?: boolean
   /** Runs in the page before any of its own scripts. */
   before?: () => unknown
   /** Answers some of the page's requests itself. */
   serve?: (page: Page) => Promise<unknown>
 }
 
-const types: Record<string, string> = { js: 'text/javascript', json: 'application/json' }
+const types: Record<string, string> = {
+  css: 'text/css',
+  js: 'text/javascript',
+  json: 'application/json',
+  png: 'image/png',
+}
 
 /** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
 export async function openApplication(
   query = '',
-  { root = inject('services'), config, files = {}, fails, before, serve, ...options }: Visit = {},
+  { root = inject('services'), config, files = {}, fails, isUnseen, before, serve, ...options }: Visit = {},
 ) {
   // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
   const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true }
@@ -63,6 +70,7 @@ export async function openApplication(
   page.on('console', (message) => {
     if (message.type() === 'error') note(message.text())
   })
+  if (isUnseen) await page.addInitScript(paintNothing)
   if (before) await page.addInitScript(before)
   const asked: string[] = []
   const awaited = new Set<Request>()
@@ -99,6 +107,12 @@ export async function openApplication(
   return { page, errors, asked, rest }
 }
 
+function paintNothing() {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(':root { opacity: 0 }')
+  document.adoptedStyleSheets.push(sheet)
+}
+
 /** Gives an open page another application, as the builder does: with a map of its own, and nothing open. */
 export function configure(page: Page, config: object): Promise<void> {
   return inPage(
@@ -122,6 +136,21 @@ export async function stopDrawing(page: Page | Frame): Promise<void> {
   await page.evaluate('for (const id of _viewerMap.layerIds) _viewerMap.getLayer(id).suspend()')
 }
 
+const pixel = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+/** To `serve` where nobody looks at what the map shows: the services need draw none of it. */
+export function leaveMapBlank(page: Page): Promise<unknown> {
+  return page.route(
+    ({ pathname, searchParams }) =>
+      /\/MapServer\/tile\//.test(pathname) ||
+      (/\/export(Image)?$/.test(pathname) && searchParams.get('f') === 'image'),
+    (route) => route.fulfill({ contentType: 'image/png', body: pixel }),
+  )
+}
+
 /**
  * For cases that differ in their configuration: the first opens a page, the others go on with it, and only what
  * fails leaves the next one with a fresh page:
@@ -130,7 +159,7 @@ export async function stopDrawing(page: Page | Frame): Promise<void> {
  *     test.each(configs)('%s', async (config) => {
  *       const { page } = await openNext(config)
  */
-export function inTurn(query?: string, visit: Visit = {}) {
+export function inTurn(query?: string, visit: Visit = {}, goOn = configure) {
   let opened: Awaited<ReturnType<typeof openApplication>> | undefined
   return async (config: object) => {
     onTestFailed(() => {
@@ -138,7 +167,7 @@ export function inTurn(query?: string, visit: Visit = {}) {
     })
     if (opened) {
       opened.errors.length = opened.asked.length = 0
-      await configure(opened.page, config)
+      await goOn(opened.page, config)
     } else {
       opened = await openApplication(query, { ...visit, config })
       pages.splice(pages.indexOf(opened.page), 1)
@@ -148,7 +177,7 @@ export function inTurn(query?: string, visit: Visit = {}) {
 }
 
 /** Runs in the page, with the application's own modules at hand. */
-export function inPage<T>(page: Page, code: string): Promise<T> {
+export function inPage<T>(page: Page | Frame, code: string): Promise<T> {
   return page.evaluate(`(async () => { ${code} })()`) as Promise<T>
 }
 

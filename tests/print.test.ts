@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import disturb, { failures } from './disturb'
-import { inPage, openApplication } from './openPage'
+import { inPage, inTurn } from './openPage'
 import town, { headerOf } from './town'
 
 const config = {
@@ -18,8 +18,10 @@ const config = {
 }
 const task = /Export%20Web%20Map%20Task\/execute/
 
+const openNext = inTurn()
+
 async function open() {
-  const { page, errors } = await openApplication('', { config })
+  const { page, errors } = await openNext(config)
   const form = page.locator('.kesto-widget-print')
   await form.getByRole('button', { name: 'Advanced' }).waitFor()
   const print = () => form.getByRole('button', { name: 'Print', exact: true }).click()
@@ -86,7 +88,7 @@ test('says why there is no print, and keeps what was written', async () => {
     await print()
     if (failure === 'silence') {
       await entry.getByRole('progressbar', { name: 'Creating Print' }).waitFor()
-      await page.clock.runFor(301_000)
+      await page.clock.fastForward(301_000)
     }
     await entry.getByText('Error, try again').waitFor()
     expect(await entry.locator('.reason').innerText()).toMatch(/^.*(server|service|answer).*\.$/)

@@ -2,14 +2,19 @@ import { readFileSync } from 'node:fs'
 import type { FrameLocator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import disturb, { failures, giveUp } from './disturb'
-import { inPage, openApplication, phone } from './openPage'
+import { inPage, inTurn, openApplication, phone } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
+
+const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
+// Each page begins with the same part of the map.
+config.keepAppState = false
+const openNext = inTurn('', { isUnseen: true })
 
 const buttonIn = (page: Page | FrameLocator) => (name: string) =>
   page.getByRole('button', { name, exact: true })
 
 test('the parcels of an owner in a drawn area: found, read, and kept as a layer', async () => {
-  const { page, errors } = await openApplication('?config=configs/city.json')
+  const { page, errors } = await openNext(config)
   const button = buttonIn(page)
   await button('Find Records').click()
   await button('Parcels of an owner').click()
@@ -47,7 +52,7 @@ test('the parcels of an owner in a drawn area: found, read, and kept as a layer'
 })
 
 test('the keyboard alone leads from the question to the place on the map', async () => {
-  const { page } = await openApplication('?config=configs/city.json')
+  const { page } = await openNext(config)
   const { keyboard } = page
   await buttonIn(page)('Find Records').press('Enter')
   await buttonIn(page)('Parcels of an owner').press('Enter')
@@ -63,7 +68,7 @@ test('the keyboard alone leads from the question to the place on the map', async
 })
 
 test('on a phone the pop-up begins as the title of the result', async () => {
-  const { page } = await openApplication('?config=configs/city.json', phone)
+  const { page } = await openApplication('?config=configs/city.json', { ...phone, isUnseen: true })
   const button = buttonIn(page)
   await button('more').click()
   await page.getByText('Find Records').click()
@@ -76,10 +81,12 @@ test('on a phone the pop-up begins as the title of the result', async () => {
 })
 
 test('whatever fails is said where it is looked for, and can be asked again', async () => {
-  const { page } = await openApplication('?config=configs/city.json')
+  const { page } = await openNext(config)
   const button = buttonIn(page)
   await button('Find Records').click()
   await button('Requests that are not done').waitFor()
+  // While anything is in the way of requests, those that hang never get through.
+  await page.unrouteAll()
   await page.clock.install()
   const steps = [
     { name: 'Requests that are not done', address: /CitizenRequests\/FeatureServer\/0\?/ },
@@ -108,7 +115,7 @@ test('a query that is set up in the builder answers today and from the saved fil
     widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
     widgetPool: { widgets: [{ uri: 'widgets/Query/Widget' }] },
   }
-  const { page } = await openApplication('builder/#tools', { config })
+  const { page } = await openApplication('builder/#tools', { config, isUnseen: true })
   const application = page.frameLocator('#application')
   const button = buttonIn(application)
   await page.locator('#widgets li:has-text("Query") .settings').click()
@@ -130,6 +137,6 @@ test('a query that is set up in the builder answers today and from the saved fil
   await ask(application)
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
   const saved = readFileSync(await download.path(), 'utf8')
-  const { page: tomorrow } = await openApplication('', { config: saved })
+  const { page: tomorrow } = await openApplication('', { config: saved, isUnseen: true })
   await ask(tomorrow)
 })

@@ -1,7 +1,8 @@
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures } from './disturb'
-import { asksToLeave, dropAndReopen, inPage, openApplication, phone } from './openPage'
+import { asksToLeave, dropAndReopen, inPage, inTurn, openApplication, phone, stopDrawing } from './openPage'
 
 const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
 
@@ -17,13 +18,22 @@ async function counts(field: string, fieldValue?: string): Promise<Record<string
   return Object.fromEntries(dashboardResults.map(({ fieldValue, count }) => [fieldValue, count]))
 }
 
-const review = async (options = {}) => {
-  const opened = await openApplication('?config=configs/review.json', options)
+const config = JSON.parse(readFileSync(new URL('../app/configs/review.json', import.meta.url), 'utf8'))
+// Each page begins with the same part of the map.
+config.keepAppState = false
+const openNext = inTurn('', { isUnseen: true })
+
+/** With options in a page of its own. */
+const review = async (options?: object) => {
+  const address = '?config=configs/review.json'
+  const opening = options ? openApplication(address, { isUnseen: true, ...options }) : openNext(config)
+  const opened = await opening
   await hydrants(opened.page)
   return opened
 }
 
 async function hydrants(page: Page): Promise<void> {
+  await stopDrawing(page)
   await page.getByText('Select a layer').first().waitFor()
   await inPage(
     page,
@@ -66,7 +76,7 @@ const received = async (page: Page) => {
 }
 
 test.each([
-  ['in an office', {}],
+  ['in an office', undefined],
   ['on a phone', phone],
 ])('%s somebody reports a hydrant itself, a place and a line, and all of them count', async (_, options) => {
   const { page, errors } = await review(options)
@@ -229,21 +239,23 @@ test('a report is sent by the page after one that was dropped, and once, though 
     await form(page).getByRole('button', { name: 'Report' }).click()
     await page.getByRole('alertdialog').getByText('can’t be reached').waitFor()
   }
-  const { page } = await review()
+  // Of this try alone.
+  const [arrives, fails] = [`It arrives ${Math.random()}`, `It does not ${Math.random()}`]
+  const { page } = await review({})
   await page.route('**/writeFeatureAsResult', async (route) => {
     await route.fetch()
     await route.abort()
   })
-  await tryToReport(page, 'It arrived')
-  expect(await reports('It arrived')).toBe(1)
+  await tryToReport(page, arrives)
+  expect(await reports(arrives)).toBe(1)
   const next = await dropAndReopen(page)
   await next.route('**/writeFeatureAsResult', (route) => route.abort())
   await hydrants(next)
-  await tryToReport(next, 'It did not')
-  expect(await reports('It did not')).toBeUndefined()
+  await tryToReport(next, fails)
+  expect(await reports(fails)).toBeUndefined()
   await dropAndReopen(next)
-  await expect.poll(() => reports('It did not')).toBe(1)
-  expect(await reports('It arrived')).toBe(1)
+  await expect.poll(() => reports(fails)).toBe(1)
+  expect(await reports(arrives)).toBe(1)
 })
 
 test('the dashboard says when the map lacks reports', async () => {

@@ -1,9 +1,8 @@
-import { readFileSync } from 'node:fs'
-import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
+import { confirmSettings, frameWithMap, openFile, save } from './builderPage'
 import { houseExamples } from './houseExamples'
 import { readRecord } from './marked'
-import { inPage, inTurn, openApplication, stopDrawing } from './openPage'
+import { inPage, inTurn, stopDrawing } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 interface Element {
@@ -58,10 +57,12 @@ function lostIn(saved: unknown, written: unknown, path = ''): string[] {
 }
 
 const tried = new Set<string>()
+const openInBuilder = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
 
 /** The same services under another name, and nobody answers to the first one. */
 const dead: string[] = []
 const openElsewhere = inTurn('', {
+  reducedMotion: 'reduce',
   root: inject('services').replace('localhost', '127.0.0.1'),
   serve: (page) =>
     page.route(`${inject('services')}/**`, (route) => {
@@ -73,14 +74,14 @@ const openElsewhere = inTurn('', {
 test.each(applications)(
   'every settings page is confirmed, nothing is lost, and all works on another computer: %s',
   async (_, config) => {
-    const { page, errors } = await openApplication('builder/#tools', { config })
-    const buttons = page.locator('#widgets .settings')
-    await buttons.first().waitFor()
-    await stopDrawing(page.frame({ url: /mode=config/ })!)
+    const { page, errors } = await openInBuilder(config)
+    const frame = await frameWithMap(page)
+    await stopDrawing(frame)
+    await page.locator('#widgets .settings').first().waitFor()
     expect(await save(page)).toEqual(config)
 
     const ids = await inPage<{ id: string; uri: string; isTool: boolean; openAtStart?: boolean }[]>(
-      page.frame({ url: /mode=config/ })! as unknown as Page,
+      frame,
       `const { default: ConfigManager } = await import('kesto/ConfigManager')
        const found = []
        ConfigManager.getInstance().getAppConfig().visitElement(({ id, uri, visible, openAtStart, isController }) => {
@@ -89,18 +90,12 @@ test.each(applications)(
        return found`,
     )
     const mine = ids.filter(({ uri }) => !tried.has(uri))
-    const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
     for (const { id, uri } of mine) {
       tried.add(uri)
-      const button = page.locator(`[data-key="${id} settings"]`)
-      if (!(await button.count())) continue
-      await button.click()
-      await dialog.waitFor()
-      await expect.poll(() => dialog.locator('[aria-busy=true]').count(), { message: uri }).toBe(0)
-      await dialog.locator('.kesto-btn:visible', { hasText: 'OK' }).click()
-      await dialog.waitFor({ state: 'detached' })
+      const key = `${id} settings`
+      if (await page.locator(`[data-key="${key}"]`).count()) await confirmSettings(page, key)
     }
-    const saved = await save(page)
+    const saved: Application = await save(page)
     expect(lostIn(saved, config)).toEqual([])
     expect(JSON.stringify(saved)).not.toContain(new URL(inject('services')).host)
     expect(errors).toEqual([])
@@ -124,8 +119,3 @@ test.each(applications)(
   },
   120_000,
 )
-
-async function save(page: Page): Promise<Application> {
-  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
-  return JSON.parse(readFileSync(await download.path(), 'utf8'))
-}

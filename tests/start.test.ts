@@ -4,7 +4,7 @@ import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import type { Failure } from './disturb'
-import { inPage, openApplication } from './openPage'
+import { inPage, leaveMapBlank, openApplication } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
 
@@ -107,6 +107,7 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && address.test(href), failure],
     before: failure === 'silence' ? hurry : undefined,
+    serve: leaveMapBlank,
   })
   const again = page.getByRole('button', { name: 'Try again' })
   await page.getByText(text).filter({ visible: true }).waitFor()

@@ -52,7 +52,7 @@ const tool = (name: string) =>
   `:is(.icon-node, .title-node, .kesto-widget-onscreen-icon, .kesto-anchorbar-iconitem):is([title="${name}"], [aria-label="${name}"]):visible`
 
 test('every theme takes over the application as it is, and everybody can read all of its styles', async () => {
-  const { page, errors } = await openApplication('builder/#look', { config })
+  const { page, errors } = await openApplication('builder/#look', { config, reducedMotion: 'reduce' })
   const frame = await frameWithMap(page)
   await frame.waitForSelector(tool('Layer List'))
   await stopDrawing(frame)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { isForms } from '../app/toolkit/mergeTexts'
 import { houseExamples, isOurs, houseLanguages as languages } from './houseExamples'
 import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
-import { inPage, inTurn, openApplication, signIn } from './openPage'
+import { inPage, inTurn, leaveMapBlank, openApplication, signIn } from './openPage'
 
 const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
@@ -89,7 +89,9 @@ const openNext = inTurn('?locale=en-xa', {
   before: () => {
     globalThis.translations = ['en-xa']
   },
+  reducedMotion: 'reduce',
   async serve(page) {
+    await leaveMapBlank(page)
     page.on('response', async (response) => {
       if (/\/(portal|server)\//.test(response.url())) takeTexts(await response.json().catch(() => ''), said)
     })

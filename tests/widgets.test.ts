@@ -135,6 +135,11 @@ const closing = `
   if (panel) await _panelManager.closePanel(panel)
   else manager.closeWidget(widget)`
 
+/** Nothing of it is left to look through, and the next one to open is a new one. */
+const removing = `${closing}
+  if (panel) _panelManager.destroyPanel(panel)
+  else manager.destroyWidget(widget)`
+
 const lightBaseMap = 'role=link[name="Light"s]'
 
 /** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
@@ -190,12 +195,24 @@ async function open(page: Page, id: string) {
   if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
 }
 
-// Some look for a place first.
-const openNext = inTurn('?find=1302 S Street, Lincoln')
+const tools = [...new Set(requests.map(([id]) => id))]
+// Some look for a place first. All share one map, and none is there when the next one comes.
+const openNext = inTurn('?find=1302 S Street, Lincoln', {}, (page) =>
+  inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+    const manager = WidgetManager.getInstance()
+    for (const id of ${JSON.stringify(tools)}) {
+      const widget = manager.getWidgetById(id)
+      if (!widget) continue
+      ${removing}
+    }`,
+  ),
+)
 
 test.each(requests)('%s says that %s failed, and gets it in the end', async (id, address, says, arrives) => {
-  const { page } = await openNext(withWidgets(id))
-  await page.locator('.kesto-widget-onscreen-icon').waitFor()
+  const { page } = await openNext(withWidgets(...tools))
+  await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
   if (id === 'Analysis') await signIn(page)
   await page.clock.install()
   // On a busy machine a layer of the map may be late, too.
@@ -267,7 +284,7 @@ test('everybody can read and use what opens in a panel, in dark colours, too', a
     const style = await page.addStyleTag({ content: dark })
     await expectReadable(page, `${name}, dark`, true)
     await style.evaluate((node) => (node as Element).remove())
-    await inPage(page, `${opening(name)}; ${closing}`)
+    await inPage(page, `${opening(name)}; ${removing}`)
   }
 }, 180_000)
 

@@ -127,6 +127,12 @@ test('tools beneath a widget that has its corner stand beside it, in their order
   expect(places()).toEqual(before)
 })
 
+test('what a panel’s room has pushed over the page’s edge comes back', () => {
+  const menu = lay('bottom: 0; left: -185px; width: 240px; height: 90px')
+  taken.push(room.standFree(menu))
+  expect(menu.style.translate).toBe('192px')
+})
+
 test('what a panel has below its edge is in nobody’s way', () => {
   const panel = lay('top: 100px; left: 300px; width: 200px; height: 200px; overflow: auto', 'kesto-panel')
   const button = lay('bottom: 0; left: 380px; width: 40px; height: 20px', '')

@@ -251,7 +251,9 @@ class Room {
     if (this.#over.has(node) || isBeside || !node.offsetWidth) return
     const within = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
     const last = this.#ways.get(node)
-    const way = wayToFree(reachOf(node), boxes, within, last) ?? wayToFree(endOf(node), boxes, within, last)
+    const own = endOf(node)
+    const others = [...boxes, ...outsidePassed(own, within)]
+    const way = wayToFree(reachOf(node), others, within, last) ?? wayToFree(own, others, within, last)
     this.#ways.set(node, way ?? noWay)
     // What only tells something hides then.
     node.classList.toggle('kesto-without-room', !way)
@@ -361,6 +363,15 @@ function around(boxes: DOMRect[]): DOMRect {
   return new DOMRect(left, top, right - left, bottom - top)
 }
 
+/** What lies beside the page, where a panel's room has pushed something over its edge that fits on it. */
+function outsidePassed(own: DOMRect, { left, right, top, width, height }: DOMRect): DOMRect[] {
+  const isPassed = Math.round(own.left) < left || Math.round(own.right) > right
+  const half = width / 2
+  return isPassed && own.width <= width
+    ? [left - half, right].map((start) => new DOMRect(start, top, half, height))
+    : []
+}
+
 /** The shortest way to where what moves as one covers none of the others, rather aside than up or down. */
 function wayToFree(
   parts: DOMRect | DOMRect[],
@@ -373,22 +384,29 @@ function wayToFree(
   // What covers nearly all, such as a splash screen, is in nobody's way: it goes again.
   const all = most * within.width * within.height
   const boxes = others.filter(({ width, height }) => width && height && width * height < all)
-  const isFree = (x: number, y: number) =>
-    boxes.every(({ left, top, right, bottom }) =>
-      moving.every(
+  const isFree = (x: number, y: number) => {
+    const found = boxes.findIndex(({ left, top, right, bottom }) =>
+      moving.some(
         (part) =>
-          left >= part.right + x ||
-          right <= part.left + x ||
-          top >= part.bottom + y ||
-          bottom <= part.top + y,
+          left < part.right + x && right > part.left + x && top < part.bottom + y && bottom > part.top + y,
       ),
     )
-  const first = (room: number) => -Math.floor(Math.max(0, room) / step) * step
+    // What is in the way here mostly is so a step farther, too.
+    if (found > 0) boxes.unshift(...boxes.splice(found, 1))
+    return found < 0
+  }
+  // From the nearest on, hardly any of the others has to be looked at.
+  const steps = (before: number, after: number) => {
+    const count = (room: number) => Math.floor(Math.max(0, room) / step)
+    const all = Array.from({ length: count(before) + count(after) + 1 }, (_, n) => (n - count(before)) * step)
+    return all.sort((a, b) => Math.abs(a) - Math.abs(b))
+  }
   if (isFree(0, 0)) return noWay
+  const aside = steps(own.left - within.left, within.right - own.right)
   let best: Way | undefined
   let least = Number.POSITIVE_INFINITY
-  for (let y = first(own.top - within.top); y <= Math.max(0, within.bottom - own.bottom); y += step)
-    for (let x = first(own.left - within.left); x <= Math.max(0, within.right - own.right); x += step) {
+  for (const y of steps(own.top - within.top, within.bottom - own.bottom))
+    for (const x of aside) {
       const isLast = x === last.x && y === last.y
       const length = Math.abs(x) + 4 * Math.abs(y) - (isLast ? patience : 0)
       if (length >= least || !isFree(x, y)) continue

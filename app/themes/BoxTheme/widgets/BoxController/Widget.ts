@@ -113,6 +113,7 @@ export default class Widget extends StripController {
     this.labelNode.hidden = !element
     this.labelNode.innerHTML = sanitizeHTML(element?.label)
     this.strip.mark([this.openedId])
+    this.markPage()
   }
 
   _toggleBox(): void {
@@ -140,11 +141,23 @@ export default class Widget extends StripController {
     return this.position.bottom !== undefined
   }
 
+  /** For the theme's style sheet: if that looked for the box by itself, every change of the page would take longer. */
+  private markPage(): void {
+    const { classList } = document.documentElement
+    classList.toggle('box-at-bottom', this.isAtBottom)
+    classList.toggle('box-shrunk', this.isShrunk)
+  }
+
+  override destroy(): void {
+    document.documentElement.classList.remove('box-at-bottom', 'box-shrunk')
+    super.destroy()
+  }
+
   override setPosition(position: Position, container?: HTMLElement | string): void {
     super.setPosition(position, container)
     // The style sheet gives it the size of its state.
     Object.assign(this.domNode.style, { width: '', height: '' })
-    this.domNode.classList.toggle('at-bottom', this.isAtBottom)
+    this.markPage()
     this.resize()
     const widget = this.widgetManager.getWidgetById(this.openedId)
     if (widget && this.isShrunk) this.placeBesideIcon(widget)

@@ -1,0 +1,40 @@
+import type { Frame, Page } from 'playwright-core'
+import { expect } from 'vitest'
+
+/** The framed application in one of its modes, once its map is there. */
+export async function frameWithMap(page: Page, mode: 'config' | 'preview' = 'config'): Promise<Frame> {
+  const frame = () => page.frame({ url: new RegExp(`mode=${mode}`) })
+  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
+  return frame()!
+}
+
+/** Has an open builder go on with another application, as from a file of the author's; what was changed may go. */
+export async function openFile(page: Page, config: object): Promise<void> {
+  const former = page.frame({ url: /mode=/ })!
+  const accept = (dialog: { accept(): Promise<void> }) => void dialog.accept()
+  page.on('dialog', accept)
+  await page.setInputFiles('#file', {
+    name: 'config.json',
+    mimeType: 'application/json',
+    buffer: Buffer.from(JSON.stringify(config)),
+  })
+  await expect.poll(() => former.isDetached()).toBe(true)
+  page.off('dialog', accept)
+}
+
+/** Opens the settings page that a button of the list leads to, and confirms it as it is. */
+export async function confirmSettings(page: Page, key: string): Promise<void> {
+  const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+  await page.click(`[data-key="${key}"]`)
+  await dialog.waitFor()
+  await expect.poll(() => dialog.locator('[aria-busy=true]').count(), { message: key }).toBe(0)
+  await dialog.locator('.kesto-btn:visible', { hasText: 'OK' }).click()
+  await dialog.waitFor({ state: 'detached' })
+}
+
+/** What the author gets as a file. */
+export async function save(page: Page) {
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
+  const text = await (await download.createReadStream()).toArray()
+  return JSON.parse(Buffer.concat(text).toString())
+}
