@@ -90,6 +90,7 @@ const openNext = inTurn('?locale=en-xa', {
     globalThis.translations = ['en-xa']
   },
   reducedMotion: 'reduce',
+  isUnseen: true,
   async serve(page) {
     await leaveMapBlank(page)
     page.on('response', async (response) => {
