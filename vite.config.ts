@@ -116,7 +116,9 @@ export default defineConfig({
           root: fileURLToPath(new URL('./services/', import.meta.url)),
           include: ['**/*.test.ts'],
           // What is about the embedded database says nothing of a server.
-          exclude: process.env.DATABASE_URL ? ['**/{EmbeddedDatabase,powerCut,prepare,room}.test.ts'] : [],
+          exclude: process.env.DATABASE_URL
+            ? ['**/{Calculator,EmbeddedDatabase,powerCut,prepare,room}.test.ts']
+            : [],
           globalSetup: ['../tests/services.ts'],
           ...patience,
         },

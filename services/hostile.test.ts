@@ -8,22 +8,33 @@ import hostile, { claimingSides, lzwOf, post, tiffOf, zstandardOf } from './host
 const address = inject('services')
 const { publisher } = inject('accounts')
 
-/** Milliseconds. Without their limits, the services take from ten seconds to forever, or end. */
+/** Milliseconds. Without their limits, the services take longer, or end. */
 const patience = 4000
 
-// A balancer waits for the end of a form before it asks anybody.
-const reaching = hostile.filter(([name]) => !process.env.DATABASE_URL || !name.includes('never end'))
+/** Others would be refused beside these, since so much is on its way. */
+const filling = /forms that|at one stroke/
+/** Nothing of these gets as far as the database: they say nothing of a server's. */
+const elsewhere = /forms that|at one stroke|GeoTIFF|raster|columns|print|title|legend|feed|cars|what tools/
 
-test.each(reaching)('%s holds up nobody', async (_, ask, code) => {
+const reaching = process.env.DATABASE_URL ? hostile.filter(([name]) => !elsewhere.test(name)) : hostile
+
+/** Each question is a new one: what was answered before is kept. */
+let questions = 0
+
+// Several at a time. Where one holds up everybody, those beside it fail as well: by itself (`-t`) each tells who it was.
+for (const [name, ask, code] of reaching)
+  test(`${name} holds up nobody`, { concurrent: !filling.test(name) }, () => holdsUpNobody(ask, code))
+
+async function holdsUpNobody(ask: (typeof hostile)[number][1], code?: number) {
   const { token } = (await post('/portal/sharing/rest/generateToken', { ...publisher })(address)) as {
     token: string
   }
   let isAsking = true
   const asked = ask(address, token).finally(() => (isAsking = false))
-  let [longest, count] = [0, 0]
+  let longest = 0
   while (isAsking) {
     const start = performance.now()
-    await fetch(`${address}/server/rest/services/World/MapServer/0/query?f=json&objectIds=${++count}`)
+    await fetch(`${address}/server/rest/services/World/MapServer/0/query?f=json&objectIds=${++questions}`)
     longest = Math.max(longest, performance.now() - start)
     await wait(20)
   }
@@ -31,7 +42,7 @@ test.each(reaching)('%s holds up nobody', async (_, ask, code) => {
   // Whatever takes long may be refused for that while others wait; a quick machine may answer.
   if (found !== 503 && code !== 503) expect(found).toBe(code)
   expect(longest).toBeLessThan(patience)
-})
+}
 
 describe('a picture is measured before it is opened', () => {
   test.each(['png', 'jpeg', 'webp', 'gif'] as const)('%s', async (format) => {

@@ -37,6 +37,8 @@ export interface Options {
   host?: string
   /** The folder of the built application, if it isn't `dist`. */
   application?: string
+  /** Milliseconds that something may be computed, if not as long as usual: tests needn't wait for that. */
+  computingLimit?: number
   /** Whether answers can be disturbed by their address, for tests and for trying. */
   switches?: boolean
   onProgress?: (text: string) => void
@@ -102,6 +104,7 @@ async function start(options: Options): Promise<Services> {
       database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
       stores = await ownStores(folder)
     }
+    database.computingLimit = options.computingLimit ?? database.computingLimit
     const application = join(options.application ?? built, '/')
     server = await createServer(settings, application, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)

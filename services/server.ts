@@ -13,7 +13,9 @@ import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
 import registerAnswers from './requests/registerAnswers'
+import registerConnections from './requests/registerConnections'
 import registerForms from './requests/registerForms'
+import registerTurns from './requests/registerTurns'
 import Traffic from './requests/Traffic'
 import ServiceFault from './ServiceFault'
 import registerSafeguards, { pagePolicy, strictPolicy } from './safeguards'
@@ -48,6 +50,8 @@ export default async function createServer(
     },
   })
   registerErrors(server)
+  registerConnections(server)
+  registerTurns(server)
   registerAskers(server)
   registerOrigins(server, settings)
   registerSafeguards(server, settings)
@@ -73,17 +77,6 @@ export default async function createServer(
       const isBuilder = /[/\\]builder[/\\]index\.html(\.br)?$/.test(path)
       response.setHeader('content-security-policy', (isBuilder ? strictPolicy : pagePolicy)(settings))
     },
-  })
-  const sockets = new Set<Socket>()
-  server.server.on('connection', (socket: Socket) => {
-    sockets.add(socket)
-    socket.once('close', () => sockets.delete(socket))
-  })
-  server.addHook('preClose', async () => {
-    // Answers under way get a moment to end. The server itself forgets who asked for a web socket, and waits for them.
-    setTimeout(() => {
-      for (const socket of sockets) socket.destroy()
-    }, 3000).unref()
   })
   return server
 }

@@ -32,6 +32,7 @@ async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>
     database: database?.address,
     application: builtApplication,
     switches: true,
+    computingLimit: 3000,
   })
   const end = async () => {
     await services.close()

@@ -1,7 +1,8 @@
 import { BaseSequencer } from 'vitest/node'
 
 /** Files that take much longer than their length tells. */
-const slow = /\/(layouts|saved|widgets|translations|start|themes|numberFields|analysis\/tools)\.test\.ts$/
+const slow =
+  /\/(hostile|layouts|saved|widgets|translations|start|themes|numberFields|analysis\/tools)\.test\.ts$/
 
 type Files = Parameters<BaseSequencer['sort']>[0]
 

@@ -6,7 +6,7 @@ export interface Near {
 
 const radius = 6_371_008.8
 
-type Position = readonly [longitude: number, latitude: number]
+export type Position = readonly [longitude: number, latitude: number]
 
 /** Finds the nearest of many places of the earth: a tree that divides them by turns along three axes. */
 export default class Nearness {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { LayerEntry } from '../catalog/types'
 import { columnsOf, quote } from '../database/columns'
+import type { Row } from '../database/Database'
 import { objectId } from '../database/fields'
 import type { Field, GeometryTypeName } from '../database/Table'
 import type Area from '../layers/Area'
@@ -8,6 +9,9 @@ import Values from '../layers/Values'
 import usualRenderers from '../maps/usualRenderers'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
+import portionsOf from '../turns/portionsOf'
+import Analyst from './Analyst'
+import type { Answers } from './answers'
 import readLayer from './readLayer'
 import type Sheet from './Sheet'
 
@@ -19,8 +23,8 @@ export interface Made {
   renderer?: object
   /** Gives every record: its shape if it has one, then its fields in their order. */
   select(values: Values): string
-  /** The records to go through; the statement finds them some at a time as `part`. */
-  from?: Sheet
+  /** The records to go through, or texts of lists with their values; the statement finds some at a time as `part`. */
+  from?: Sheet | string[]
 }
 
 /** What the records of one statement may take, in milliseconds: the map's questions wait no longer. */
@@ -34,6 +38,7 @@ export function isInUse(table: string): boolean {
 }
 
 const most = 200_000
+const mostRows = 1_000_000
 
 /** The tables of one run: what it has read, and what it makes of that. */
 export default class Workspace {
@@ -49,6 +54,24 @@ export default class Workspace {
     return this.run.context.database
   }
 
+  /** The rows of a statement that finds some records of a sheet at a time as `part`. */
+  async select<T extends Row>(sheet: Sheet, text: string): Promise<T[]> {
+    const rows: T[] = []
+    await this.inParts(sheet, async (begin, end) => {
+      const part = `SELECT * FROM ${sheet.table} WHERE "OBJECTID" > $1 AND "OBJECTID" <= $2`
+      const some = await this.database.query<T>(`WITH part AS (${part}) ${text}`, [begin, end])
+      for (const row of some) rows.push(row)
+      // Lines may be divided into any number of pieces.
+      if (rows.length > mostRows) throw new ServiceFault(413, `"${sheet.name}" has too many details.`)
+    })
+    return rows
+  }
+
+  /** Has something worked out that goes through all places many times. */
+  compare<Name extends keyof Answers>(name: Name, ...parameters: Parameters<Answers[Name]>) {
+    return Analyst.of(this.database).ask(this.run.signal, name, ...parameters)
+  }
+
   /** The records of a layer as a request names it. */
   read(text: string, parameter: string): Promise<Sheet> {
     return readLayer(this, text, parameter)
@@ -58,18 +81,27 @@ export default class Workspace {
     this.run.signal.throwIfAborted()
     const sheet = await this.#create(layer)
     const columns = [...(sheet.geometryType ? ['shape'] : []), ...layer.fields.map(({ name }) => quote(name))]
-    const insert = async (begin?: number, end?: number) => {
+    const insert = async (partOf?: (values: Values) => string) => {
       const values = new Values()
-      const part = from
-        ? `WITH part AS (SELECT * FROM ${from.table} WHERE "OBJECTID" > ${values.add(begin, 'int')} AND "OBJECTID" <= ${values.add(end, 'int')})`
-        : ''
+      const part = partOf ? `WITH part AS (${partOf(values)})` : ''
       const text = `INSERT INTO ${sheet.table} (${columns.join(', ')}) ${part} ${select(values)}`
       await this.database.query(text, values.list)
     }
     if (!from) await insert()
+    else if (Array.isArray(from))
+      for (const some of portionsOf(from, ({ length }) => length)) {
+        this.run.signal.throwIfAborted()
+        await insert(
+          (values) =>
+            `SELECT * FROM jsonb_array_elements(${values.add(`[${some}]`, 'text')}::jsonb) AS given(record)`,
+        )
+      }
     else
-      await this.#inParts(from, async (begin, end) => {
-        await insert(begin, end)
+      await this.inParts(from, async (begin, end) => {
+        await insert(
+          (values) =>
+            `SELECT * FROM ${from.table} WHERE "OBJECTID" > ${values.add(begin, 'int')} AND "OBJECTID" <= ${values.add(end, 'int')}`,
+        )
         // What would be too much ends here, not when the disk is full.
         await this.#countOf(sheet)
       })
@@ -77,8 +109,9 @@ export default class Workspace {
   }
 
   /** Goes through the records of a sheet, as many at a time as don't hold up others. */
-  async #inParts({ count }: Sheet, work: (begin: number, end: number) => Promise<void>) {
-    let size = 50
+  async inParts({ count }: Sheet, work: (begin: number, end: number) => Promise<void>) {
+    // One may already meet all of another layer's.
+    let size = 1
     let told = Date.now()
     for (let begin = 0; begin < count; ) {
       this.run.signal.throwIfAborted()

@@ -96,8 +96,9 @@ export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
     name: sheet.name,
     geometryType: sheet.geometryType,
     fields: [integer('PIECE_OF', 'Piece of')],
+    from: sheet,
     select: () =>
-      `SELECT ${dimensionOf(sheet) === 1 ? 'shape' : 'ST_Subdivide(shape, 100)'}, "OBJECTID" FROM ${sheet.table}`,
+      `SELECT ${dimensionOf(sheet) === 1 ? 'shape' : 'ST_Subdivide(shape, 100)'}, "OBJECTID" FROM part`,
   })
 }
 

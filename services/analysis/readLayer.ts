@@ -1,12 +1,16 @@
 import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
+import { checkTable, mostRecords, tooMany } from '../formats/layersOf'
+import placeShapes from '../geometry/placeShapes'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import conditionOf from '../layers/conditionOf'
 import { admitUser } from '../layers/layerOperation'
 import type Values from '../layers/Values'
 import Reader from '../printing/Reader'
 import ServiceFault from '../ServiceFault'
+import Pause from '../turns/Pause'
+import portionsOf from '../turns/portionsOf'
 import { soundArea } from './places'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
@@ -118,7 +122,8 @@ async function readOther(
     const more = answer.features ?? []
     const isSame = page && JSON.stringify(more[0]) === JSON.stringify(features[0])
     if (isSame) throw new ServiceFault(400, `"${described.name}" has more records than its server answers.`)
-    features.push(...more)
+    for (const feature of more) features.push(feature)
+    if (features.length > mostRecords) throw tooMany(described.name ?? 'Layer')
     if (!more.length || !(answer.exceededTransferLimit ?? (await isCut()))) break
   }
   return stage(work, { ...described, spatialReference: { wkid: 102100 }, features })
@@ -159,12 +164,8 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
   const { srid } = await readReference(database, system, name)
   const described = more.fields ?? fieldsIn(features)
   const known = described.filter(({ type }) => types.includes(type as FieldTypeName)) as Field[]
-  const records = features.map(({ geometry, attributes = {} }) => [
-    isPlaced(geometry) ? toGeoJson(geometry) : null,
-    ...known.map((field) => attributes[field.name] ?? null),
-  ])
+  checkTable(name, known.length, features.length)
   const columns = known.map(({ type }, index) => columnOf(type, index + 1))
-  const isAreal = /Polygon|Envelope/.test(kind ?? '')
   const inside = (values: Values) =>
     work.area && kind ? `WHERE ST_Intersects(shape, ${values.add(work.area.shape, 'geometry')})` : ''
   return work.make({
@@ -173,13 +174,40 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
     fields: renamed(
       known.map(({ name, alias = name, type, length, domain }) => ({ name, alias, type, length, domain })),
     ),
-    select: (values) => {
-      const list = values.add(JSON.stringify(records), 'text')
-      const shape = `ST_Transform(ST_SetSRID(ST_GeomFromGeoJSON(nullif(record->0, 'null')), ${srid}), 3857)`
-      return `SELECT * FROM (SELECT ${[...(kind ? [`${isAreal ? soundArea(shape) : shape} AS shape`] : []), ...columns].join(', ') || 'NULL'}
-        FROM jsonb_array_elements(${list}::jsonb) AS list(record)) AS records ${inside(values)}`
-    },
+    from: await recordsOf(work, features, known, srid, /Polygon|Envelope/.test(kind ?? '')),
+    select: (values) =>
+      `SELECT * FROM (SELECT ${[...(kind ? ['(record->>0)::geometry(Geometry, 3857) AS shape'] : []), ...columns].join(', ') || 'NULL'}
+        FROM part) AS records ${inside(values)}`,
   })
+}
+
+/** Each as the text of a list: its shape as the table keeps it, then its values. */
+async function recordsOf(
+  { database }: Workspace,
+  features: Feature[],
+  fields: Field[],
+  srid: number,
+  areAreas: boolean,
+): Promise<string[]> {
+  const pause = new Pause()
+  const given: { index: number; text: string; srid: number }[] = []
+  for (const [index, { geometry }] of features.entries()) {
+    if (isPlaced(geometry)) given.push({ index, text: JSON.stringify(toGeoJson(geometry)), srid })
+    if (pause.isDue) await pause.take()
+  }
+  const shapes: (string | null)[] = []
+  for (const some of portionsOf(given, ({ text }) => text.length)) {
+    const placed = await placeShapes(database, some, areAreas ? soundArea('g') : undefined)
+    for (const [place, { index }] of some.entries()) shapes[index] = placed[place]
+  }
+  const records: string[] = []
+  for (const [index, { attributes = {} }] of features.entries()) {
+    records.push(
+      JSON.stringify([shapes[index] ?? null, ...fields.map(({ name }) => attributes[name] ?? null)]),
+    )
+    if (pause.isDue) await pause.take()
+  }
+  return records
 }
 
 /** A point without coordinates lies nowhere. */
@@ -220,7 +248,7 @@ export function renamed(fields: Field[]): Field[] {
   const taken = new Set(['OBJECTID', 'SHAPE'])
   return fields.map((field) => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
-    let own = field.name.replace(/[\0-\x1f]/g, '') || 'FIELD'
+    let own = field.name.slice(0, longestName).replace(/[\0-\x1f]/g, '') || 'FIELD'
     if (working.test(own)) own = own.toUpperCase()
     while (Buffer.byteLength(own) > longestName) own = own.slice(0, -1)
     let name = own

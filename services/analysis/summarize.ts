@@ -66,7 +66,10 @@ export default async function summarize(
   if (dimension > 1) {
     // Many areas may have the same thing in them.
     await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN "whole size" float8`)
-    await work.database.query(`UPDATE ${things.table} SET "whole size" = ${size('shape')}`)
+    await work.inParts(things, async (begin, end) => {
+      const text = `UPDATE ${things.table} SET "whole size" = ${size('shape')} WHERE "OBJECTID" > $1 AND "OBJECTID" <= $2`
+      await work.database.query(text, [begin, end])
+    })
   }
   const sheet = await work.make({
     name: wanted.name,
@@ -92,13 +95,14 @@ export default async function summarize(
 const outline: Colour = [90, 90, 90, 160]
 const nothing = { defaultSymbol: fill([235, 235, 235, 120], outline), defaultLabel: 'None' }
 
-async function rendererOf({ database }: Workspace, { table }: Sheet, field: string) {
+async function rendererOf(work: Workspace, sheet: Sheet, field: string) {
   const column = quote(field)
-  const rows = await database.query<{ value: number }>(
-    `SELECT ${column}::float8 AS value FROM ${table} WHERE ${column} IS NOT NULL ORDER BY 1`,
+  const rows = await work.select<{ value: number }>(
+    sheet,
+    `SELECT ${column}::float8 AS value FROM part WHERE ${column} IS NOT NULL`,
   )
   if (!rows.length) return
-  const values = rows.map(({ value }) => value)
+  const values = rows.map(({ value }) => value).sort((a, b) => a - b)
   const ends = breaksOf(values, 'natural-breaks', 5)
   return shadesOf(field, [values[0], ...ends.slice(0, -1)], ends, outline, nothing)
 }

@@ -1,10 +1,8 @@
-import { contours } from 'd3-contour'
 import { type Colour, classBreaks, fill } from '../catalog/symbols'
 import { decimal } from '../database/fields'
-import { breaksOf, type Method } from '../layers/breaksOf'
-import type Values from '../layers/Values'
+import { rowsOf } from '../geometry/Operation'
+import type { Method } from '../layers/breaksOf'
 import ServiceFault from '../ServiceFault'
-import inTurns from './inTurns'
 import { needAreas, once, overlapOf, restOf, soundArea, unionOf } from './places'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
@@ -47,20 +45,6 @@ export function gridOver({ xmin, ymin, xmax, ymax }: Extent, margin: number, siz
   return { west: xmin - margin, south: ymin - margin, cell, width, height }
 }
 
-/** Works out every cell from its middle, row by row. */
-export async function fillGrid(
-  { signal }: Workspace['run'],
-  { west, south, cell, width, height }: Grid,
-  valueAt: (x: number, y: number) => number,
-): Promise<Float64Array> {
-  const values = new Float64Array(width * height)
-  await inTurns(signal, height, (row) => {
-    for (let column = 0; column < width; column++)
-      values[row * width + column] = valueAt(west + (column + 0.5) * cell, south + (row + 0.5) * cell)
-  })
-  return values
-}
-
 export const classInputs = {
   classificationType: {
     label: 'How values are divided into classes',
@@ -98,38 +82,33 @@ export async function areasOf(
 ): Promise<Sheet> {
   const { name, label, bounds, above = Number.NEGATIVE_INFINITY } = surface
   if (bounds) needAreas(bounds)
-  const counted = Array.from(values.filter((value) => value > above).sort())
-  if (!counted.length) throw new ServiceFault(400, 'The surface is empty.')
-  const count = Math.max(2, Math.min(32, surface.numClasses))
-  const ends = breaksOf(counted, methods[surface.classificationType], count)
-  const begins = [counted[0], ...ends.slice(0, -1)]
-  const { west, south, cell, width, height } = grid
-  const drawn = contours()
-    .size([width, height])
-    .thresholds(begins)(Array.from(values))
-    .map(({ coordinates }) =>
-      coordinates.map((polygon) =>
-        polygon.map((ring) => ring.map(([x, y]) => [west + x * cell, south + y * cell])),
-      ),
+  const { begins, ends, areas } = await work.compare('classesOf', grid, values, {
+    method: methods[surface.classificationType],
+    count: Math.max(2, Math.min(32, surface.numClasses)),
+    above,
+  })
+  const bands: string[] = []
+  for (const index of areas.keys()) {
+    work.run.signal.throwIfAborted()
+    // Each class is what the next one leaves of it.
+    const [{ band }] = await work.database.compute<{ band: string | null }>(
+      `WITH drawn AS MATERIALIZED (SELECT place, ${soundArea('ST_SetSRID(g, 3857)')} AS shape FROM ${rowsOf(1)} AS list)
+      SELECT (CASE WHEN next.shape IS NULL THEN own.shape ELSE ${restOf('own.shape', 'next.shape')} END)::text AS band
+      FROM drawn AS own LEFT JOIN drawn AS next ON next.place = 1 WHERE own.place = 0`,
+      [`[${areas.slice(index, index + 2)}]`],
     )
-  const list = drawn.map((coordinates, index) => [
-    { type: 'MultiPolygon', coordinates },
-    begins[index],
-    ends[index],
-  ])
-  const select = (values: Values) => {
+    bands.push(JSON.stringify([band, begins[index], ends[index]]))
+  }
+  const select = () => {
     const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
-    return `WITH drawn AS MATERIALIZED (SELECT place, (band->>1)::float8 AS low, (band->>2)::float8 AS high,
-        ${soundArea('ST_SetSRID(ST_GeomFromGeoJSON(band->0), 3857)')} AS shape
-        FROM jsonb_array_elements(${values.add(JSON.stringify(list), 'text')}::jsonb) WITH ORDINALITY AS list(band, place))
-      SELECT ${bounds ? overlapOf('band', `within`) : 'band'}, low, high FROM ${bounds ? `${once(within, 'within')},` : ''}
-        (SELECT place, low, high, CASE WHEN next IS NULL THEN shape ELSE ${restOf('shape', 'next')} END AS band
-          FROM (SELECT *, lead(shape) OVER (ORDER BY place) AS next FROM drawn) AS pairs) AS bands
-      WHERE band IS NOT NULL AND NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''} ORDER BY place`
+    return `SELECT ${bounds ? overlapOf('band', 'within') : 'band'}, (record->>1)::float8, (record->>2)::float8
+      FROM part, ${once('(record->>0)::geometry', 'band')}${bounds ? `, ${once(within, 'within')}` : ''}
+      WHERE NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''}`
   }
   return work.make({
     name,
     geometryType: 'corvaneGeometryPolygon',
+    from: bands,
     select,
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
     renderer: shadesOf('VALUE_MAX', begins, ends),

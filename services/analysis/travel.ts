@@ -62,9 +62,10 @@ export interface Stop {
 export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Promise<Stop[]> {
   needPoints(sheet)
   const name = sheet.displayField ? quote(sheet.displayField) : '"OBJECTID"::text'
-  const rows = await work.database.query<{ id: number; x: number; y: number; name: string | null }>(
+  const rows = await work.select<{ id: number; x: number; y: number; name: string | null }>(
+    sheet,
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, ${name} AS name
-    FROM (SELECT *, ST_Centroid(shape) AS place FROM ${sheet.table} WHERE shape IS NOT NULL) AS places ORDER BY 1`,
+    FROM (SELECT *, ST_Centroid(shape) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )
   if (!rows.length) throw new ServiceFault(400, `The records of "${sheet.name}" have no places.`)
   if (rows.length > most)

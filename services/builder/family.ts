@@ -1,5 +1,4 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
-import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Family } from '../Family'
@@ -63,11 +62,13 @@ function listIn(folders: string[], name: string, isMeant: (path: string) => bool
 
 /** The module ids of all widgets that lie in the application's folder. */
 function listWidgets(folders: string[]): string[] {
-  const places = folders.map((folder) => `${folder}widgets`).filter(existsSync)
-  const found = places.flatMap((place) =>
-    readdirSync(place, { recursive: true, encoding: 'utf8' })
-      .filter((path) => basename(path) === 'manifest.json')
-      .map((path) => `widgets/${path.replaceAll('\\', '/').replace('manifest.json', 'Widget')}`),
-  )
+  const found = folders.flatMap((folder) => widgetsIn(folder, 'widgets'))
   return [...new Set(found)]
+}
+
+/** A widget's own folders hold no others: to go through their thousands of files takes long. */
+function widgetsIn(folder: string, path: string): string[] {
+  if (existsSync(`${folder}${path}/manifest.json`)) return [`${path}/Widget`]
+  if (!statSync(folder + path, { throwIfNoEntry: false })?.isDirectory()) return []
+  return readdirSync(folder + path).flatMap((name) => widgetsIn(folder, `${path}/${name}`))
 }

@@ -7,9 +7,12 @@ export interface Statement {
   parameters?: unknown[]
   /** What `COPY ... FROM '/dev/blob'` reads. */
   data?: string
-  /** A statement that must give a row; with none, it fails. */
-  required?: boolean
+  /** So many rows it must give; with fewer, it fails. */
+  required?: number
 }
+
+/** PostgreSQL's code for a statement that gave fewer rows than it must. */
+export const missing = 'P0002'
 
 /** What is said of a statement that was given up. */
 export const tooLong = 'The statement took too long.'
@@ -19,8 +22,17 @@ export function isReading({ text }: Statement): boolean {
   return /^\s*SELECT\b/i.test(text)
 }
 
+/** What statements have that may change something. */
+export const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
+
 /** What is said where there's nobody to ask. */
 export const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
+
+/** What is said of a change whose end nobody has seen. */
+export const unknown = new ServiceFault(
+  503,
+  'The connection to the database was lost before it said whether this was saved. Look before you try again.',
+)
 
 /** What the database said of a statement that failed. */
 export class DatabaseError extends Error {
@@ -38,11 +50,11 @@ export class DatabaseError extends Error {
 /** Reference systems from this number on were added to the database's own. */
 export const firstOwnSystem = 910_000
 
-/** Up to so much a statement is computed where the tables are: nobody notices. */
+/** Up to so much may well be computed where the tables are: nobody notices. */
 export const lightEffort = 8000
 
-/** Milliseconds for what takes more: whoever sends such a thing keeps nobody else's from its turn for ever. */
-export const longestEffort = 15_000
+/** Up to so much takes but a moment, whatever it is. */
+export const slightEffort = 500
 
 /** Milliseconds after which a statement that only reads gives way to others who wait. */
 export const longestReading = 800
@@ -68,6 +80,8 @@ export function explain(error: Error): never {
 export default interface Database {
   /** How long a statement may take, in milliseconds. */
   timeLimit: number
+  /** How long something may be computed, in milliseconds: who sends it keeps nobody else from his turn for ever. */
+  computingLimit: number
   /** One statement with its parameters ($1, $2, ...); values never go into the text. */
   query<T extends Row = Row>(text: string, parameters?: unknown[]): Promise<T[]>
   /**
@@ -75,8 +89,12 @@ export default interface Database {
    * more effort than a little neither holds up those who read nor goes on for long.
    */
   compute<T extends Row = Row>(text: string, parameters?: unknown[], effort?: number): Promise<T[]>
-  /** Several statements that all happen or none; answers the rows of each. */
-  transaction(statements: Statement[]): Promise<Row[][]>
+  /**
+   * Several statements that all happen or none; answers the rows of each. Many that take long together go `inParts`, so
+   * that whoever reads has a turn between them, and sees nothing of them before the end. Then no two of them may touch
+   * the same record, and the last one changes all tables whose changes count.
+   */
+  transaction(statements: Statement[], inParts?: boolean): Promise<Row[][]>
   /** Changes whenever a record of one of the tables does: what was made of them holds as long as it doesn't. */
   stampOf(tables: string[]): Promise<string>
   /** Whoever starts next may go on: what it would make as well is there. */

@@ -8,23 +8,28 @@ import type Calculator from './Calculator'
 import type Database from './Database'
 import {
   away,
+  changes,
   DatabaseError,
   effortOf,
-  explain,
-  firstOwnSystem,
   isReading,
   isTooLong,
   lightEffort,
   longestReading,
+  missing,
   type Row,
   type Statement,
   tooLong,
+  unknown,
 } from './Database'
 import { readStamps } from './stamps'
 
 interface Message {
   statements?: Statement[]
   transaction?: boolean
+  /** Whether it belongs to a change in parts; then others change nothing. */
+  isPart?: boolean
+  /** Ends a change in parts: with its first part all others count, or none does. */
+  settles?: boolean
   close?: boolean
 }
 
@@ -60,14 +65,20 @@ interface Limits {
   courtesy?: number
 }
 
-/** Milliseconds that a statement gets to hear that it shall stop; then its thread ends. */
-const patience = 5000
+/**
+ * Milliseconds that a statement gets to hear that it shall stop; then its thread ends. Where nothing lasts, another one
+ * begins sooner than some shapes can be left.
+ */
+const [patience, shortPatience] = [5000, 500]
 
 /** Milliseconds of changes until the database is tidied. */
 const untidy = 5 * 60_000
 
 /** Milliseconds until a database that couldn't start again tries once more. */
 const pause = 5000
+
+/** A change has so many parts at most: the thread's database has room for them. */
+const mostParts = 100
 
 /** Milliseconds that something may take to compute where the tables are, if it can be computed elsewhere. */
 const longestComputing = 250
@@ -91,9 +102,12 @@ function hasNull(value: unknown): boolean {
  */
 export default class EmbeddedDatabase implements Database {
   timeLimit = 30_000
+  computingLimit = 15_000
   readonly ready: Promise<void>
   #worker!: Worker
   #queue = new Queue(1)
+  /** Whoever changes something goes through here first: a change in parts keeps off others until its end. */
+  #changing = new Queue(1)
   /** The last start; whoever waits for one that fails hears of it. */
   #start: Promise<void>
   #flags: Flags | undefined
@@ -135,17 +149,48 @@ export default class EmbeddedDatabase implements Database {
         if (!isTooLong(error)) throw error
       }
     }
-    const hasOwn = parameters.some((value) => Number(value) >= firstOwnSystem)
-    const systems = hasOwn
-      ? await this.query('SELECT srid, proj4text FROM spatial_ref_sys WHERE srid >= $1::int', [
-          firstOwnSystem,
-        ])
-      : []
-    return calculator.query<T>(text, parameters, systems).catch(explain)
+    return calculator.compute<T>(this, text, parameters)
   }
 
-  transaction(statements: Statement[]): Promise<Row[][]> {
-    return this.#run({ statements, transaction: true })
+  transaction(statements: Statement[], inParts = false): Promise<Row[][]> {
+    if (!inParts) return this.#run({ statements, transaction: true })
+    return this.#changing.run(() => this.#changeInParts(statements), { isNeeded: true })
+  }
+
+  /** What is prepared outlasts everything, and nobody sees it. */
+  async #changeInParts(statements: Statement[]): Promise<Row[][]> {
+    const results: Row[][] = []
+    const size = Math.ceil(statements.length / mostParts)
+    try {
+      for (let from = 0; from < statements.length; from += size) {
+        const isLast = from + size >= statements.length
+        const before = [
+          // Not if the database has begun anew meanwhile.
+          { text: `SELECT FROM pg_prepared_xacts WHERE gid = '0'`, required: from && 1 },
+          // Two parts can't count their changes in the same row.
+          { text: `SET LOCAL session_replication_role = ${isLast ? 'origin' : 'replica'}` },
+        ]
+        const part = [...before, ...statements.slice(from, from + size)]
+        const rows = await this.#run({
+          statements: [...part, { text: `PREPARE TRANSACTION '${from / size}'` }],
+          transaction: true,
+          isPart: true,
+        }).catch((error) => {
+          if (!(error instanceof DatabaseError)) throw error
+          const place = error.statement - before.length
+          throw place < 0 ? away : new DatabaseError(error.message, error.code, from + place)
+        })
+        results.push(...rows.slice(before.length, -1))
+      }
+      const end = { statements: [{ text: `COMMIT PREPARED '0'` }], isPart: true, settles: true }
+      await this.#run(end).catch(() => {
+        throw unknown
+      })
+      return results
+    } catch (error) {
+      await this.#run({ isPart: true, settles: true })
+      throw error
+    }
   }
 
   async stampOf(tables: string[]): Promise<string> {
@@ -165,10 +210,10 @@ export default class EmbeddedDatabase implements Database {
 
   #run(message: Message, given?: Limits): Promise<Row[][]> {
     if (this.#ended) return Promise.reject(this.#ended)
-    const { statements = [], transaction, close } = message
+    const { statements = [], transaction, isPart, close } = message
     const unfit = statements.findIndex(({ parameters }) => parameters?.some(hasNull))
     if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
-    const isNeeded = transaction || close || !statements.every(isReading)
+    const isNeeded = transaction || isPart || close || !statements.every(isReading)
     const asker = isNeeded ? undefined : currentAsker()
     const work = async () => {
       await this.#start
@@ -180,7 +225,10 @@ export default class EmbeddedDatabase implements Database {
         this.#worker.postMessage(message)
       })
     }
-    return this.#queue.run(work, { kind: statements[0]?.text, isNeeded, isLast: close })
+    const wish = { kind: statements[0]?.text, isNeeded, isLast: close }
+    const enter = () => this.#queue.run(work, wish)
+    const isChange = !isPart && !close && statements.some(({ text }) => changes.test(text))
+    return isChange ? this.#changing.run(enter, wish) : enter()
   }
 
   /**
@@ -207,7 +255,7 @@ export default class EmbeddedDatabase implements Database {
           work > (this.#queue.isAwaited ? Math.min(courtesy, limit) : limit) || now - began > 4 * limit
         if (!isLate && !asker?.isGone) return
         task.reason = isLate ? new DatabaseError(tooLong, undefined, 0) : new Unwanted()
-        end = now + (this.#flags ? patience : 0)
+        end = now + (this.#flags ? (this.options.isPassing ? shortPatience : patience) : 0)
       }
       for (const place of this.#flags?.places ?? []) this.#flags!.numbers[place] = 1
       // While this thread was busy, the answer may have come.
@@ -236,7 +284,7 @@ export default class EmbeddedDatabase implements Database {
 
   #begin(): Promise<void> {
     const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
-      workerData: { folder: this.folder, isPassing: this.options.isPassing, readStamps },
+      workerData: { folder: this.folder, isPassing: this.options.isPassing, readStamps, missing },
     })
     this.#worker = worker
     let isReady = false
@@ -296,6 +344,6 @@ export default class EmbeddedDatabase implements Database {
     clearInterval(this.#timer)
     this.#running?.reject(error)
     this.#running = undefined
-    this.#queue.refuseAll(error)
+    for (const queue of [this.#queue, this.#changing]) queue.refuseAll(error)
   }
 }

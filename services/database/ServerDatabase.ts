@@ -1,22 +1,23 @@
 import { createHash } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
-import ServiceFault from '../ServiceFault'
-import { type Asker, askFor, currentAsker, Unwanted } from '../turns/askers'
+import { type Asker, askAnyway, askFor, currentAsker, Unwanted } from '../turns/askers'
 import Queue from '../turns/Queue'
+import Calculator from './Calculator'
 import type Database from './Database'
 import {
   away,
+  changes,
   DatabaseError,
   effortOf,
-  explain,
   isReading,
-  lightEffort,
-  longestEffort,
   longestReading,
+  missing,
   type Row,
   type Statement,
+  slightEffort,
   tooLong,
+  unknown,
 } from './Database'
 import { readStamps } from './stamps'
 
@@ -25,23 +26,13 @@ const patience = 5000
 /** Every connection begins with these. To compile a statement takes longer than most of ours run. */
 const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_session_timeout = 60000`
 
-/** So many connections at most are busy with what takes long to compute: the others are for those who read. */
-const mostComputing = 3
-
 /** Signs of a statement that is worth a name. */
 const longestText = 20_000
-
-const unknown = new ServiceFault(
-  503,
-  'The connection to the database was lost before it said whether this was saved. Look before you try again.',
-)
 
 /** Two transactions stood in each other's way, and the server took this one back. */
 const takenBack = ['40001', '40P01']
 /** The server ends, or clears up after a crash that somebody else's statement has caused. */
 const ended = ['57P01', '57P02']
-
-const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
 
 /** Nothing has come of the statements, and not through their fault: they may run again. */
 class Undone extends Error {
@@ -89,6 +80,7 @@ class Copy extends pg.Query {
 /** A PostgreSQL server with PostGIS, which any number of processes share. */
 export default class ServerDatabase implements Database {
   timeLimit = 30_000
+  computingLimit = 15_000
   #pool: pg.Pool
   /** The time limit that each connection knows. */
   #limits = new WeakMap<pg.PoolClient, number>()
@@ -97,7 +89,8 @@ export default class ServerDatabase implements Database {
   #most: number
   #making: NodeJS.Timeout | undefined
   #isAway = false
-  #computing = new Queue(mostComputing)
+  /** The geometry library can't be stopped on a server. */
+  #calculator = new Calculator()
   /** How often each text was asked. */
   #asked = new Map<string, number>()
   #stamps: Promise<{ name: string; changes: string }[]> | undefined
@@ -106,8 +99,8 @@ export default class ServerDatabase implements Database {
   /** Eight processes with ten connections each stay below the hundred that a server usually has. */
   constructor(url: string, connections = 10) {
     this.#queue = new Queue(connections)
-    // One more holds the lock at start.
-    this.#most = connections + 1
+    // One more is for whoever finds all others taken for long, and one holds the lock at start and stops statements.
+    this.#most = connections + 2
     this.#pool = new pg.Pool({
       connectionString: url,
       max: this.#most,
@@ -135,10 +128,9 @@ export default class ServerDatabase implements Database {
     parameters: unknown[] = [],
     effort = effortOf(parameters),
   ): Promise<T[]> {
-    if (effort <= lightEffort) return this.query<T>(text, parameters)
-    const [rows] = await this.#computing
-      .run(() => this.#run({ statements: [{ text, parameters }], limit: longestEffort }))
-      .catch(explain)
+    if (effort > slightEffort) return this.#calculator.compute<T>(this, text, parameters)
+    // Whoever has gone is waited for: some servers crash when the geometry library is stopped.
+    const [rows] = await askAnyway(() => this.#run({ statements: [{ text, parameters }] }))
     return rows as T[]
   }
 
@@ -173,8 +165,9 @@ export default class ServerDatabase implements Database {
 
   async close(): Promise<void> {
     await this.started()
+    const ended = Promise.all([this.#pool.end(), this.#calculator.close()])
     // A statement that goes on and on is not waited for.
-    await Promise.race([this.#pool.end(), wait(5000, undefined, { ref: false })])
+    await Promise.race([ended, wait(5000, undefined, { ref: false })])
   }
 
   #run(task: Task): Promise<Row[][]> {
@@ -222,8 +215,8 @@ export default class ServerDatabase implements Database {
       if (transaction) await client.query('BEGIN')
       for (const statement of statements) {
         const rows = await this.#ask(client, statement, limit)
-        if (statement.required && !rows.length)
-          throw new DatabaseError('There is no such record.', undefined, results.length)
+        if (rows.length < (statement.required ?? 0))
+          throw new DatabaseError('There is no such record.', missing, results.length)
         results.push(rows)
       }
       isEnding = true

@@ -1,11 +1,12 @@
 import ServiceFault, { takesTooLong } from '../ServiceFault'
-import { DatabaseError, isTooLong } from './Database'
+import { DatabaseError, isTooLong, missing } from './Database'
 
 /** What a caller is told of a statement that failed through what was asked; nothing where the fault is ours. */
 export default function faultOf(error: unknown): ServiceFault | undefined {
   if (!(error instanceof DatabaseError)) return
   if (isTooLong(error)) return takesTooLong()
   const { code = '', message } = error
+  if (code === missing) return new ServiceFault(404, message)
   // Computing with the caller's numbers may end beyond what a number holds.
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
   if (code.startsWith('54')) return new ServiceFault(400, 'The request asks for too much at once.', [message])

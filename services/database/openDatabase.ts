@@ -116,6 +116,8 @@ export async function openServer(
   try {
     await database.lock()
     await database.query('CREATE EXTENSION IF NOT EXISTS postgis')
+    // What is sent along is computed in each process, and whoever sends the first of it shan't wait for this.
+    await preparePlain()
     const isNew = await bringUpToDate(database, await keyOf(tables), tables, onProgress)
     await database.query(gatherStamps)
     if (!isNew) await database.started()

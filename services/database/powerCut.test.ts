@@ -25,20 +25,29 @@ test.runIf(process.platform === 'linux')(
     let database: EmbeddedDatabase | undefined
     try {
       await once(worker, 'message')
-      for (const text of [
-        'CREATE TABLE probe (id int)',
-        'INSERT INTO probe VALUES (1)',
+      for (const texts of [
+        ['CREATE TABLE probe (id int)'],
+        ['INSERT INTO probe VALUES (1)'],
         // From here on, the log alone no longer has what was before.
-        'CHECKPOINT',
-        'INSERT INTO probe VALUES (2)',
+        ['CHECKPOINT'],
+        ['INSERT INTO probe VALUES (2)'],
+        // Once the first part of a change counts, all do.
+        ['INSERT INTO probe VALUES (3)', "PREPARE TRANSACTION '0'"],
+        ['INSERT INTO probe VALUES (4)', "PREPARE TRANSACTION '1'"],
+        ["COMMIT PREPARED '0'"],
       ]) {
-        worker.postMessage({ statements: [{ text }] })
+        worker.postMessage({ statements: texts.map((text) => ({ text })), transaction: texts.length > 1 })
         expect((await once(worker, 'message'))[0]).not.toHaveProperty('error')
       }
       await worker.terminate()
 
       database = new EmbeddedDatabase(left)
-      expect(await database.query('SELECT id FROM probe ORDER BY id')).toEqual([{ id: 1 }, { id: 2 }])
+      const read = () => database!.query('SELECT id FROM probe ORDER BY id')
+      expect(await read()).toEqual([1, 2, 3, 4].map((id) => ({ id })))
+      await database.transaction([{ text: 'DELETE FROM probe' }, { text: "PREPARE TRANSACTION '0'" }])
+      await database.close()
+      database = new EmbeddedDatabase(left)
+      expect(await read()).toHaveLength(4)
     } finally {
       await worker.terminate()
       await database?.close()

@@ -16,10 +16,11 @@ const database = await PGlite.create({
   extensions: { postgis, grids, ...(isMade && { interrupting }), ...(!isPassing && { syncing }) },
   startParams: isPassing
     ? [...PGlite.defaultStartParams, '-c', 'shared_buffers=4MB']
-    : syncingParameters(PGlite.defaultStartParams),
+    : [...syncingParameters(PGlite.defaultStartParams), '-c', 'max_prepared_transactions=100'],
 })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()
+await settle()
 
 /** PostgreSQL's word for a statement that was stopped, by somebody or by an exception of the geometry library. */
 const stopped = '57014'
@@ -52,10 +53,17 @@ async function stamps() {
   return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
 }
 
-async function answer({ statements, transaction, close }) {
+/** Brings a change in parts to its end: once the first one counts, all do. */
+async function settle() {
+  const { rows } = await database.query('SELECT gid FROM pg_prepared_xacts ORDER BY gid::int DESC')
+  const end = rows.at(-1)?.gid === '0' ? 'ROLLBACK' : 'COMMIT'
+  for (const { gid } of rows) await database.exec(`${end} PREPARED '${gid}'`)
+}
+
+async function answer({ statements = [], transaction, settles, close }) {
   let index = 0
-  const isReading = statements?.every(({ text }) => /^\s*SELECT\b/i.test(text))
-  // A town that is edited in one go sends the same statement for each of its records.
+  const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
+  // Most come again and again.
   const isRepeated = ({ text, data }) =>
     !data && text.length < longestText && /^\s*(SELECT|INSERT|UPDATE|DELETE)\b/i.test(text)
   const run = async (connection) => {
@@ -65,7 +73,8 @@ async function answer({ statements, transaction, close }) {
       const { rows } = await (isRepeated(statements[index])
         ? repeat(database, text, parameters)
         : connection.query(text, parameters, data && { blob: new Blob([data]) }))
-      if (required && !rows.length) throw new Error('There is no such record.')
+      if (rows.length < required)
+        throw Object.assign(new Error('There is no such record.'), { code: workerData.missing })
       results.push(rows)
     }
     return results
@@ -78,6 +87,7 @@ async function answer({ statements, transaction, close }) {
       return parentPort.postMessage({})
     }
     const results = await (transaction ? database.transaction(run) : run(database))
+    if (settles) await settle()
     parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
   } catch (error) {
     const { message = String(error), code } = error ?? {}

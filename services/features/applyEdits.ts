@@ -1,8 +1,5 @@
-import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { quote } from '../database/columns'
+import type { ServiceEntry } from '../catalog/types'
 import type Database from '../database/Database'
-import { DatabaseError, type Row, type Statement } from '../database/Database'
-import faultOf from '../database/faultOf'
 import type { Context } from '../Family'
 import { readReference } from '../geometry/references'
 import type { LayerCall } from '../layers/layerOperation'
@@ -10,23 +7,22 @@ import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import { forgetAttachments } from './attachments'
-import mend from './mend'
-import { findForeign, foreign, need } from './rights'
+import carryOut, { fail, type Task, type Work } from './carryOut'
+import findRecords from './findRecords'
+import { need } from './rights'
 import { needRoom } from './room'
-import { change, deletion, type FeatureJson, globalIdField, insertion, markEdited } from './writeRecord'
+import {
+  change,
+  changedCells,
+  deletion,
+  type FeatureJson,
+  globalIdField,
+  insertion,
+  newCells,
+} from './writeRecord'
 
-interface Result {
-  objectId: number | null
-  globalId: string | null
-  success: boolean
-  error?: { code: number; message: string; details: string[] }
-}
-
-/** One record to add, change or delete, and what came of it. */
-interface Task {
-  statement?: Statement
-  result: Result
-}
+/** Records of one request: the more there are, the longer others wait who want to edit, too. */
+const most = 100_000
 
 /**
  * Changes a layer's records: all or none of them, unless the caller wants to keep those that succeed. Every
@@ -40,33 +36,48 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   const adds = readFeatures(parameters, 'adds')
   const updates = readFeatures(parameters, 'updates')
   const deletes = readDeletes(parameters.deletes, useGlobalIds)
+  if (adds.length + updates.length + deletes.length > most)
+    throw new ServiceFault(413, `${most.toLocaleString('en')} records at most can be edited at once.`)
   if (adds.length || updates.length) await needRoom(context, user)
-  await mend(database, [...adds, ...updates])
-  const present = await findRecords(call, database, updates, deletes, useGlobalIds)
 
+  const idName = useGlobalIds ? globalIdField(layer)?.name.toUpperCase() : 'OBJECTID'
+  const idOf = ({ attributes }: FeatureJson) => {
+    const [, id] = Object.entries(attributes ?? {}).find(([name]) => name.toUpperCase() === idName) ?? []
+    return useGlobalIds ? plainId(id) : id
+  }
+  const present = await findRecords(database, call, [...updates.map(idOf), ...deletes], useGlobalIds)
+  const time = new Date()
+  const editOf = async (feature: FeatureJson) => {
+    const reference = await referenceOf(database, service, feature)
+    return { layer, feature, reference, user, time }
+  }
+  const added = new Set<string>()
+  /** By their object ids. */
+  const changed = new Map<number, Task>()
   const lists = {
-    addResults: await tasksOf(adds, async (feature) => {
+    addResults: await tasksOf(adds, changed, async (feature) => {
       need(call, 'Create')
-      const reference = await referenceOf(database, service, feature)
-      const globalId = useGlobalIds ? globalIdOf(layer, feature) : undefined
-      return { statement: insertion({ layer, feature, reference, user, globalId }) }
+      const id = useGlobalIds ? String(idOf(feature)) : ''
+      const cells = newCells(await editOf(feature), id)
+      const digits = id.replaceAll('-', '')
+      if (id && !/^[\da-f]{32}$/.test(digits)) throw new ServiceFault(400, `"${id}" is no global id.`)
+      if (id && added.has(digits)) throw new ServiceFault(400, `Two new records have the id ${id}.`)
+      added.add(digits)
+      return { write: insertion, cells }
     }),
-    updateResults: await tasksOf(updates, async (feature) => {
+    updateResults: await tasksOf(updates, changed, async (feature) => {
       need(call, 'Update')
-      const record = present(useGlobalIds ? globalIdOf(layer, feature) : attributeOf(feature, 'OBJECTID'))
-      const reference = await referenceOf(database, service, feature)
-      const { objectId, kind } = record
-      return { ...record, statement: change({ layer, feature, reference, user, kind }, objectId) }
+      const { kind, ...ids } = present(idOf(feature))
+      const cells = changedCells(await editOf(feature), kind)
+      return { ...ids, write: change, cells: { OBJECTID: ids.objectId, ...cells } }
     }),
-    deleteResults: await tasksOf(deletes, async (id) => {
+    deleteResults: await tasksOf(deletes, changed, async (id) => {
       need(call, 'Delete')
-      const record = present(id)
-      return { ...record, statement: deletion(layer, record.objectId) }
+      const { objectId, globalId } = present(id)
+      return { objectId, globalId, write: deletion, cells: { OBJECTID: objectId } }
     }),
   }
-  const tasks = Object.values(lists).flat()
-  if (all) await runTogether(database, layer, tasks)
-  else await runEach(database, layer, tasks)
+  await carryOut(database, layer, [...new Set(Object.values(lists).flat())], all)
 
   const gone = lists.deleteResults
     .filter(({ result }) => result.success)
@@ -77,71 +88,29 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   )
 }
 
-async function runTogether(database: Database, layer: LayerEntry, tasks: Task[]) {
-  const failed = tasks.some(({ result }) => result.error)
-  if (failed) return takeBack(tasks)
-  if (!tasks.length) return
-  try {
-    const rows = await database.transaction([...tasks.map(({ statement }) => statement!), markEdited(layer)])
-    for (const [index, task] of tasks.entries()) succeed(task, rows[index][0])
-  } catch (error) {
-    const task = error instanceof DatabaseError && tasks[error.statement]
-    if (!task) throw error
-    fail(task, error)
-    takeBack(tasks)
-  }
-}
-
-async function runEach(database: Database, layer: LayerEntry, tasks: Task[]) {
-  for (const [index, task] of tasks.entries()) {
-    if (!task.statement) continue
-    try {
-      const [[row]] = await database.transaction([task.statement, markEdited(layer)])
-      succeed(task, row)
-    } catch (error) {
-      // The database is away, but what was saved before stays saved.
-      if (error instanceof ServiceFault) return takeBack(tasks.slice(index), error)
-      if (!(error instanceof DatabaseError)) throw error
-      fail(task, error)
-    }
-  }
-}
-
-const together = new ServiceFault(400, 'Not saved, because another record of the same edit failed.')
-
-function takeBack(tasks: Task[], error = together) {
-  for (const task of tasks) if (!task.result.error) fail(task, error)
-}
-
-function succeed({ result }: Task, row: Row) {
-  result.objectId = Number(row.id)
-  result.globalId = (row.global_id as string | undefined) ?? null
-  result.success = true
-}
-
-function fail({ result }: Task, error: unknown) {
-  const fault = error instanceof ServiceFault ? error : faultOf(error)
-  const { code, message, details } = fault ?? new ServiceFault(500, (error as Error).message)
-  result.error = { code, message, details }
-}
-
+/** A record that is named again has one task, which does what was asked last. */
 async function tasksOf<T>(
   items: T[],
-  prepare: (item: T) => Promise<{ statement: Statement; objectId?: number; globalId?: string | null }>,
+  changed: Map<number, Task>,
+  prepare: (item: T) => Promise<Work>,
 ): Promise<Task[]> {
   const tasks: Task[] = []
   const pause = new Pause()
   for (const item of items) {
-    const task: Task = { result: { objectId: null, globalId: null, success: false } }
-    tasks.push(task)
+    let task: Task = { result: { objectId: null, globalId: null, success: false } }
     try {
-      const { statement, objectId = null, globalId = null } = await prepare(item)
+      const { objectId = null, globalId = null, write, cells } = await prepare(item)
+      if (objectId !== null) {
+        task = changed.get(objectId) ?? task
+        changed.set(objectId, task)
+      }
       Object.assign(task.result, { objectId, globalId })
-      task.statement = statement
+      Object.assign(task, { write, cells: write === change ? { ...task.cells, ...cells } : cells })
     } catch (error) {
       if (!(error instanceof ServiceFault)) throw error
       fail(task, error)
     }
+    tasks.push(task)
     if (pause.isDue) await pause.take()
   }
   return tasks
@@ -172,57 +141,6 @@ function readDeletes(text: string | undefined, useGlobalIds: boolean): (string |
   if (!useGlobalIds) return readIds(text, 'deletes')
   const list = text.trim().startsWith('[') ? readJson<unknown[]>(text, 'deletes') : text.split(',')
   return list.map((id) => plainId(id))
-}
-
-/** Gives the ids of a record by either of them, and fails for one that isn't there or that isn't the user's. */
-async function findRecords(
-  call: LayerCall,
-  database: Database,
-  updates: FeatureJson[],
-  deletes: (string | number)[],
-  useGlobalIds: boolean,
-) {
-  const { layer } = call
-  const field = globalIdField(layer)
-  if (useGlobalIds && !field) throw new ServiceFault(400, 'The layer has no global ids.')
-  const key = useGlobalIds ? `${quote(field!.name)}::text` : '"OBJECTID"::text'
-  const wanted = [
-    ...updates.map((feature) =>
-      useGlobalIds ? globalIdOf(layer, feature) : attributeOf(feature, 'OBJECTID'),
-    ),
-    ...deletes,
-  ].map(String)
-  const kind = layer.typeIdField ? quote(layer.typeIdField) : 'NULL'
-  const rows = wanted.length
-    ? await database.query<{ key: string; id: number; global_id: string | null; kind: unknown }>(
-        `SELECT ${key} AS key, "OBJECTID" AS id, ${field ? `'{' || upper(${quote(field.name)}::text) || '}'` : 'NULL'} AS global_id, ${kind} AS kind
-        FROM ${quote(layer.table!)} WHERE ${key} = ANY($1::text[])`,
-        [wanted],
-      )
-    : []
-  const records = new Map(
-    rows.map(({ key, id, global_id, kind }) => [key, { objectId: id, globalId: global_id, kind }]),
-  )
-  const others = await findForeign(
-    database,
-    call,
-    rows.map(({ id }) => id),
-  )
-  return (id: unknown) => {
-    const record = records.get(String(id))
-    if (!record) throw new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
-    if (others.has(record.objectId)) throw foreign(record.objectId)
-    return record
-  }
-}
-
-function attributeOf({ attributes }: FeatureJson, name: string): unknown {
-  const found = Object.entries(attributes ?? {}).find(([key]) => key.toUpperCase() === name.toUpperCase())
-  return found?.[1]
-}
-
-function globalIdOf(layer: LayerEntry, feature: FeatureJson): string {
-  return plainId(attributeOf(feature, globalIdField(layer)?.name ?? ''))
 }
 
 function plainId(id: unknown): string {

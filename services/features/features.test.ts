@@ -82,6 +82,7 @@ test('one failure undoes an edit, unless the rest is wanted', async () => {
     ['no number', { attributes: { PRIORITY: 'high' }, geometry: place }],
     ['no field', { attributes: { COLOUR: 'red' }, geometry: place }],
     ['beyond the earth', { geometry: { x: 1e17, y: 0, spatialReference: { wkid: 102100 } } }],
+    ['beyond its system', { geometry: { x: 1e300, y: 0, spatialReference: { wkid: 4326 } } }],
     [
       'a line',
       {
@@ -117,6 +118,53 @@ test('one failure undoes an edit, unless the rest is wanted', async () => {
   for (const [index, [name]] of bad.entries()) expect(each.addResults[index + 1].success, name).toBe(false)
   expect(await count()).toBe(1)
   await post(`${requests}/applyEdits`, { deletes: [each.addResults[0].objectId] })
+})
+
+test('who changes a record while somebody else deletes it is told that it’s gone', async () => {
+  const adds = Array(20).fill({ geometry: place })
+  const { addResults } = await post(`${requests}/applyEdits`, { adds })
+  const reasons = await Promise.all(
+    addResults.map(async ({ objectId: OBJECTID }: Answer) => {
+      const deleting = post(`${requests}/applyEdits`, { deletes: [OBJECTID] })
+      const updates = [{ attributes: { OBJECTID, PRIORITY: 1 } }]
+      const [{ error }] = (await post(`${requests}/applyEdits`, { updates })).updateResults
+      await deleting
+      return error?.code ?? 404
+    }),
+  )
+  expect(new Set(reasons)).toEqual(new Set([404]))
+})
+
+test('a large edit counts at one stroke or not at all', async () => {
+  const mark = `test ${Math.random()}`
+  const count = async () =>
+    (await post(`${requests}/query`, { where: `DESCRIPTION = '${mark}'`, returnCountOnly: 'true' })).count
+  const [present] = (await post(`${requests}/applyEdits`, { adds: [{ geometry: place }] })).addResults
+  const adds = Array.from({ length: 4500 }, (_, index) => ({
+    attributes: { DESCRIPTION: mark, GLOBALID: index === 4100 ? present.globalId : undefined },
+    geometry: place,
+  }))
+  const failed = await post(`${requests}/applyEdits`, { adds, useGlobalIds: 'true' })
+  const reasons = failed.addResults.map(({ error }: Answer) => error.message)
+  expect(new Set(reasons.toSpliced(4100, 1))).toEqual(new Set([expect.stringContaining('another record')]))
+  expect(reasons[4100]).not.toContain('another record')
+
+  const counts = new Set([await count()])
+  let isSaving = true
+  const saving = post(`${requests}/applyEdits`, { adds }).finally(() => (isSaving = false))
+  while (isSaving) counts.add(await count())
+  const ids = (await saving).addResults.map(({ objectId }: Answer) => objectId)
+  expect([...counts.add(await count())]).toEqual([0, 4500])
+
+  const [first, ...others] = [...ids, present.objectId]
+  const updates = [{ PRIORITY: 1 }, { STATUS: 'done' }].flatMap((attributes) =>
+    ids.map((OBJECTID: number) => ({ attributes: { OBJECTID, ...attributes } })),
+  )
+  const { updateResults } = await post(`${requests}/applyEdits`, { updates, deletes: String(others) })
+  expect(updateResults.every(({ success }: Answer) => success)).toBe(true)
+  expect(await count()).toBe(1)
+  expect((await read(requests, first))?.attributes).toMatchObject({ PRIORITY: 1, STATUS: 'done' })
+  await post(`${requests}/applyEdits`, { deletes: [first] })
 })
 
 test('a record that was deleted comes back under its global id', async () => {

@@ -1,11 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import type { LayerEntry } from '../catalog/types'
-import { columnTypes, quote } from '../database/columns'
+import { quote } from '../database/columns'
 import type { Statement } from '../database/Database'
 import type { Field } from '../database/Table'
 import type { GeometryJson } from '../geometry/json'
 import { kindOf, toGeoJson } from '../geometry/json'
+import type { GivenShape } from '../geometry/placeShapes'
 import type { Reference } from '../geometry/references'
-import Values from '../layers/Values'
 import ServiceFault from '../ServiceFault'
 
 export interface FeatureJson {
@@ -19,52 +20,61 @@ export interface Edit {
   /** The system of the feature's geometry. */
   reference: Reference
   user: string | null
-  /** A new record keeps the global id that it comes with. */
-  globalId?: string
-  /** The record's type as it is stored, for a change that doesn't give another. */
-  kind?: unknown
+  time: Date
 }
 
-/** The statement that adds a record; it answers the record's ids. */
-export function insertion(edit: Edit): Statement {
-  const { layer, globalId } = edit
-  const values = new Values()
-  const columns = columnsOf(edit, values, true)
+/** What is written into a record, by column; a shape that isn't made ready yet can't be stored. */
+export type Cells = Record<string, unknown> & { shape?: GivenShape | string | null }
+
+/** What a new record holds; it keeps the global id that it comes with. */
+export function newCells(edit: Edit, globalId: string): Cells {
+  const { layer, user, time } = edit
+  const cells = cellsOf(edit, true)
   const { creatorField, creationDateField } = layer.tracking ?? {}
-  if (creatorField) columns.set(creatorField, values.add(edit.user, 'text'))
-  if (creationDateField) columns.set(creationDateField, now)
+  if (creatorField) cells[creatorField] = user
+  if (creationDateField) cells[creationDateField] = plainTime(time)
   const idField = globalIdField(layer)
-  if (globalId && idField) columns.set(idField.name, values.add(globalId, 'uuid'))
-  const names = [...columns.keys()].map(quote)
-  const content = names.length
-    ? `(${names.join(', ')}) VALUES (${[...columns.values()].join(', ')})`
-    : 'DEFAULT VALUES'
+  if (idField) cells[idField.name] = globalId || randomUUID()
+  return cells
+}
+
+/** What changes of a record, whose type as it is stored is `kind`. */
+export function changedCells(edit: Edit, kind: unknown): Cells {
+  const cells = cellsOf(edit, false, kind)
+  if (!Object.keys(cells).length) throw new ServiceFault(400, 'Nothing to change is given.')
+  return cells
+}
+
+/** The statement that adds records; it answers the ids of each, in their order. */
+export function insertion(layer: LayerEntry, records: Cells[]): Statement {
+  const columns = columnsOf(records)
+  const table = quote(layer.table!)
   return {
-    text: `INSERT INTO ${quote(layer.table!)} ${content} RETURNING ${idsOf(layer)}`,
-    parameters: values.list,
+    text: `INSERT INTO ${table} (${columns}) SELECT ${columns} FROM json_populate_recordset(NULL::${table}, $1::text::json)
+      RETURNING ${idsOf(layer)}`,
+    parameters: [JSON.stringify(records)],
+    required: records.length,
   }
 }
 
-/** The statement that changes what is given of a record, and leaves the rest. */
-export function change(edit: Edit, objectId: number): Statement {
-  const { layer } = edit
-  const values = new Values()
-  const columns = columnsOf(edit, values, false)
-  if (!columns.size) throw new ServiceFault(400, 'Nothing to change is given.')
-  const changes = [...columns].map(([name, value]) => `${quote(name)} = ${value}`)
+/** The statement that changes what is given of each record, and leaves the rest. */
+export function change(layer: LayerEntry, records: Cells[]): Statement {
+  const columns = columnsOf(records)
   return {
-    text: `UPDATE ${quote(layer.table!)} SET ${changes.join(', ')}
-      WHERE "OBJECTID" = ${values.add(objectId, 'int')} RETURNING ${idsOf(layer)}`,
-    parameters: values.list,
-    required: true,
+    text: `UPDATE ${quote(layer.table!)} AS record
+      SET (${columns}) = (SELECT ${columns} FROM jsonb_populate_record(record, list.value))
+      FROM jsonb_array_elements($1::text::jsonb) AS list
+      WHERE "OBJECTID" = (list.value ->> 'OBJECTID')::int RETURNING ${idsOf(layer)}`,
+    parameters: [JSON.stringify(records)],
+    required: records.length,
   }
 }
 
-export function deletion(layer: LayerEntry, objectId: number): Statement {
+export function deletion(layer: LayerEntry, records: Cells[]): Statement {
   return {
-    text: `DELETE FROM ${quote(layer.table!)} WHERE "OBJECTID" = $1::int RETURNING ${idsOf(layer)}`,
-    parameters: [objectId],
-    required: true,
+    text: `DELETE FROM ${quote(layer.table!)} WHERE "OBJECTID" = ANY($1::int[]) RETURNING ${idsOf(layer)}`,
+    parameters: [records.map(({ OBJECTID }) => OBJECTID)],
+    required: records.length,
   }
 }
 
@@ -77,19 +87,25 @@ export function globalIdField({ fields = [] }: LayerEntry): Field | undefined {
   return fields.find(({ type }) => type === 'corvaneFieldTypeGlobalID')
 }
 
-const now = "date_trunc('milliseconds', now() AT TIME ZONE 'UTC')"
-
 function idsOf(layer: LayerEntry): string {
   const field = globalIdField(layer)
   return `"OBJECTID" AS id${field ? `, '{' || upper(${quote(field.name)}::text) || '}' AS global_id` : ''}`
 }
 
-function columnsOf(
-  { layer, feature, reference, user, kind: stored }: Edit,
-  values: Values,
-  isNew: boolean,
-): Map<string, string> {
-  const columns = new Map<string, string>()
+/** As the tables keep it. */
+function plainTime(time: Date): string {
+  return time.toISOString().replace(/^\+0*/, '').slice(0, -1)
+}
+
+/** The key alone says which record it is. */
+function columnsOf(records: Cells[]): string {
+  const names = new Set(records.flatMap((cells) => Object.keys(cells)))
+  names.delete('OBJECTID')
+  return [...names].map(quote).join(', ')
+}
+
+function cellsOf({ layer, feature, reference, user, time }: Edit, isNew: boolean, stored?: unknown): Cells {
+  const cells: Cells = {}
   const given = new Map(
     Object.entries(feature.attributes ?? {}).map(([name, value]) => [name.toUpperCase(), value]),
   )
@@ -104,18 +120,16 @@ function columnsOf(
     if (value === undefined) continue
     const own = kind?.domains[field.name]
     const domain = own && own.type !== 'inherited' ? own : field.domain
-    columns.set(field.name, values.add(check({ ...field, domain }, value), columnTypes[field.type]))
+    cells[field.name] = check({ ...field, domain }, value)
   }
   const [unknown] = given.keys()
   if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown}".`)
-  if (feature.geometry && layer.geometryType) {
-    columns.set('shape', shapeOf(layer, feature.geometry, reference, values))
+  if (layer.geometryType && feature.geometry) cells.shape = shapeOf(layer, feature.geometry, reference)
+  if (layer.tracking && (isNew || Object.keys(cells).length)) {
+    cells[layer.tracking.editorField] = user
+    cells[layer.tracking.editDateField] = plainTime(time)
   }
-  if (layer.tracking && (columns.size || isNew)) {
-    columns.set(layer.tracking.editorField, values.add(user, 'text'))
-    columns.set(layer.tracking.editDateField, now)
-  }
-  return columns
+  return cells
 }
 
 /** Metres, for whoever has drawn many times round the world. */
@@ -125,21 +139,18 @@ function shapeOf(
   { geometryType }: LayerEntry,
   geometry: GeometryJson,
   { srid, webMercator }: Reference,
-  values: Values,
-): string {
+): GivenShape | string {
   if (kindOf(geometry) !== geometryType) {
     throw new ServiceFault(400, `The layer holds no geometries of the kind "${kindOf(geometry)}".`)
   }
   const shape = toGeoJson(geometry)
   if (!(shape.coordinates as unknown[]).length) throw new ServiceFault(400, 'The geometry is empty.')
   // Other systems find out by themselves. A single such record would spoil the extent of its layer.
-  if (webMercator && (shape.coordinates as number[][]).flat(3).some((metres) => Math.abs(metres) > farthest))
+  const isFar = (metres: number) => Math.abs(metres) > farthest
+  if (webMercator && (shape.coordinates as number[][]).flat(3).some(isFar))
     throw new ServiceFault(400, 'The geometry does not lie on the earth.')
-  const text = values.add(JSON.stringify(shape), 'text')
-  const given = `ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${webMercator ? 3857 : Number(srid)})`
-  const stored = webMercator ? given : `ST_Transform(${given}, 3857)`
-  if (geometryType !== 'corvaneGeometryPolygon') return stored
-  return `ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(${stored}), 3))`
+  const text = JSON.stringify(shape)
+  return webMercator && geometryType !== 'corvaneGeometryPolygon' ? text : { text, srid }
 }
 
 const wholeNumbers: Partial<Record<Field['type'], number>> = {
@@ -158,7 +169,8 @@ function check(field: Field, value: unknown): unknown {
   }
   if (type === 'corvaneFieldTypeString') {
     if (typeof value !== 'string' && typeof value !== 'number') return refuse('must be a text')
-    const text = String(value)
+    // Halves of a letter can't be written.
+    const text = Buffer.from(String(value)).toString()
     if (text.includes('\0')) return refuse('must not hold the character 0')
     if (length && [...text].length > length) return refuse(`may have ${length} characters at most`)
     return checkDomain(text)
@@ -167,7 +179,7 @@ function check(field: Field, value: unknown): unknown {
   if (typeof number !== 'number' || !Number.isFinite(number)) return refuse('must be a number')
   if (type === 'corvaneFieldTypeDate') {
     if (Math.abs(number) > 8.64e15) return refuse('must be a date')
-    return new Date(checkDomain(number) as number).toISOString().replace(/^\+0*/, '').slice(0, -1)
+    return plainTime(new Date(checkDomain(number) as number))
   }
   const limit = wholeNumbers[type]
   if (limit && !Number.isInteger(number)) return refuse('must be a whole number')

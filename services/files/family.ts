@@ -23,8 +23,16 @@ const family: Family = (server) => {
     server.get(`/files/${name}`, (_, reply) => reply.type(type).send(data))
   }
   for (const [name, draw] of Object.entries(pictures)) {
-    server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await draw().encode('png')))
+    const data = once(() => draw().encode('png'))
+    server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await data()))
   }
-  server.get('/files/ground.tif', (_, reply) => reply.type('image/tiff').send(writeRaster(ground())))
+  const raster = once(() => writeRaster(ground()))
+  server.get('/files/ground.tif', (_, reply) => reply.type('image/tiff').send(raster()))
 }
 export default family
+
+/** Made when somebody asks for it first: each time would take longer than to send it. */
+function once<T>(make: () => T): () => T {
+  let made: T | undefined
+  return () => (made ??= make())
+}

@@ -1,6 +1,7 @@
 import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
+import type { FileFeature } from './FileLayer'
 
 interface File {
   name: string
@@ -19,6 +20,11 @@ export default class FileReader extends Thread {
   /** `language` is the reader's, for files that don't tell their code page. */
   layers({ name, data }: File, language?: string) {
     return this.#ask('readLayers', name, data, language)
+  }
+
+  /** The same of records that came without a file. */
+  records(name: string, features: FileFeature[]) {
+    return this.#ask('layersOf', name, features)
   }
 
   raster({ name, data }: File) {

@@ -15,9 +15,12 @@ export default interface GeoRaster {
 }
 
 export function writeRaster({ values, width, height, corner, cell, wkid, none }: GeoRaster): Buffer {
-  const data = writeArrayBuffer(Float32Array.from(values), {
+  // The library takes seconds for a few million values: it writes the head and one of them.
+  const one = new Float32Array(1)
+  const head = writeArrayBuffer(one, {
     width,
     height,
+    SamplesPerPixel: [1],
     BitsPerSample: [32],
     SampleFormat: [3],
     GTModelTypeGeoKey: 1,
@@ -27,7 +30,8 @@ export function writeRaster({ values, width, height, corner, cell, wkid, none }:
     ModelTiepoint: [0, 0, 0, ...corner, 0],
     ...(none !== undefined && { GDAL_NODATA: String(none) }),
   })
-  return Buffer.from(data)
+  const all = Buffer.from(Float32Array.from(values).buffer)
+  return Buffer.concat([Buffer.from(head).subarray(0, -one.byteLength), all.swap32()])
 }
 
 /** The value of the cell at a place; nothing beyond the grid and where none is known. */

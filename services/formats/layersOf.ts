@@ -5,6 +5,8 @@ import type { Attributes, FileFeature, FileField, FileLayer } from './FileLayer'
 export const mostRecords = 200_000
 /** No table of a database has more. */
 const mostColumns = 1600
+/** No answer has room for more. Each record gets all columns, however few it came with. */
+const mostValues = 5_000_000
 
 const kinds: Record<string, Kind> = {
   Point: 'corvaneGeometryPoint',
@@ -18,10 +20,9 @@ const kinds: Record<string, Kind> = {
 /** Gives records of any make the fields that fit their values, and a layer to each kind of geometry. */
 export default function layersOf(name: string, features: FileFeature[]): FileLayer[] {
   if (!features.length) throw new ServiceFault(400, `"${name}" holds no records.`)
-  if (features.length > mostRecords) throw tooMany(name)
   const names = new Set<string>()
   for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
-  checkColumns(name, names.size)
+  checkTable(name, names.size, features.length)
   const fields = [...names].map((key) => fieldOf(key, features))
   const groups = new Map<Kind | undefined, FileLayer['features']>()
   // A shapefile of groups of points writes a group of one as a point.
@@ -45,8 +46,11 @@ export default function layersOf(name: string, features: FileFeature[]): FileLay
   }))
 }
 
-export function checkColumns(name: string, count: number) {
-  if (count > mostColumns) throw new ServiceFault(413, `"${name}" has more than ${mostColumns} columns.`)
+export function checkTable(name: string, columns: number, records = 1) {
+  if (columns > mostColumns) throw new ServiceFault(413, `"${name}" has more than ${mostColumns} columns.`)
+  if (records > mostRecords) throw tooMany(name)
+  if (columns * records > mostValues)
+    throw new ServiceFault(413, `"${name}" has too many columns for so many records.`)
 }
 
 export function tooMany(name: string): ServiceFault {

@@ -3,7 +3,7 @@ import ServiceFault from '../ServiceFault'
 import { decimalSigns, numberIn, type Sign } from './decimals'
 import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
-import layersOf, { checkColumns, mostRecords } from './layersOf'
+import layersOf, { checkTable, mostRecords } from './layersOf'
 
 const latitudes = /^(lat|latitude|y|y_?coord)$/i
 const longitudes = /^(lon|lng|long|longitude|x|x_?coord)$/i
@@ -15,7 +15,7 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
   const [line, delimiter] = /^sep=(.)\r?\n/i.exec(whole) ?? ['']
   const text = whole.slice(line.length)
   if (text.includes('\0')) throw new ServiceFault(400, `"${name}" is no text file.`)
-  checkColumns(name, columnsIn(text, delimiter))
+  checkTable(name, columnsIn(text, delimiter))
   const {
     data: rows,
     meta,
@@ -36,6 +36,7 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
     )
   const columns = (meta.fields ?? []).filter(Boolean)
   if (!columns.length) throw new ServiceFault(400, `"${name}" has no columns with names.`)
+  checkTable(name, columns.length, rows.length)
   const [y, x] = [latitudes, longitudes].map((words) => columns.find((column) => words.test(column)))
   const signs = decimalSigns(
     columns.map((column) => ({

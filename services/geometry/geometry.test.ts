@@ -42,6 +42,10 @@ function areaOf(geometry: { rings: number[][][] }): number {
 const between =
   'PROJCS["Between",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",0.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",15.7],PARAMETER["Scale_Factor",1.0],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
 
+const beyondPole = between
+  .replace('Transverse_Mercator', 'Mollweide')
+  .replace('"Latitude_Of_Origin",0.0', '"Latitude_Of_Origin",1e999')
+
 test('many shapes are computed as one is, wherever that is done', async () => {
   const places = Array.from({ length: 300 }, (_, index) => [1000 * index, 5_500_000])
   const circles = async (places: number[][]) => {
@@ -50,7 +54,9 @@ test('many shapes are computed as one is, wherever that is done', async () => {
   }
   const [[one], many] = await Promise.all([circles(places.slice(0, 1)), circles(places)])
   expect(many).toHaveLength(300)
-  expect(many[0]).toEqual(one)
+  // Engines of other versions may differ in the last digits.
+  const rounded = ({ rings }: { rings: number[][][] }) => rings[0].flat().map((value) => value.toFixed(9))
+  expect(rounded(many[0])).toEqual(rounded(one))
   expect(one.rings[0][0][0]).toBeCloseTo(15.7, 1)
 })
 
@@ -424,6 +430,7 @@ test('bad parameters answer an error', async () => {
     ask('project', { inSR: 4326, outSR: 3857, geometries: '{nonsense' }),
     ask('project', { inSR: 4326, outSR: 'x', geometries: points([0, 0]) }),
     ask('project', { inSR: 4326, outSR: { wkt: 'PROJCS["broken"' }, geometries: points([0, 0]) }),
+    ask('project', { inSR: 4326, outSR: { wkt: beyondPole }, geometries: points([0, 0]) }),
     ask('project', { inSR: 4326, outSR: 1, geometries: points([0, 0]) }),
     ask('project', { inSR: 4326, outSR: 104903, geometries: points([0, 0]) }),
     ask('project', { inSR: 4326, outSR: 3752, geometries: points([0, 0]) }),

@@ -3,7 +3,7 @@ import proj4 from 'proj4'
 import type Database from '../database/Database'
 import { firstOwnSystem } from '../database/Database'
 import ServiceFault from '../ServiceFault'
-import { askFor } from '../turns/askers'
+import { askAnyway } from '../turns/askers'
 
 export interface ReferenceJson {
   wkid?: number
@@ -58,7 +58,8 @@ export function readReference(database: Database, text: string | undefined, what
   let reference = references.get(text)
   if (!reference) {
     const json = parse(text, what)
-    reference = askFor(undefined, () => find(database, json))
+    // Others may wait for it, too.
+    reference = askAnyway(() => find(database, json))
     // What a caller sends may be anything: keep a reasonable number, and no failures.
     if (references.size > 500) references.clear()
     references.set(text, reference)
@@ -191,9 +192,12 @@ interface Projection {
   forward(place: { x: number; y: number }): { x: number; y: number }
 }
 
+/** None begins beyond the poles: some projections look for such a place without an end. */
 function projectionOf(definition: string): Projection | undefined {
   try {
-    return proj4.Proj(definition) as unknown as Projection
+    const projection = proj4.Proj(definition) as unknown as Projection
+    const { lat0 = 0, long0 = 0 } = projection
+    return Math.abs(lat0) <= Math.PI / 2 && Math.abs(long0) <= 2 * Math.PI ? projection : undefined
   } catch {
     return undefined
   }
@@ -291,10 +295,10 @@ function translate(text: string, datum = text): string {
   const fault = new ServiceFault(400, 'The services cannot compute with this reference system.', [
     text.slice(0, 200),
   ])
-  let parsed: Record<string, number | string | number[] | undefined>
+  const parsed = projectionOf(text) as Record<string, number | string | number[] | undefined> | undefined
+  if (!parsed) throw fault
   try {
     // A place near the projection's own origin must have coordinates.
-    parsed = proj4.Proj(text) as never
     const origin = [Number(parsed.long0 ?? 0), Number(parsed.lat0 ?? 0)].map(
       (angle) => (angle * 180) / Math.PI,
     )

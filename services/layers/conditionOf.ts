@@ -25,7 +25,7 @@ export default function conditionOf(layer: LayerEntry, selection: Selection, val
   const conditions = where.map((clause) => compileWhere(clause ?? '', layer.fields ?? [], values))
   if (objectIds) conditions.push(`"OBJECTID" = ANY(${values.add(objectIds, 'int[]')})`)
   if (time && layer.timeInfo) conditions.push(duringTime(layer.timeInfo, time, values))
-  if (area && layer.geometryType) conditions.push(inPlace(area, selection, values, layer.table!))
+  if (area && layer.geometryType) conditions.push(inPlace(area, selection, values, layer))
   return conditions.filter((condition) => condition !== 'true').join(' AND ') || 'true'
 }
 
@@ -57,9 +57,9 @@ const relations: Record<string, string> = {
 /** Signs of an area of some thousand points. */
 const longShape = 50_000
 
-function inPlace({ shape, around }: Area, selection: Selection, values: Values, table: string): string {
+function inPlace({ shape }: Area, selection: Selection, values: Values, layer: LayerEntry): string {
   const { spatialRel: relation = 'corvaneSpatialRelIntersects', relationParam = '' } = selection
-  if (relation === 'corvaneSpatialRelRelation' && !around) {
+  if (relation === 'corvaneSpatialRelRelation') {
     if (!/^[012TF*]{9}$/i.test(relationParam)) {
       throw new ServiceFault(
         400,
@@ -71,16 +71,12 @@ function inPlace({ shape, around }: Area, selection: Selection, values: Values, 
   if (!Object.hasOwn(relations, relation)) {
     throw new ServiceFault(400, `There is no spatial relation "${relation}".`)
   }
-  if (around) {
-    const near = `shape && ${values.add(around.box, 'geometry')}`
-    const degrees = (geometry: string) => `ST_Transform(${geometry}, 4326)::geography`
-    return `(${near} AND ST_DWithin(${degrees('shape')}, ${degrees(values.add(shape, 'geometry'))}, ${values.add(around.distance, 'float8')}))`
-  }
   const area = values.add(shape, 'geometry')
   if (/Envelope|Index/.test(relation)) return `shape && ${area}`
-  // Each record would be held against all of a detailed outline.
-  if (relation === 'corvaneSpatialRelIntersects' && shape.length > longShape)
+  // Each of many points would be held against all of a detailed outline.
+  const hasPoints = layer.table && layer.geometryType === 'corvaneGeometryPoint'
+  if (relation === 'corvaneSpatialRelIntersects' && hasPoints && shape.length > longShape)
     return `"OBJECTID" = ANY(ARRAY(SELECT near."OBJECTID" FROM (SELECT ST_Subdivide(${area}, 200) AS part) AS parts
-      JOIN ${quote(table)} AS near ON ST_Intersects(part, near.shape)))`
+      JOIN ${quote(layer.table!)} AS near ON ST_Intersects(part, near.shape)))`
   return `${relations[relation]}(${area}, shape)`
 }

@@ -20,6 +20,7 @@ import { isTrue, readJson } from './parameters'
 import query from './query'
 import queryRelatedRecords from './queryRelatedRecords'
 import servicePage from './servicePage'
+import Surroundings from './Surroundings'
 
 const both: Kind[] = ['MapServer', 'FeatureServer']
 
@@ -27,6 +28,7 @@ const both: Kind[] = ['MapServer', 'FeatureServer']
 const layers: Family = (server, context) => {
   const { database } = context
   directory(server, context)
+  server.addHook('onClose', () => Surroundings.of(database).close())
   serviceOperation(server, context, both, '', (call) => describeWhole(context, call), servicePage)
   serviceOperation(server, context, both, '/layers', async ({ service, kind }) => {
     const readable = service.layers.filter(({ broken }) => !broken)

@@ -104,6 +104,13 @@ test('places find what lies there, in any system', async () => {
     4,
   )
 
+  // On a globe its long sides would bend, and leave out what lies in it on the map.
+  const corners = '[[-20,50],[-20,52],[60,52],[60,50],[-20,50]]'
+  const strip = { geometry: `{"rings":[${corners}]}`, inSR: 4326, returnCountOnly: true }
+  const { count } = await ask(`${world}/0/query`, strip)
+  expect(count).toBeGreaterThan(1000)
+  expect((await ask(`${world}/0/query`, { ...strip, distance: 1 })).count).toBeGreaterThanOrEqual(count)
+
   const box = { xmin: 9, ymin: 46, xmax: 17.5, ymax: 49.2 }
   const within = { geometry: box, inSR: 4326, spatialRel: 'corvaneSpatialRelContains' }
   expect(await countryAt(within)).toEqual(expect.arrayContaining(['Austria', 'Liechtenstein']))

@@ -2,9 +2,9 @@ import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { isTooLong } from '../database/Database'
-import type Area from './Area'
 import conditionOf, { type Selection } from './conditionOf'
 import inSlices, { few } from './inSlices'
+import Surroundings from './Surroundings'
 import Values from './Values'
 
 /**
@@ -17,6 +17,13 @@ export default async function narrow<T>(
   selection: Selection,
   ask: (selection: Selection) => Promise<T>,
 ): Promise<T> {
+  const { area } = selection
+  if (area?.around && layer.geometryType) {
+    const inside = { ...selection, area: { shape: area.around.inside }, spatialRel: undefined }
+    const within = await narrow(database, layer, inside, (found) => finder(database, layer, found)())
+    const near = await Surroundings.of(database).find(layer, selection)
+    return ask({ objectIds: [...new Set([...within, ...near])] })
+  }
   const comparisons = comparisonsOf(selection)
   if (comparisons < few) {
     try {
@@ -25,33 +32,34 @@ export default async function narrow<T>(
       if (!isTooLong(error) || !comparisons) throw error
     }
   }
-  const objectIds = await inSlices(database, layer.table!, comparisons, async (first, last) => {
-    const values = new Values()
-    const condition = conditionOf(layer, selection, values)
-    const [{ ids }] = await database.query<{ ids: string | null }>(
-      `SELECT string_agg("OBJECTID"::text, ',') AS ids FROM ${quote(layer.table!)}
-        WHERE "OBJECTID" BETWEEN ${values.add(first, 'int')} AND ${values.add(last, 'int')} AND ${condition}`,
-      values.list,
-    )
+  const find = finder(database, layer, selection)
+  return ask({ objectIds: await inSlices(database, layer.table!, comparisons, find) })
+}
+
+/** Finds the ids of a selection's records, of all or of those from one id to another. Long clauses are read only once. */
+function finder(database: Database, layer: LayerEntry, selection: Selection) {
+  const values = new Values()
+  const all = `SELECT string_agg("OBJECTID"::text, ',') AS ids FROM ${quote(layer.table!)}
+    WHERE ${conditionOf(layer, selection, values)}`
+  const count = values.list.length
+  const some = `${all} AND "OBJECTID" BETWEEN $${count + 1}::int AND $${count + 2}::int`
+  return async (...range: [first: number, last: number] | []): Promise<number[]> => {
+    const [{ ids }] = await database.query<{ ids: string | null }>(range.length ? some : all, [
+      ...values.list,
+      ...range,
+    ])
     return ids?.split(',').map(Number) ?? []
-  })
-  return ask({ objectIds })
+  }
 }
 
 /** What each record is held against, as far as lengths tell. */
 function comparisonsOf({ where = [], area, spatialRel = 'Intersects' }: Selection): number {
-  // The database finds a value in a list at once.
+  // The database finds a value in a list at once; a side is written in 32 signs.
   const clauses = where.join(' ').replace(/\bIN\s*\([^()]*\)/gi, '')
-  return clauses.length / 20 + (area ? sidesOf(area) * effortOf(area, spatialRel) : 0)
-}
-
-/** A side is written in 32 signs. */
-function sidesOf({ shape }: Area): number {
-  return shape.length / 32
+  return clauses.length / 20 + (area ? (area.shape.length / 32) * effortOf(spatialRel) : 0)
 }
 
 /** Of a side, in comparisons. Where records only have to meet the area, its parts are looked up. */
-function effortOf({ around }: Area, relation: string): number {
-  if (around) return 4
+function effortOf(relation: string): number {
   return relation.endsWith('Intersects') ? 0 : 1 / 20
 }

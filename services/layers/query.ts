@@ -9,6 +9,7 @@ import featureText from './featureText'
 import mostRecords from './mostRecords'
 import narrow from './narrow'
 import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
+import readFeatures from './readFeatures'
 import { readOrder } from './readOrder'
 import { queryDistinct, queryStatistics } from './statistics'
 import Values from './Values'
@@ -74,16 +75,12 @@ async function queryFeatures(
   const condition = conditionOf(layer, selection, values)
   const fields = readFields(layer, parameters.outFields || layer.fields![0].name)
   const feature = featureText(layer, fields, reference, parameters)
-  const [row] = await database.query<{ features: string | null; more: boolean }>(
-    `SELECT string_agg(feature, ',') FILTER (WHERE number <= ${limit}) AS features, count(*) > ${limit} AS more
-    FROM (SELECT row_number() OVER () AS number, ${feature} AS feature FROM (
-      SELECT * FROM ${quote(layer.table!)} WHERE ${condition} ORDER BY ${readOrder(layer, parameters.orderByFields)}
-      LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}
-    ) AS records) AS written`,
-    values.list,
-  )
+  const records = `SELECT * FROM ${quote(layer.table!)} WHERE ${condition}
+    ORDER BY ${readOrder(layer, parameters.orderByFields)}
+    LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
+  const { features, more } = await readFeatures(database, feature, records, limit, values)
   // The first servers didn't say so.
-  const isTold = row.more && !((layer.limits?.version ?? 11) <= 10)
+  const isTold = more && !((layer.limits?.version ?? 11) <= 10)
   const head = {
     objectIdFieldName: 'OBJECTID',
     globalIdFieldName: layer.fields!.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
@@ -92,7 +89,7 @@ async function queryFeatures(
     fields: fields.map(describeField),
     ...(isTold && { exceededTransferLimit: true }),
   }
-  return `${JSON.stringify(head).slice(0, -1)},"features":[${row.features ?? ''}]}`
+  return `${JSON.stringify(head).slice(0, -1)},"features":[${features}]}`
 }
 
 async function queryIds(database: Database, layer: LayerEntry, selection: Selection, parameters: Parameters) {
@@ -120,8 +117,9 @@ export async function queryExtent(
     database,
     layer,
     selection,
-    `count(*)::int AS count, min(ST_XMin(${shape})) AS xmin, min(ST_YMin(${shape})) AS ymin,
-      max(ST_XMax(${shape})) AS xmax, max(ST_YMax(${shape})) AS ymax`,
+    // The database measures it once for all four sides.
+    `count(*)::int AS count, ST_XMin(ST_Extent(${shape})) AS xmin, ST_YMin(ST_Extent(${shape})) AS ymin,
+      ST_XMax(ST_Extent(${shape})) AS xmax, ST_YMax(ST_Extent(${shape})) AS ymax`,
   )
   const sides = Object.entries(box).map(([side, value]) => [side, value ?? 'NaN'])
   const extent = Object.fromEntries(sides) as Record<keyof typeof box, number | 'NaN'>

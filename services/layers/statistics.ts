@@ -1,18 +1,19 @@
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import type { Row } from '../database/Database'
 import type { Field, FieldTypeName } from '../database/Table'
+import { checkAnswer, largestAnswer } from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
 import fieldText from './fieldText'
 import { findField, isTrue, type Parameters, readCount, readFields, readJson } from './parameters'
+import readFeatures from './readFeatures'
 import { direction, readOrders } from './readOrder'
 import Values from './Values'
 
 /** Of all groups together. */
-const mostValues = 1_000_000
+const mostValues = 500_000
 
 interface Definition {
   statisticType: string
@@ -51,18 +52,18 @@ export async function queryStatistics(
     (field): Column => ({ field, expression: fieldText(field) }),
   )
   const columns = [...groups, ...definitions.map((definition) => columnOf(layer, definition))]
-  const most = Math.floor(mostValues / columns.length)
+  // Each group repeats the names.
+  const letters = columns.reduce((sum, { field }) => sum + field.name.length, 0)
+  const most = Math.floor(Math.min(mostValues / columns.length, largestAnswer / letters))
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
-  const rows = await database.query(
-    `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
+  const records = `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
     FROM ${quote(layer.table!)} WHERE ${condition}
     ${groups.length ? `GROUP BY ${groups.map(({ field }) => quote(field.name)).join(', ')}` : ''}
-    ${orderOf(columns, parameters.orderByFields, groups.length)}${pageOf(parameters, most + 1)}`,
-    values.list,
-  )
-  if (rows.length > most) throw new ServiceFault(413, 'There are too many groups for so many statistics.')
-  return answer(columns, rows)
+    ${orderOf(columns, parameters.orderByFields, groups.length)}${pageOf(parameters, most + 1)}`
+  const { features, more } = await readFeatures(database, featureOf(columns, values), records, most, values)
+  if (more) throw new ServiceFault(413, 'There are too many groups for so many statistics.')
+  return answer(columns, features)
 }
 
 export async function queryDistinct(
@@ -87,15 +88,10 @@ export async function queryDistinct(
     return { count: row.count }
   }
   const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
-  const rows = await database.query(
-    `${distinct} ${orderOf(columns, parameters.orderByFields, columns.length)}
-    LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`,
-    values.list,
-  )
-  return {
-    ...answer(columns, rows.slice(0, limit)),
-    ...(rows.length > limit && { exceededTransferLimit: true }),
-  }
+  const records = `${distinct} ${orderOf(columns, parameters.orderByFields, columns.length)}
+    LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
+  const { features, more } = await readFeatures(database, featureOf(columns, values), records, limit, values)
+  return answer(columns, features, more)
 }
 
 function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
@@ -141,12 +137,21 @@ function pageOf(parameters: Parameters, most: number): string {
   return ` LIMIT ${count}${offset ? ` OFFSET ${offset}` : ''}`
 }
 
-function answer(columns: Column[], rows: Row[]) {
-  return {
+/** The expression that writes a row as a feature's JSON text. */
+function featureOf(columns: Column[], values: Values): string {
+  const members = columns.map(({ field }, index) => {
+    const name = values.add(`${index ? ',' : ''}${JSON.stringify(field.name)}:`, 'text')
+    return `${name} || coalesce(to_json(c${index})::text, 'null')`
+  })
+  return `'{"attributes":{' || ${members.join(' || ')} || '}}'`
+}
+
+function answer(columns: Column[], features: string, more = false): string {
+  checkAnswer(features.length)
+  const head = {
     displayFieldName: '',
     fields: columns.map(({ field }) => describeField(field)),
-    features: rows.map((row) => ({
-      attributes: Object.fromEntries(columns.map(({ field }, index) => [field.name, row[`c${index}`]])),
-    })),
+    ...(more && { exceededTransferLimit: true }),
   }
+  return `${JSON.stringify(head).slice(0, -1)},"features":[${features}]}`
 }

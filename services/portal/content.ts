@@ -6,12 +6,16 @@ import itemRecord from './itemRecord'
 import type Portal from './Portal'
 import { mayRead, type Operation, readableItem } from './Portal'
 import page from './page'
+import StylePainter from './thumbnail/StylePainter'
 import drawThumbnail from './thumbnails'
 
 type Named = { id: string; name: string }
 
 /** Reading items: description, data, picture, and what somebody owns. */
 const content: Operation = (server, portal) => {
+  const painter = new StylePainter()
+  server.addHook('onClose', () => painter.close())
+
   operation(server, '/content/items/:id', (request) => {
     const item = readableItem(portal, request, (request.params as Named).id)
     portal.items.countView(item)
@@ -27,7 +31,8 @@ const content: Operation = (server, portal) => {
     if (!item.thumbnail || (request.params as Record<string, string>)['*'] !== item.thumbnail) {
       return reply.code(404).type('text/plain').send('There is no such picture.')
     }
-    const picture = (await portal.items.thumbnail(item.id)) ?? (await drawThumbnail(server, portal, item))
+    const picture =
+      (await portal.items.thumbnail(item.id)) ?? (await drawThumbnail(server, portal, painter, item))
     return reply
       .type(/\.jpe?g$/i.test(item.thumbnail) ? 'image/jpeg' : 'image/png')
       .header('cache-control', 'max-age=60')

@@ -134,7 +134,8 @@ export function wordsOf(text: string): string {
 
 /** Whether the parts between a pattern's asterisks stand in the text, one after the other. */
 function findPattern(pattern: string): Finder {
-  const parts = pattern.split('*')
+  // Between two asterisks anything may stand, nothing as well.
+  const parts = pattern.split(/\*+/)
   return (text) => {
     let at = 0
     return parts.every((part) => {

@@ -1,6 +1,7 @@
 import { operation, originOf, parametersOf } from '../Family'
 import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
+import Pause from '../turns/Pause'
 import type { Item } from './Items'
 import itemRecord from './itemRecord'
 import { mayRead, type Operation, organization } from './Portal'
@@ -23,16 +24,22 @@ const orders: Record<string, (item: Item) => string | number> = {
 
 /** Finds items that whoever asks may see. */
 const search: Operation = (server, portal) => {
-  operation(server, '/search', (request) => {
+  operation(server, '/search', async (request) => {
     const user = portal.users.find(portal.tokens.userOf(request))
     const parameters = parametersOf(request)
     const { sortField, sortOrder } = parameters
     const query = parseQuery(parameters.q ?? '')
     const area = readArea(parameters.bbox)
-    const found = portal.items.all.filter(
-      (item) =>
-        mayRead(portal, item, user) && query.matches(searchable(item)) && (!area || touches(item, area)),
-    )
+    const ranks = new Map<Item, number>()
+    const pause = new Pause()
+    for (const item of portal.items.all) {
+      // Each is held against up to a thousand words.
+      if (pause.isDue) await pause.take()
+      const isFound =
+        mayRead(portal, item, user) && (!area || touches(item, area)) && query.matches(searchable(item))
+      if (isFound) ranks.set(item, query.rank(searchable(item).texts.title[0]))
+    }
+    const found = [...ranks.keys()]
     if (sortField) {
       const field = sortField.toLowerCase()
       const order = Object.hasOwn(orders, field) && orders[field]
@@ -40,7 +47,6 @@ const search: Operation = (server, portal) => {
       found.sort((a, b) => compare(order(a), order(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
     } else {
       // What is named like the words asked for comes first, then what people look at most.
-      const ranks = new Map(found.map((item) => [item, query.rank(searchable(item).texts.title[0])]))
       found.sort((a, b) => ranks.get(b)! - ranks.get(a)! || b.numViews - a.numViews)
     }
     const answer = page(found, parameters)
@@ -74,6 +80,9 @@ function searchable(item: Item): Searchable {
   return record
 }
 
+/** Letters of a description that are searched. */
+const mostSearched = 10_000
+
 function describe(item: Item): Searchable {
   return {
     exact: {
@@ -89,7 +98,7 @@ function describe(item: Item): Searchable {
       title: [wordsOf(item.title)],
       tags: item.tags.map(wordsOf),
       snippet: [wordsOf(item.snippet)],
-      description: [wordsOf(item.description.replace(/<[^<>]*>/g, ' '))],
+      description: [wordsOf(item.description.slice(0, mostSearched).replace(/<[^<>]*>/g, ' '))],
       kind: [item.type, item.owner].map(wordsOf),
     },
   }

@@ -2,10 +2,10 @@ import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas'
 import type { FastifyInstance } from 'fastify'
 import encode from '../maps/encode'
 import type { Box } from '../maps/readMap'
-import { askFor } from '../turns/askers'
-import readDrawing from '../vectorTiles/drawing/readDrawing'
+import { askAnyway } from '../turns/askers'
 import { home, type Item } from './Items'
 import type Portal from './Portal'
+import type StylePainter from './thumbnail/StylePainter'
 
 interface LayerRecord {
   id?: string | number
@@ -40,17 +40,28 @@ const coast: Item['extent'] = [
 const drawn = new WeakMap<Item, Promise<Buffer>>()
 
 /** An item without a picture of its own shows its map, drawn by the services that the map names. */
-export default function drawThumbnail(server: FastifyInstance, portal: Portal, item: Item): Promise<Buffer> {
+export default function drawThumbnail(
+  server: FastifyInstance,
+  portal: Portal,
+  painter: StylePainter,
+  item: Item,
+): Promise<Buffer> {
   let picture = drawn.get(item)
   if (!picture) {
-    picture = askFor(undefined, () => draw(server, portal, item))
+    // It is for everybody, even if the one whose turn it takes is gone.
+    picture = askAnyway(() => draw(server, portal, painter, item))
     drawn.set(item, picture)
     picture.catch(() => drawn.delete(item))
   }
   return picture
 }
 
-async function draw(server: FastifyInstance, portal: Portal, item: Item): Promise<Buffer> {
+async function draw(
+  server: FastifyInstance,
+  portal: Portal,
+  painter: StylePainter,
+  item: Item,
+): Promise<Buffer> {
   const canvas = createCanvas(width, height)
   const context = canvas.getContext('2d')
   context.fillStyle = '#dce6ec'
@@ -61,7 +72,7 @@ async function draw(server: FastifyInstance, portal: Portal, item: Item): Promis
     0,
     12,
   )) {
-    if (layer.visibility !== false) await drawLayer(server, context, layer, bounds)
+    if (layer.visibility !== false) await drawLayer(server, painter, context, layer, bounds)
   }
   return encode(canvas)
 }
@@ -89,6 +100,7 @@ async function read(portal: Portal, item: Item): Promise<Data> {
 
 async function drawLayer(
   server: FastifyInstance,
+  painter: StylePainter,
   context: SKRSContext2D,
   layer: LayerRecord,
   bounds: number[],
@@ -96,12 +108,12 @@ async function drawLayer(
   const styleUrl = layer.url?.endsWith('/VectorTileServer')
     ? `${layer.url}/resources/styles/root.json`
     : layer.styleUrl
-  if (styleUrl?.startsWith(home)) return drawVectorTiles(server, context, styleUrl, bounds)
+  context.globalAlpha = layer.opacity ?? 1
+  if (styleUrl?.startsWith(home)) return drawVectorTiles(server, painter, context, styleUrl, bounds)
   const [, service, kind, sublayer] =
     /^(.*)\/(Map|Feature|Image)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
   if (!service?.startsWith(home) || service.includes('/switch/')) return
   const address = `${service.slice(home.length)}/${kind === 'Image' ? 'Image' : 'Map'}Server`
-  context.globalAlpha = layer.opacity ?? 1
   if (layer.layerType === 'OrluneTiledMapServiceLayer') return drawTiles(server, context, address, bounds)
   const visible = sublayer ? [sublayer] : layer.visibleLayers
   const clauses = (sublayer ? [{ ...layer, id: sublayer }] : (layer.layers ?? []))
@@ -125,17 +137,18 @@ async function drawLayer(
 
 async function drawVectorTiles(
   server: FastifyInstance,
+  painter: StylePainter,
   context: SKRSContext2D,
   styleUrl: string,
   bounds: number[],
 ) {
   const view = { box: bounds as Box, width, height, dpi: 72 }
-  const drawing = await readDrawing(styleUrl, view, async (address) => {
+  const picture = await painter.draw(styleUrl, view, async (address) => {
     const { rawPayload, statusCode } = await server.inject({ url: address.slice(home.length) })
     if (statusCode !== 200) throw new Error(`There is nothing at ${address}.`)
     return rawPayload
   })
-  drawing.paint(context)
+  context.drawImage(await loadImage(picture), 0, 0)
 }
 
 async function drawTiles(

@@ -20,6 +20,7 @@ export interface Order {
 /** The services' own, which lives in another thread; one for all prints, so that reference systems stay known. */
 const database: Database = {
   timeLimit: 0,
+  computingLimit: 0,
   query: (text, parameters) => ask('query', text, parameters),
   compute: (text, parameters, effort) => ask('compute', text, parameters, effort),
   transaction: (statements) => ask('transaction', statements),

@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
+import faultOf from '../database/faultOf'
+import writeAnswer from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import heaviestFirst from '../stores/heaviestFirst'
 import type TableStore from '../stores/TableStore'
@@ -7,6 +9,16 @@ import type TableStore from '../stores/TableStore'
 export interface Message {
   type: `corvaneJobMessageType${'Informative' | 'Warning' | 'Error'}`
   description: string
+}
+
+/** Letters of a message: names in it may be as long as a request. */
+const longestMessage = 1000
+
+export function messageOf(type: 'Informative' | 'Warning' | 'Error', text: string): Message {
+  // A mere part of a text keeps the whole of it in memory.
+  const description =
+    text.length > longestMessage ? structuredClone(`${text.slice(0, longestMessage)}…`) : text
+  return { type: `corvaneJobMessageType${type}`, description }
 }
 
 type State = 'Submitted' | 'Executing' | 'Succeeded' | 'Failed' | 'Cancelling' | 'Cancelled' | 'TimedOut'
@@ -156,20 +168,23 @@ export default class Jobs {
     })
     try {
       // A task that doesn't stop by itself has nobody to answer to any more.
-      const results = await Promise.race([work(job), stopped])
-      job.size = JSON.stringify(results).length
-      job.results = results
-      job.state = 'Succeeded'
+      const finish = async () => {
+        const results = await work(job)
+        return { results, size: (await writeAnswer(results)).length }
+      }
+      Object.assign(job, await Promise.race([finish(), stopped]), { state: 'Succeeded' })
     } catch (error) {
-      const isFault = error instanceof ServiceFault
-      if (!isFault) console.error(`The job ${job.task} failed:`, error)
-      const texts = isFault ? [error.message, ...error.details] : ['The task failed.']
-      job.messages.push({ type: 'corvaneJobMessageTypeError', description: texts.join(' ') })
+      const fault = error instanceof ServiceFault ? error : faultOf(error)
+      if (!fault) console.error(`The job ${job.task} failed:`, error)
+      const texts = fault ? [fault.message, ...fault.details] : ['The task failed.']
+      job.messages.push(messageOf('Error', texts.join(' ')))
       if (!signal.aborted) job.state = 'Failed'
       else if (job.state === 'Cancelling') job.state = 'Cancelled'
     } finally {
       clearTimeout(timer)
       job.ended = Date.now()
+      // Whoever still listens would hold on to what the task was given.
+      job.stopper.abort()
       this.#forget()
     }
   }
@@ -202,7 +217,6 @@ async function read(board: TableStore<Notice>, id: string): Promise<Job | undefi
   const { data, age, ...job } = notice
   if (job.ended) return { ...job, results: data.length ? JSON.parse(String(data)) : undefined }
   if (age < patience) return cancelled ? { ...job, state: 'Cancelling' } : job
-  const description = 'The process that ran this job has ended. Submit it again.'
-  const last: Message = { type: 'corvaneJobMessageTypeError', description }
+  const last = messageOf('Error', 'The process that ran this job has ended. Submit it again.')
   return { ...job, state: 'Failed', ended: Date.now(), messages: [...job.messages, last] }
 }

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify'
 import type { GeometryTypeName } from '../database/Table'
 import type { Context } from '../Family'
-import type { FileField, FileLayer } from '../formats/FileLayer'
+import type { FileFeature, FileField, FileLayer } from '../formats/FileLayer'
 import type GeoRaster from '../formats/GeoRaster'
 import type { ReferenceJson } from '../geometry/references'
 import type { Renderer } from '../maps/drawing/types'
@@ -110,6 +110,8 @@ export interface Run {
   open(file: FileValue): Promise<{ name: string; data: Buffer }>
   /** The records of a table, a GeoJSON file or a zipped shapefile. */
   layers(file: FileValue): Promise<FileLayer[]>
+  /** The same of records that came without a file. */
+  records(name: string, features: FileFeature[]): Promise<FileLayer[]>
   /** The first band of a GeoTIFF. */
   raster(file: FileValue): Promise<GeoRaster>
 }

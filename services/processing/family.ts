@@ -8,7 +8,7 @@ import ServiceFault from '../ServiceFault'
 import Queue from '../turns/Queue'
 import visitorOf from '../visitorOf'
 import { describeService, describeTask, takesUploads } from './describe'
-import Jobs, { type Job, type Message, type Results } from './Jobs'
+import Jobs, { type Job, type Message, messageOf, type Results } from './Jobs'
 import openFile from './openFile'
 import readValues from './readValues'
 import { describeMap, layersIn, sendPicture } from './resultMap'
@@ -18,11 +18,13 @@ import taskPage from './taskPage'
 import { createUploads, registerUploads } from './uploads'
 
 const hour = 3_600_000
+/** Letters of all messages of a run, which are kept as long as its results. */
+const mostTold = 50_000
 
 /** Geoprocessing services: tasks that work something out, at once or as jobs. */
 const family: Family = (server, context) => {
   // Jobs may take minutes: whoever waits for an answer doesn't stand behind them.
-  const queues = { answers: new Queue(2, 50), jobs: new Queue(2, 50) }
+  const queues = { answers: new Queue(2, { mostWaiting: 50 }), jobs: new Queue(2, { mostWaiting: 50 }) }
   const { stores } = context
   const remembered = { size: 64 * 1024 * 1024, age: hour }
   const jobs = new Jobs({ jobs: 500, ...remembered, time: hour / 6 }, stores.board?.('jobs', remembered))
@@ -168,8 +170,11 @@ const family: Family = (server, context) => {
     const referer = request.headers.referer ?? request.headers.origin
     const visitor = visitorOf(request)
     return (messages: Message[], signal: AbortSignal, begin = () => {}): Promise<Results> => {
-      const tell = (type: 'Informative' | 'Warning') => (description: string) => {
-        if (messages.length < 1000) messages.push({ type: `corvaneJobMessageType${type}`, description })
+      let room = mostTold
+      const tell = (type: 'Informative' | 'Warning') => (text: string) => {
+        const message = messageOf(type, text)
+        room -= message.description.length
+        if (room >= 0) messages.push(message)
       }
       const run: Run = {
         server,
@@ -186,6 +191,7 @@ const family: Family = (server, context) => {
         keep: async (file) => origin + (await outputs.add({ ...file, visitor })),
         open: (file) => openFile(run, uploads, file),
         layers: async (file) => reader.layers(await run.open(file), request.headers['accept-language']),
+        records: (name, features) => reader.records(name, features),
         raster: async (file) => reader.raster(await run.open(file)),
       }
       const work = async () => {

@@ -121,7 +121,7 @@ test.each([
   expect(await post(`${buildings}/execute`, parameters)).toMatchObject({ error: { code: 400 } })
 })
 
-test('old jobs are forgotten first, running ones stay, and too many are refused', async () => {
+test('old jobs are forgotten first, running ones stay, and what is too much is cut or refused', async () => {
   const jobs = new Jobs({ jobs: 3, size: 30, age: 60_000, time: 60_000 })
   let finish = () => {}
   const running = await jobs.submit('long', () => new Promise((resolve) => (finish = () => resolve({}))))
@@ -137,6 +137,12 @@ test('old jobs are forgotten first, running ones stay, and too many are refused'
   await wait(2)
   await expect(jobs.find(large.id)).rejects.toThrow(ServiceFault)
   finish()
+
+  const talkative = await jobs.submit('long', async () => {
+    throw new ServiceFault(400, 'x'.repeat(100_000))
+  })
+  await wait(2)
+  expect(talkative.messages[0].description.length).toBeLessThan(2000)
 
   const full = new Jobs({ jobs: 1, size: 30, age: 60_000, time: 20 })
   const slow = await full.submit('slow', () => new Promise(() => {}))

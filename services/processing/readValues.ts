@@ -2,6 +2,9 @@ import type { Context } from '../Family'
 import ServiceFault from '../ServiceFault'
 import type { FileValue, Input, SingleType, Task } from './Task'
 
+/** Of an input that takes several values: names, kinds, distances, layers. */
+const mostValues = 2000
+
 /** The inputs of a task, from the texts of a request. */
 export default function readValues(
   { inputs }: Task,
@@ -46,6 +49,8 @@ export function choicesOf({ choices }: Input, context: Context): readonly string
 function listOf(name: string, given: unknown): unknown[] {
   const list = typeof given === 'string' ? parse(given) : given
   if (!Array.isArray(list)) throw new ServiceFault(400, `The parameter "${name}" must be a list.`)
+  if (list.length > mostValues)
+    throw new ServiceFault(413, `The parameter "${name}" may have ${mostValues} values.`)
   return list
 }
 

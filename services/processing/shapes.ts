@@ -1,9 +1,12 @@
-import { type default as Database, lightEffort, type Row } from '../database/Database'
+import { quote } from '../database/columns'
+import type { default as Database, Row } from '../database/Database'
 import type { FileField } from '../formats/FileLayer'
 import { type GeometryJson, type Kind, toGeoJson } from '../geometry/json'
 import { asParameter, read, rowsOf, sound } from '../geometry/Operation'
 import { type Reference, readReference } from '../geometry/references'
+import inSlices from '../layers/inSlices'
 import type { FeatureJson } from '../maps/placeFeatures'
+import { checkAnswer } from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import type { FeatureSet, Run } from './Task'
 
@@ -33,13 +36,37 @@ export async function shapesIn(database: Database, set: FeatureSet, what: string
     throw new ServiceFault(400, `There is nothing in "${what}": draw or choose something.`)
   const { srid } = await readReference(database, systemOf(set), what)
   const given = asParameter(geometries)
-  if (given.length <= lightEffort) return [given, srid]
-  // What takes long to make sound doesn't do so where the tables are.
+  // To make them sound may take long, and is no statement's part that others stop.
   const [{ list }] = await database.compute<{ list: string }>(
     `SELECT json_agg(ST_AsGeoJSON(shape, 15, 0)::json ORDER BY place)::text AS list FROM ${shapes} AS shapes`,
     [given, srid],
   )
   return [list, ready]
+}
+
+/** The ids of a table's records that meet a set's shapes, or lie within so many metres of them. */
+export async function idsWithin(
+  { context: { database }, signal }: Run,
+  table: string,
+  [set, what]: [set: FeatureSet, what: string],
+  metres?: number,
+): Promise<number[]> {
+  const given = await shapesIn(database, set, what)
+  const condition =
+    metres === undefined
+      ? 'ST_Intersects(places.shape, things.shape)'
+      : 'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(things.shape, 4326)::geography, $5::float8)'
+  // Distances take longer.
+  const comparisons = given[0].length / (metres === undefined ? 640 : 8)
+  const rows = await inSlices(database, table, comparisons, (first, last) => {
+    signal.throwIfAborted()
+    return database.query<{ id: number }>(
+      `SELECT DISTINCT "OBJECTID" AS id FROM ${quote(table)} AS things JOIN ${shapes} AS places ON ${condition}
+        WHERE "OBJECTID" BETWEEN $3::int AND $4::int`,
+      [...given, first, last, ...(metres === undefined ? [] : [metres])],
+    )
+  })
+  return rows.map(({ id }) => id)
 }
 
 /** The reference system of a set, as a request writes it. */
@@ -55,6 +82,8 @@ export function wantedReference({ context, outSR }: Run): Promise<Reference> {
 
 /** Rows as features: `shape` is their place in GeoJSON, the other columns are their fields. */
 export function featuresFrom(rows: Row[], kind: Kind, { json }: Reference, fields: FileField[]): FeatureSet {
+  // Each row may bring the same large shape.
+  checkAnswer(rows.reduce((sum, { shape }) => sum + ((shape as string | null)?.length ?? 0), 0))
   return {
     geometryType: kind,
     spatialReference: json,

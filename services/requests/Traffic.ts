@@ -30,6 +30,9 @@ const tooMuch = new ServiceFault(503, 'Too much is on its way at once. Try again
 /** What is on its way, here or back. One visitor's much keeps nobody else's little from getting through. */
 export default class Traffic {
   #all = new Set<Load>()
+  /** Bytes of all, and of each visitor's: thousands of loads are not added up for every part that comes. */
+  #size = 0
+  #shares = new Map<string, number>()
 
   /** Reads a request's body from a stream, unless that is too large, or too much comes at once. */
   async take<T>(
@@ -41,13 +44,13 @@ export default class Traffic {
     const arrival = this.#add(request, reply, 0)
     const refused = new Promise<never>((_, reject) => {
       arrival.refuse = (fault) => {
-        this.#all.delete(arrival)
+        this.#remove(arrival)
         passOver(request.raw, stream)
         reject(fault)
       }
     })
     stream.on('data', (chunk: Buffer) => {
-      arrival.size += chunk.length
+      this.#grow(arrival, chunk.length)
       if (arrival.size > largestRequest) arrival.refuse?.(new ServiceFault(413, 'The request is too large.'))
       else this.#makeRoom()
     })
@@ -62,41 +65,56 @@ export default class Traffic {
   send(request: FastifyRequest, reply: FastifyReply, size: number) {
     const load = this.#add(request, reply, size)
     if (this.#shareOf(load) <= this.#mostOfEach) return
-    this.#all.delete(load)
+    this.#remove(load)
     throw tooMuch
   }
 
   #add(request: FastifyRequest, reply: FastifyReply, size: number): Load {
-    const load: Load = { visitor: visitorOf(request), size }
+    const load: Load = { visitor: visitorOf(request), size: 0 }
     this.#all.add(load)
+    this.#grow(load, size)
     reply.raw.once('close', async () => {
       await request.work?.catch(() => {})
-      this.#all.delete(load)
+      this.#remove(load)
     })
     return load
   }
 
+  #grow(load: Load, size: number) {
+    // A part may come after the end.
+    if (!this.#all.has(load)) return
+    load.size += size
+    this.#size += size
+    const share = this.#shareOf(load) + size
+    if (share) this.#shares.set(load.visitor, share)
+    else this.#shares.delete(load.visitor)
+  }
+
+  #remove(load: Load) {
+    this.#grow(load, -load.size)
+    this.#all.delete(load)
+  }
+
   /** Whoever sends the most gives way. */
   #makeRoom() {
-    if (sizeOf([...this.#all]) <= mostOfOne) return
-    const coming = [...this.#all].filter(({ refuse }) => refuse)
+    if (this.#size <= mostOfOne) return
     const most = this.#mostOfEach
-    const heavy = coming.filter((load) => this.#shareOf(load) > most)
-    heavy.sort((one, other) => this.#shareOf(other) - this.#shareOf(one) || other.size - one.size)
-    heavy[0]?.refuse?.(tooMuch)
+    let heaviest: Load | undefined
+    for (const load of this.#all) {
+      if (!load.refuse || this.#shareOf(load) <= most) continue
+      const more = heaviest ? this.#shareOf(load) - this.#shareOf(heaviest) || load.size - heaviest.size : 1
+      if (more > 0) heaviest = load
+    }
+    heaviest?.refuse?.(tooMuch)
   }
 
   get #mostOfEach(): number {
-    return sizeOf([...this.#all]) > mostAtOnce ? little : mostOfOne
+    return this.#size > mostAtOnce ? little : mostOfOne
   }
 
   #shareOf({ visitor }: Load): number {
-    return sizeOf([...this.#all].filter((load) => load.visitor === visitor))
+    return this.#shares.get(visitor) ?? 0
   }
-}
-
-function sizeOf(loads: Load[]): number {
-  return loads.reduce((sum, { size }) => sum + size, 0)
 }
 
 /** Nobody who listens holds on to what came. */

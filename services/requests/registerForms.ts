@@ -4,6 +4,7 @@ import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
 import hasMoreThan from '../hasMoreThan'
 import parametersOf from '../parametersOf'
 import ServiceFault from '../ServiceFault'
+import hasManyNames from './hasManyNames'
 import readPairs from './readPairs'
 import { checkSize, largestRequest } from './sizes'
 import type Traffic from './Traffic'
@@ -101,6 +102,6 @@ function asText(value: unknown): string {
 }
 
 function checkPieces(text: string) {
-  if (hasMoreThan(mostPieces, ', ;[{', text))
+  if (hasMoreThan(mostPieces, ', ;[{', text) || hasManyNames(text))
     throw new ServiceFault(413, 'The request holds too much at once.')
 }

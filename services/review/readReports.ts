@@ -66,9 +66,11 @@ export function readEach<T extends Row>(
   finish = (reports: string) => reports,
 ): Promise<T[]> {
   const values = new Values()
-  const parts = reportLayers(service).map((layer) => {
+  const layers = reportLayers(service)
+  // It may be long, and means the same in all of them.
+  const condition = conditionOf(layers[0], { where: [clause] }, values)
+  const parts = layers.map((layer) => {
     const places = areas.map((area) => conditionOf(layer, { area }, values))
-    const condition = conditionOf(layer, { where: [clause] }, values)
     const place = places.length ? ` AND (${places.join(' OR ')})` : ''
     return `SELECT ${columnsOf(layer)} FROM ${quote(layer.table!)} WHERE ${condition}${place}`
   })

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import type Database from '../database/Database'
+import Pause from '../turns/Pause'
 import compileFilter, { type Filter, type FilterJson } from './Filter'
 import Listener from './Listener'
 import type Stream from './Stream'
@@ -21,6 +22,8 @@ export default class Broadcast {
   #timer: NodeJS.Timeout | undefined
   #turn = 0
   #seen = { time: 0, observations: [] as Observation[] }
+  #pause = new Pause()
+  #sending = Promise.resolve()
 
   constructor(
     private stream: Stream,
@@ -58,6 +61,12 @@ export default class Broadcast {
     this.#filters.set(key, filter)
     filter.catch(() => this.#filters.delete(key))
     return filter
+  }
+
+  /** Listeners are told one after the other: with thousands of them, who asks for something else has a turn in between. */
+  takeTurn(): Promise<void> {
+    this.#sending = this.#sending.then(() => (this.#pause.isDue ? this.#pause.take() : undefined))
+    return this.#sending
   }
 
   #rest() {

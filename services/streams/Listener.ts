@@ -32,7 +32,7 @@ export default class Listener {
     private connection: WebSocket,
     /** What the connection goes over. */
     private socket: Duplex,
-    private source: Pick<Broadcast, 'observe' | 'filterOf'>,
+    private source: Pick<Broadcast, 'observe' | 'filterOf' | 'takeTurn'>,
   ) {
     connection.on('error', () => connection.terminate())
     connection.on('message', (text) => {
@@ -66,6 +66,7 @@ export default class Listener {
 
   async #send(observations: Observation[]) {
     const found = this.#filter ? await this.#filter(observations) : observations
+    await this.source.takeTurn()
     // All of them leave at once.
     this.socket.cork()
     for (const observation of found) this.connection.send(messageOf(observation), { binary: false })

@@ -17,9 +17,11 @@ const worker = new Worker()
 afterAll(() => worker.close())
 
 test('whoever asks for what never ends holds up nobody for long', async () => {
-  const endless = worker.ask('never')
+  const endless = expect(worker.ask('never')).rejects.toThrow('too long')
   const next = worker.ask('answer')
-  await expect(endless).rejects.toThrow('too long')
+  const other = askFor({ visitor: 'anna', isGone: false }, () => worker.ask('answer'))
+  expect(await Promise.race([next.then(() => 'next'), other])).toBe(42)
+  await endless
   expect(await next).toBe(42)
   const asker = { isGone: false }
   const unwanted = askFor(asker, () => worker.ask('never'))

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import ServiceFault, { takesTooLong } from '../ServiceFault'
@@ -53,6 +54,8 @@ export default class Thread {
   #isClosed = false
   #resting: NodeJS.Timeout | undefined
   #count = 0
+  #loaded: Promise<unknown> | undefined
+  #most: number
 
   /** The default export of the module answers; `what` names the thread to those who read the log. */
   constructor(
@@ -60,21 +63,27 @@ export default class Thread {
     private module: URL,
     private options: Options = {},
   ) {
-    this.#queue = new Queue(options.threads ?? 1)
+    this.#most = options.threads ?? 1
+    this.#queue = new Queue(this.#most, { hasSpare: true })
   }
 
   /** Whoever asks before the module is loaded waits for it. */
   start() {
-    if (!this.#free.length && !this.#busy.size) this.#free.push(this.#create())
+    if (this.#free.length || this.#busy.size) return
+    const worker = this.#create()
+    this.#free.push(worker)
+    this.#loaded = Promise.race([once(worker, 'message'), once(worker, 'exit')]).catch(() => {})
   }
 
   /** Calls the function of that path within the module's default export; with the signal nobody wants its answer. */
-  protected call<Result>(
+  protected async call<Result>(
     path: string[],
     parameters: unknown[],
     { help = {}, signal }: { help?: Help; signal?: AbortSignal } = {},
   ): Promise<Result> {
-    if (this.#isClosed) return Promise.reject(closed)
+    // Else it would look busy, and others would have another one load the same.
+    await this.#loaded
+    if (this.#isClosed) throw closed
     const own = currentAsker()
     const asker: Asker = {
       visitor: own?.visitor,
@@ -146,12 +155,16 @@ export default class Thread {
     })
     // Whoever listens to this process hears its threads, too.
     worker.stderr.on('data', (text) => console.error(String(text).trimEnd()))
-    worker.on('message', (message: Told | { asked: Asked }) => {
+    worker.on('message', (message: Told | { asked: Asked } | { isLoaded: true }) => {
+      if ('isLoaded' in message) return
       if ('asked' in message) return this.#help(worker, message.asked)
       const question = this.#release(worker)
       // It was given up at the same moment.
       if (!question) return
-      this.#free.push(worker)
+      // One that was begun while the others took long isn't needed any more.
+      const isSpare = this.#free.length && this.#free.length + this.#busy.size >= this.#most
+      if (isSpare) worker.terminate()
+      else this.#free.push(worker)
       if ('result' in message) question.resolve(message.result as never)
       else question.reject(faultFrom(message))
       this.#rest()

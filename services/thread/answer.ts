@@ -30,3 +30,4 @@ parentPort!.on('message', async ({ question, path, parameters }: Question) => {
   }
   tidyUp()
 })
+parentPort!.postMessage({ isLoaded: true })

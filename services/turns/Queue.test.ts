@@ -16,7 +16,7 @@ function recorder(queue: Queue) {
 }
 
 test('who sends much keeps nobody else from his turn', async () => {
-  const { order, enter } = recorder(new Queue(2, 4))
+  const { order, enter } = recorder(new Queue(2, { mostWaiting: 4 }))
   const many = Array.from({ length: 6 }, () => enter('mallory'))
   await expect(enter('mallory')).rejects.toThrow(/Too many/)
   const one = enter('anna')
@@ -51,7 +51,7 @@ test('short things overtake long ones, and what nobody waits for is left out', a
 })
 
 test('whoever goes away leaves the queue', async () => {
-  const { order, enter } = recorder(new Queue(1, 2))
+  const { order, enter } = recorder(new Queue(1, { mostWaiting: 2 }))
   const impatient = new AbortController()
   const all = [enter('first'), enter('second', 10, { signal: impatient.signal }), enter('third')]
   await expect(enter('fourth')).rejects.toThrow(/Too many/)
@@ -60,4 +60,16 @@ test('whoever goes away leaves the queue', async () => {
   await Promise.all([all[0], all[2]])
   await enter('fifth')
   expect(order).toEqual(['first', 'third', 'fifth'])
+})
+
+test('whoever has all places for long leaves one more to others', async () => {
+  const queue = new Queue(2)
+  const { order, enter } = recorder(queue)
+  const long = Array.from({ length: 4 }, () => enter('mallory', 900))
+  const began = performance.now()
+  await Promise.all([enter('anna'), enter('bert')])
+  expect(performance.now() - began).toBeLessThan(800)
+  await enter('anna')
+  await Promise.all(long)
+  expect(order).toEqual(['mallory', 'mallory', 'anna', 'bert', 'anna', 'mallory', 'mallory'])
 })

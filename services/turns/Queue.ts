@@ -27,6 +27,14 @@ interface Visitor {
   waiting: Set<Turn>
 }
 
+interface Options {
+  mostWaiting?: number
+  /** Whether it can make room for one thing more; it can unless all must follow one after the other. */
+  hasSpare?: boolean
+}
+
+/** Milliseconds that somebody may have all places before another one gets a place more. */
+const patience = 500
 const mostKinds = 2000
 /** Longer names aren't remembered. */
 const longestKind = 20_000
@@ -36,21 +44,28 @@ const usual = 5
 /**
  * Lets so many things be done at once. Next is whoever has had the least: no visitor's many keep another one's few from
  * their turn. Of what one visitor waits for, short things overtake long ones, until these have waited many times as
- * long as they take.
+ * long as they take. Where long things hold all places, there is one more for whoever has none of them.
  */
 export default class Queue {
   #visitors = new Map<string, Visitor>()
-  #running = 0
+  /** Since when each thing is being done. */
+  #running: number[] = []
   #waiting = 0
   /** What the last one who got a turn had had by then. Whoever comes begins there: having stayed away earns nothing. */
   #least = 0
   /** How long things of a kind take, in milliseconds. */
   #times = new Map<string, number>()
+  #timer: NodeJS.Timeout | undefined
+  #mostWaiting: number
+  #hasSpare: boolean
 
   constructor(
     private mostRunning: number,
-    private mostWaiting = Number.POSITIVE_INFINITY,
-  ) {}
+    { mostWaiting = Number.POSITIVE_INFINITY, hasSpare = mostRunning > 1 }: Options = {},
+  ) {
+    this.#mostWaiting = mostWaiting
+    this.#hasSpare = hasSpare
+  }
 
   /** Fails at once where too many wait already, and where nobody waits for it any more. */
   async run<T>(work: () => Promise<T>, given: Wish = {}): Promise<T> {
@@ -59,14 +74,12 @@ export default class Queue {
     const name = wish.asker?.visitor ?? ''
     const visitor = this.#visitors.get(name) ?? { had: this.#least, running: [], waiting: new Set() }
     this.#visitors.set(name, visitor)
-    if (this.#running < this.mostRunning) this.#enter(visitor)
-    else await this.#wait(visitor, wish)
-    const began = performance.now()
+    const began = this.#hasPlace(visitor) ? this.#enter(visitor) : await this.#wait(visitor, wish)
     try {
       wish.signal?.throwIfAborted()
       return await work()
     } finally {
-      this.#leave(visitor, performance.now() - began, wish.kind)
+      this.#leave(visitor, began, wish.kind)
     }
   }
 
@@ -80,16 +93,27 @@ export default class Queue {
     for (const { waiting } of this.#visitors.values()) for (const turn of waiting) turn.refuse(reason)
   }
 
-  #enter(visitor: Visitor) {
-    const now = performance.now()
-    this.#least = Math.max(this.#least, hadBy(visitor, now))
-    this.#running++
-    visitor.running.push(now)
+  #hasPlace({ running }: Visitor, now = performance.now()): boolean {
+    if (this.#running.length < this.mostRunning) return true
+    if (!this.#hasSpare || running.length || this.#running.length > this.mostRunning) return false
+    return this.#running.every((since) => now - since >= patience)
   }
 
-  #leave(visitor: Visitor, time: number, kind = '') {
-    this.#running--
-    visitor.running.shift()
+  /** Answers when that was. */
+  #enter(visitor: Visitor): number {
+    const now = performance.now()
+    this.#least = Math.max(this.#least, hadBy(visitor, now))
+    this.#running.push(now)
+    visitor.running.push(now)
+    clearTimeout(this.#timer)
+    if (this.#hasSpare && this.#running.length >= this.mostRunning)
+      this.#timer = setTimeout(() => this.#beginNext(), patience + 1).unref()
+    return now
+  }
+
+  #leave(visitor: Visitor, began: number, kind = '') {
+    const time = performance.now() - began
+    for (const running of [this.#running, visitor.running]) running.splice(running.indexOf(began), 1)
     visitor.had += time
     if (this.#times.size >= mostKinds) this.#times.clear()
     if (kind.length <= longestKind)
@@ -97,21 +121,21 @@ export default class Queue {
     this.#beginNext()
   }
 
-  async #wait(visitor: Visitor, wish: Wish) {
-    if (this.#waiting >= this.mostWaiting) this.#makeRoom(visitor)
+  async #wait(visitor: Visitor, wish: Wish): Promise<number> {
+    if (this.#waiting >= this.#mostWaiting) this.#makeRoom(visitor)
     const { signal } = wish
     let leave = () => {}
     try {
-      await new Promise<void>((resolve, reject) => {
+      return await new Promise((resolve, reject) => {
         const end = () => {
           if (visitor.waiting.delete(turn)) this.#waiting--
         }
         const turn: Turn = {
           ...wish,
           since: performance.now(),
-          begin() {
+          begin: () => {
             end()
-            resolve()
+            resolve(this.#enter(visitor))
           },
           refuse(reason) {
             end()
@@ -130,20 +154,18 @@ export default class Queue {
 
   #beginNext() {
     const now = performance.now()
-    let next: { visitor: Visitor; turn: Turn } | undefined
+    let next: Turn | undefined
     let least = Number.POSITIVE_INFINITY
     for (const [name, visitor] of this.#visitors) {
       const turn = this.#firstOf(visitor, now)
       const had = hadBy(visitor, now)
       if (turn) {
         const after = had + this.#timeOf(turn)
-        if (!next || after < least) [next, least] = [{ visitor, turn }, after]
+        if ((!next || after < least) && this.#hasPlace(visitor, now)) [next, least] = [turn, after]
       } else if (!visitor.running.length && had <= this.#least) this.#visitors.delete(name)
     }
-    if (next) {
-      this.#enter(next.visitor)
-      next.turn.begin()
-    } else if (!this.#running) {
+    if (next) next.begin()
+    else if (!this.#running.length) {
       this.#visitors.clear()
       this.#least = 0
     }

@@ -40,6 +40,11 @@ export function askFor<T>(asker: Asker | undefined, run: () => T): T {
   return askers.run(asker, run)
 }
 
+/** What is asked in the course of `run` takes its turn as this visitor's, and is done even if he has gone. */
+export function askAnyway<T>(run: () => T): T {
+  return askFor({ visitor: currentAsker()?.visitor, isGone: false }, run)
+}
+
 export function currentAsker(): Asker | undefined {
   return askers.getStore()
 }

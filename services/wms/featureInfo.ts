@@ -6,6 +6,9 @@ import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
 import { escapeXml } from './xml'
 
+/** A pixel may be as large as a continent. */
+const mostFeatures = 1000
+
 /** The features under a pixel of a picture. */
 export default async function featureInfo(wms: WmsRequest, database: Database, reply: FastifyReply) {
   const view = await wms.view(database)
@@ -25,7 +28,7 @@ export default async function featureInfo(wms: WmsRequest, database: Database, r
     srid: view.reference.srid,
     distance: (3 * (xmax - xmin)) / view.width,
     outSrid: 4326,
-    most: Math.max(1, Number(wms.get('FEATURE_COUNT')) || 1),
+    most: Math.min(mostFeatures, Math.max(1, Number(wms.get('FEATURE_COUNT')) || 1)),
   })
   const format = (wms.get('INFO_FORMAT') ?? 'text/plain').toLowerCase()
   if (format.includes('json')) {

@@ -2,11 +2,15 @@ import type { FastifyReply } from 'fastify'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import inSlices from '../layers/inSlices'
+import Queue from '../turns/Queue'
 import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
 
 /** Comparisons that take as long as to write a record. */
 const writing = 200
+
+/** Long answers that are ready at the same moment would leave together. */
+const turns = new Queue(1)
 
 /** A layer's features as GeoJSON; its longitude comes first, whatever the version. */
 export default async function getFeature(request: WmsRequest, database: Database, reply: FastifyReply) {
@@ -24,7 +28,7 @@ export default async function getFeature(request: WmsRequest, database: Database
   )
   if (!layer) throw new WmsFault(`There are no features "${type}".`, 'InvalidParameterValue')
   const fields = layer.fields!.map((field) => quote(field.name)).join(', ')
-  const features = await inSlices(database, layer.table!, writing, async (first, last) => {
+  const read = async (first: number, last: number) => {
     const rows = await database.query<{ features: string | null }>(
       `SELECT string_agg(ST_AsGeoJSON(found, 'shape', 5), ',' ORDER BY "OBJECTID") AS features
       FROM (SELECT ${fields}, ST_Transform(shape, 4326) AS shape FROM ${quote(layer.table!)}
@@ -32,6 +36,7 @@ export default async function getFeature(request: WmsRequest, database: Database
       [first, last],
     )
     return rows.flatMap(({ features }) => features ?? [])
-  })
+  }
+  const features = await turns.run(() => inSlices(database, layer.table!, writing, read))
   return reply.type('application/json').send(`{"type":"FeatureCollection","features":[${features}]}`)
 }

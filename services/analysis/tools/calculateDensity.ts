@@ -1,8 +1,7 @@
 import { quote } from '../../database/columns'
 import ServiceFault from '../../ServiceFault'
 import { numberField } from '../fields'
-import inTurns from '../inTurns'
-import addHill, { usualRadius, type Weighted } from '../kernelDensity'
+import { usualRadius, type Weighted } from '../kernelDensity'
 import {
   areaUnits,
   dimensionOf,
@@ -47,10 +46,11 @@ export default tool({
     const step = Math.max(1, Math.hypot(extent.xmax - extent.xmin, extent.ymax - extent.ymin) / pieces)
     const places =
       dimension === 1
-        ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM ${input.table}`
+        ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM part`
         : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${ground('piece')}) / 1000 AS weight
-          FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${step}))).geom AS piece, ${weight} AS weight FROM ${input.table}) AS pieces`
-    const points = await work.database.query<Weighted & Record<string, unknown>>(
+          FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${step}))).geom AS piece, ${weight} AS weight FROM part) AS pieces`
+    const points = await work.select<Weighted & Record<string, unknown>>(
+      input,
       `SELECT ST_X(place) AS x, ST_Y(place) AS y, weight::float8 AS weight, cosh(ST_Y(place) / 6378137) AS stretch FROM (${places}) AS places WHERE place IS NOT NULL`,
     )
     if (!points.length) throw new ServiceFault(400, `There is nothing in "${input.name}" to count.`)
@@ -69,8 +69,7 @@ export default tool({
       bounds ? 0 : radius * stretch,
       cell || undefined,
     )
-    const density = new Float64Array(grid.width * grid.height)
-    await inTurns(work.run.signal, points.length, (index) => addHill(density, grid, points[index], radius))
+    const density = await work.compare('densityOf', grid, points, radius)
     const unit = squareMetresIn(values.areaUnits)
     const scaled = density.map((value) => value * unit)
     const what = dimension === 2 ? 'Kilometers' : values.field || 'Number'

@@ -151,8 +151,9 @@ export default tool({
 
     async function demandOf(name: string): Promise<number[]> {
       const field = quote(numberField(input, name, 'demandField').name)
-      const rows = await work.database.query<{ value: number }>(
-        `SELECT greatest(0, coalesce(${field}, 0))::float8 AS value FROM ${input.table} WHERE shape IS NOT NULL ORDER BY "OBJECTID"`,
+      const rows = await work.select<{ value: number }>(
+        input,
+        `SELECT greatest(0, coalesce(${field}, 0))::float8 AS value FROM part WHERE shape IS NOT NULL ORDER BY "OBJECTID"`,
       )
       return rows.map(({ value }) => value)
     }

@@ -86,10 +86,11 @@ function byKey(from: Stop[], own: Map<number, string>, to: Stop[], its: Map<numb
 }
 
 /** What a field holds, by the records' ids. */
-async function keysIn({ database }: Workspace, sheet: Sheet, name: string): Promise<Map<number, string>> {
+async function keysIn(work: Workspace, sheet: Sheet, name: string): Promise<Map<number, string>> {
   const field = findField(dataFields(sheet), name, 'RouteIDField')
-  const rows = await database.query<{ id: number; key: string }>(
-    `SELECT "OBJECTID" AS id, ${quote(field.name)}::text AS key FROM ${sheet.table} WHERE ${quote(field.name)} IS NOT NULL`,
+  const rows = await work.select<{ id: number; key: string }>(
+    sheet,
+    `SELECT "OBJECTID" AS id, ${quote(field.name)}::text AS key FROM part WHERE ${quote(field.name)} IS NOT NULL`,
   )
   return new Map(rows.map(({ id, key }) => [id, key]))
 }

@@ -3,9 +3,7 @@ import { quote } from '../../database/columns'
 import { decimal, integer } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
-import giStar, { levelOf } from '../giStar'
-import inTurns from '../inTurns'
-import Nearness from '../Nearness'
+import { levelOf } from '../giStar'
 import { dimensionOf, lengthUnits, needAreas, readDistances } from '../places'
 import { renamed } from '../readLayer'
 import type Sheet from '../Sheet'
@@ -55,9 +53,10 @@ export default tool({
     const [input, field] = values.analysisField
       ? [given, numberField(given, values.analysisField, 'analysisField').name]
       : [await countPoints(work, given, values), 'COUNT']
-    const records = await work.database.query<{ id: number; value: number; x: number; y: number }>(
+    const records = await work.select<{ id: number; value: number; x: number; y: number }>(
+      input,
       `SELECT "OBJECTID" AS id, ${quote(field)}::float8 AS value, ST_X(place) AS x, ST_Y(place) AS y
-      FROM (SELECT *, ST_Transform(ST_Centroid(shape), 4326) AS place FROM ${input.table} WHERE shape IS NOT NULL) AS records
+      FROM (SELECT *, ST_Transform(ST_Centroid(shape), 4326) AS place FROM part WHERE shape IS NOT NULL) AS records
       WHERE ${quote(field)} IS NOT NULL ORDER BY 1`,
     )
     if (records.length < fewest)
@@ -65,28 +64,24 @@ export default tool({
         400,
         `Hot spots need at least ${fewest} places with a value; there are ${records.length}.`,
       )
-    const positions = records.map(({ x, y }) => [x, y] as const)
-    const nearness = new Nearness(positions)
+    const places = records.map(({ x, y }) => [x, y] as const)
     const most = Math.min(usualNeighbours, Math.ceil(records.length / 10))
-    const { signal } = work.run
-    const usual = async () => {
-      let sum = 0
-      await inTurns(signal, records.length, (index) => {
-        sum += nearness.nearest(positions[index], most + 1).at(-1)!.distance
-      })
-      return sum / records.length
-    }
-    const band = values.distanceBand ? readDistances([values.distanceBand], values.units)[0] : await usual()
+    const band = values.distanceBand
+      ? readDistances([values.distanceBand], values.units)[0]
+      : await work.compare('reachOf', places, most)
     work.run.say(`Neighbors are up to ${(band / 1000).toLocaleString('en')} km away.`)
-    const spotAt = giStar(
-      records.map(({ value }) => value),
-      (index) => nearness.within(positions[index], band),
+    const spots = await work.compare(
+      'hotSpotsOf',
+      { places, values: records.map(({ value }) => value) },
+      band,
     )
-    const list: number[][] = []
-    await inTurns(signal, records.length, (index) => {
-      const spot = spotAt(index)
-      list.push([records[index].id, spot.z, spot.p, spot.neighbours, levelOf(spot)])
-    })
+    const list = spots.map((spot, index) => [
+      records[index].id,
+      spot.z,
+      spot.p,
+      spot.neighbours,
+      levelOf(spot),
+    ])
     const copied = dataFields(input)
     const hotSpotsResultLayer = await work.make({
       name: `Hot Spots of ${given.name}`,

@@ -60,8 +60,9 @@ export default tool({
       name: `Nearest ${near.name}`,
       geometryType: near.geometryType,
       fields: renamed([...copied, ...ranks, distance]),
+      from: lines,
       select: () => `SELECT near.shape${columnsIn('near', copied)}${columnsIn('line', [...ranks, distance])}
-        FROM ${lines.table} AS line JOIN ${near.table} AS near ON near."OBJECTID" = line."TO_ID" ORDER BY line."OBJECTID"`,
+        FROM part AS line JOIN ${near.table} AS near ON near."OBJECTID" = line."TO_ID" ORDER BY line."OBJECTID"`,
     })
     return { nearestLayer, connectingLinesLayer: lines }
 

@@ -1,20 +1,14 @@
 import { quote } from '../../database/columns'
 import { decimal } from '../../database/fields'
-import { latitudeOf, longitudeOf } from '../../images/Frame'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
-import inTurns from '../inTurns'
-import interpolate from '../interpolate'
-import Nearness from '../Nearness'
 import { needPoints } from '../places'
 import { renamed } from '../readLayer'
 import type Sheet from '../Sheet'
-import { areasOf, classInputs, extentOf, fillGrid, gridOver } from '../surface'
+import { areasOf, classInputs, extentOf, gridOver } from '../surface'
 import tool, { layer } from '../tool'
 import type Workspace from '../Workspace'
 
-/** So many of the nearest places count. */
-const neighbours = 12
 const fewest = 3
 
 export default tool({
@@ -36,14 +30,15 @@ export default tool({
     const measured = await positionsOf(work, input, `${quote(name)}::float8`)
     const known = measured.filter(({ value }) => value !== null)
     if (known.length < fewest) throw new ServiceFault(400, `There must be ${fewest} points with a value.`)
-    const nearness = new Nearness(known.map(({ x, y }) => [x, y]))
-    const values = known.map(({ value }) => value!)
-    const valueAt = (x: number, y: number) => interpolate(nearness.nearest([x, y], neighbours), values)
+    const given = {
+      places: known.map(({ x, y }) => [x, y] as const),
+      values: known.map(({ value }) => value!),
+    }
     const bounds = boundingPolygonLayer
       ? await work.read(boundingPolygonLayer, 'boundingPolygonLayer')
       : undefined
     const grid = gridOver(await extentOf(work, bounds ?? input), 0)
-    const surface = await fillGrid(work.run, grid, (x, y) => valueAt(longitudeOf(x), latitudeOf(y)))
+    const surface = await work.compare('surfaceOf', given, grid)
     const resultLayer = await areasOf(work, grid, surface, {
       name: `${alias} between ${input.name}`,
       label: alias,
@@ -54,11 +49,12 @@ export default tool({
     const wanted = await work.read(predictAtPointLayer, 'predictAtPointLayer')
     needPoints(wanted)
     const places = await positionsOf(work, wanted, '0')
-    const predicted: number[][] = []
-    await inTurns(work.run.signal, places.length, (index) => {
-      const { id, x, y } = places[index]
-      predicted.push([id, valueAt(x, y)])
-    })
+    const found = await work.compare(
+      'valuesAt',
+      given,
+      places.map(({ x, y }) => [x, y] as const),
+    )
+    const predicted = places.map(({ id }, index) => [id, found[index]])
     const copied = dataFields(wanted)
     const predictedPointLayer = await work.make({
       name: `${alias} at ${wanted.name}`,
@@ -72,9 +68,10 @@ export default tool({
   },
 })
 
-function positionsOf({ database }: Workspace, { table }: Sheet, value: string) {
-  return database.query<{ id: number; x: number; y: number; value: number | null }>(
+function positionsOf(work: Workspace, sheet: Sheet, value: string) {
+  return work.select<{ id: number; x: number; y: number; value: number | null }>(
+    sheet,
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, value
-    FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS place FROM ${table} WHERE shape IS NOT NULL) AS places ORDER BY 1`,
+    FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )
 }

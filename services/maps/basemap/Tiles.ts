@@ -1,5 +1,5 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
-import { askFor } from '../../turns/askers'
+import { type Asker, askFor, currentAsker } from '../../turns/askers'
 import type { Archive } from '../../stores/Store'
 import type { StyleName } from './styles'
 import TilePainter from './TilePainter'
@@ -13,7 +13,8 @@ type TilePlace = [style: StyleName, level: number, row: number, column: number]
 
 /** The base map's pictures; what was drawn once is kept as a file. */
 export default class Tiles {
-  #drawing = new Map<string, Promise<Buffer>>()
+  /** What is on its way, and all who wait for it. */
+  #drawing = new Map<string, { tile: Promise<Buffer>; askers: (Asker | undefined)[] }>()
   #kept = 0
   #painter = new TilePainter()
 
@@ -37,16 +38,25 @@ export default class Tiles {
   }
 
   #find(file: string, make: () => Promise<Buffer>): Promise<Buffer> {
-    let tile = this.#drawing.get(file)
-    if (!tile) {
-      // What is kept is for everybody.
-      tile = askFor(undefined, async () => {
-        const kept = await this.store.get(file).catch(() => undefined)
-        return kept?.data ?? this.#keep(file, await make())
-      })
-      this.#drawing.set(file, tile)
-      tile.finally(() => this.#drawing.delete(file)).catch(() => {})
+    const asker = currentAsker()
+    const drawing = this.#drawing.get(file)
+    if (drawing) {
+      drawing.askers.push(asker)
+      return drawing.tile
     }
+    const askers = [asker]
+    const all: Asker = {
+      visitor: asker?.visitor,
+      get isGone() {
+        return askers.every((each) => each?.isGone)
+      },
+    }
+    const tile = askFor(all, async () => {
+      const kept = await this.store.get(file).catch(() => undefined)
+      return kept?.data ?? this.#keep(file, await make())
+    })
+    this.#drawing.set(file, { tile, askers })
+    tile.finally(() => this.#drawing.delete(file)).catch(() => {})
     return tile
   }
 

@@ -1,4 +1,5 @@
 import { type Canvas, createCanvas, loadImage } from '@napi-rs/canvas'
+import Queue from '../../turns/Queue'
 import type { View } from '../readMap'
 import { lastLevel } from '../tileInfo'
 import type { StyleName } from './styles'
@@ -6,12 +7,15 @@ import type Tiles from './Tiles'
 
 const edge = Math.PI * 6378137
 
+/** Large pictures that are drawn side by side take memory, and this thread's time. */
+const turns = new Queue(2)
+
 /** The base map behind a picture in web Mercator, put together from the tiles of the level that fits best. */
-export default async function drawGround(
-  { box, width, height }: View,
-  style: StyleName,
-  tiles: Tiles,
-): Promise<Canvas> {
+export default function drawGround(view: View, style: StyleName, tiles: Tiles): Promise<Canvas> {
+  return turns.run(() => draw(view, style, tiles))
+}
+
+async function draw({ box, width, height }: View, style: StyleName, tiles: Tiles): Promise<Canvas> {
   const canvas = createCanvas(width, height)
   const context = canvas.getContext('2d')
   const pixel = (box[2] - box[0]) / width

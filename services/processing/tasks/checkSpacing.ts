@@ -3,7 +3,7 @@ import { line, simple } from '../../catalog/symbols'
 import type { Row } from '../../database/Database'
 import type { Renderer } from '../../maps/drawing/types'
 import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, lengthOf, shapes, shapesIn, wantedReference } from '../shapes'
+import { asGeoJson, featuresFrom, fieldsOf, idsWithin, lengthOf, wantedReference } from '../shapes'
 import task from '../Task'
 
 /** Milliseconds between two blocks: maps and searches come first, and nobody waits for this check. */
@@ -42,14 +42,12 @@ export default task({
     const { database } = run.context
     const reference = await wantedReference(run)
     const least = metresOf(Least_Distance, { least: 0.1, most: 30 })
-    const area = Area?.features.length ? await shapesIn(database, Area, 'Area') : [null, null]
+    const within = Area?.features.length ? await idsWithin(run, 'buildings', [Area, 'Area']) : null
     // A parcel's number begins with that of its block.
     const blocks = await database.query<{ ids: number[] }>(
-      `WITH area AS MATERIALIZED (SELECT shape FROM ${shapes} AS area)
-      SELECT array_agg("OBJECTID") AS ids FROM buildings
-      WHERE $1::text IS NULL OR EXISTS (SELECT FROM area WHERE ST_Intersects(area.shape, buildings.shape))
+      `SELECT array_agg("OBJECTID") AS ids FROM buildings WHERE $1::int[] IS NULL OR "OBJECTID" = ANY($1)
       GROUP BY left("PARCEL_NO", 4) ORDER BY left("PARCEL_NO", 4)`,
-      area,
+      [within],
     )
     const gaps: Row[] = []
     for (const [index, { ids }] of blocks.entries()) {

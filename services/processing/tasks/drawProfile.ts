@@ -72,21 +72,30 @@ export default task({
     const line = await shapesIn(database, Line, 'Line')
     const raster = Surface ? await run.raster(Surface) : Measure === heights && ground()
     const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
-    const rows = await database.query<{ METRES: number; VALUE: number | null; x: number; y: number }>(
+    // To go along a line of many corners takes long.
+    const rows = await database.compute<{ METRES: number; shape: string; x: number; y: number; at: string }>(
       `WITH line AS MATERIALIZED (SELECT ST_GeometryN(shape, 1) AS line FROM ${shapes} AS given),
         points AS MATERIALIZED (SELECT step, ST_LineInterpolatePoint(line, step / ($5::float8 - 1)) AS point
           FROM line, generate_series(0, $5::int - 1) AS step),
         steps AS (SELECT step, point, coalesce(ST_Distance(ST_Transform(point, 4326)::geography,
           lag(ST_Transform(point, 4326)::geography) OVER (ORDER BY step)), 0) AS metres FROM points)
-      SELECT sum(metres) OVER (ORDER BY step) AS "METRES", ${raster ? 'NULL::float8' : measures[Measure]} AS "VALUE",
+      SELECT sum(metres) OVER (ORDER BY step) AS "METRES", point::text AS at,
         ${asGeoJson('point', 3)} AS shape, ST_X(ST_Transform(point, $4::int)) AS x, ST_Y(ST_Transform(point, $4::int)) AS y
       FROM steps ORDER BY step`,
       [...line, reference.srid, srid, Steps],
     )
-    const profile = rows.map(({ x, y, ...row }) => ({
-      ...row,
-      METRES: Math.round(row.METRES * 10) / 10,
-      VALUE: round(raster ? valueAt(raster, x, y) : row.VALUE),
+    const measured = raster
+      ? rows.map(({ x, y }) => ({ value: valueAt(raster, x, y) }))
+      : await database.query<{ value: number | null }>(
+          `SELECT ${measures[Measure]} AS value
+          FROM (SELECT at::geometry AS point, place FROM unnest($1::text[]) WITH ORDINALITY AS list(at, place) OFFSET 0) AS points
+          ORDER BY place`,
+          [rows.map(({ at }) => at)],
+        )
+    const profile = rows.map(({ METRES, shape }, index) => ({
+      shape,
+      METRES: Math.round(METRES * 10) / 10,
+      VALUE: round(measured[index].value),
     }))
     const values = profile.flatMap(({ VALUE }) => VALUE ?? [])
     if (!values.length) throw new ServiceFault(400, 'The line lies where no values are known.')

@@ -1,12 +1,14 @@
 import { line, simple } from '../../catalog/symbols'
 import { quote } from '../../database/columns'
 import type { Renderer } from '../../maps/drawing/types'
+import { checkAnswer } from '../../requests/writeAnswer'
 import metresOf from '../metresOf'
 import {
   asGeoJson,
   featuresFrom,
   fieldsOf,
   lengthOf,
+  placedIn,
   shapes,
   shapesIn,
   tableFrom,
@@ -15,6 +17,8 @@ import {
 import task from '../Task'
 import things, { nameIn, thingNames } from '../townThings'
 
+/** Of one that is found, on the map and in the table. */
+const letters = 300
 const fields = fieldsOf({ KIND: 'Kind', NAME: 'Name' }, { PLACE: 'Place', METRES: 'Distance (m)' })
 
 export default task({
@@ -65,8 +69,10 @@ export default task({
   async run({ Places, Kinds, Number: number, Farthest }, run) {
     const { database } = run.context
     const reference = await wantedReference(run)
-    const places = await shapesIn(database, Places, 'Places')
     const farthest = metresOf(Farthest, { least: 1, most: 50_000 })
+    const most = Math.max(1, Math.min(20, number))
+    checkAnswer(placedIn(Places).length * most * new Set(Kinds).size * letters)
+    const places = await shapesIn(database, Places, 'Places')
     const rows: { way: string; end: string; METRES: number; PLACE: number }[] = []
     for (const kind of new Set(Kinds)) {
       run.signal.throwIfAborted()
@@ -78,10 +84,10 @@ export default task({
           LATERAL (SELECT ${nameIn(thing, 'thing')} AS name, ST_ShortestLine(places.shape, thing.shape) AS way
             FROM ${quote(thing.table.name)} AS thing ORDER BY thing.shape <-> places.shape LIMIT $5::int) AS nearest) AS found
         WHERE metres <= $6::float8 ORDER BY place, metres`,
-        [...places, reference.srid, kind, Math.max(1, Math.min(20, number)), farthest],
+        [...places, reference.srid, kind, most, farthest],
       )
       if (!found.length) run.warn(`There are no ${kind.toLowerCase()} so near.`)
-      rows.push(...found)
+      for (const one of found) rows.push(one)
     }
     rows.sort((a, b) => a.PLACE - b.PLACE || a.METRES - b.METRES)
     const only = (part?: 'way' | 'end') =>

@@ -1,8 +1,10 @@
 import { quote } from '../../database/columns'
 import type { FileLayer } from '../../formats/FileLayer'
-import layersOf from '../../formats/layersOf'
+import inSlices from '../../layers/inSlices'
+import { checkAnswer } from '../../requests/writeAnswer'
 import ServiceFault from '../../ServiceFault'
-import { asGeoJson, featuresFrom, fieldsOf, shapes, shapesIn, tableFrom, wantedReference } from '../shapes'
+import Pause from '../../turns/Pause'
+import { asGeoJson, featuresFrom, fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
 import task, { type Run } from '../Task'
 
 /** The places that records can be joined to: a table, and what tells its records apart. */
@@ -87,7 +89,7 @@ export default task({
         ({ key }) => key,
       ),
     )
-    const column = columnOf(
+    const column = await columnOf(
       fields.map(({ name }) => name),
       rows,
       known,
@@ -103,14 +105,20 @@ export default task({
       else if (byKey.has(place)) byKey.get(place)!.push(row)
       else byKey.set(place, [row])
     }
-    const area = Area?.features.length ? await shapesIn(database, Area, 'Area') : [null, null]
-    const found = await database.query<{ key: string; PLACE: string; shape: string }>(
-      `WITH area AS MATERIALIZED (SELECT shape FROM ${shapes} AS area)
-      SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
-      WHERE ($4::text[] IS NULL OR ${key} = ANY($4))
-      AND ($1::text IS NULL OR EXISTS (SELECT FROM area WHERE ST_Intersects(area.shape, ${quote(table)}.shape)))
-      ORDER BY ${quote(field)}`,
-      [...area, reference.srid, Keep_All ? null : [...byKey.keys()]],
+    const within = Area?.features.length ? await idsWithin(run, table, [Area, 'Area']) : null
+    const found = await inSlices(database, table, 0, (first, last) =>
+      database.query<{ key: string; PLACE: string; shape: string }>(
+        `SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
+        WHERE ($1::text[] IS NULL OR ${key} = ANY($1)) AND ($2::int[] IS NULL OR "OBJECTID" = ANY($2))
+        AND "OBJECTID" BETWEEN $4::int AND $5::int`,
+        [Keep_All ? null : [...byKey.keys()], within, reference.srid, first, last],
+      ),
+    )
+    found.sort((a, b) => (a.PLACE < b.PLACE ? -1 : 1))
+    // Each place comes with every row that names it, and each row with the whole shape.
+    const least = 8 * fields.length
+    checkAnswer(
+      found.reduce((sum, { key, shape }) => sum + (byKey.get(key)?.length ?? 1) * (shape.length + least), 0),
     )
     const empty = Object.fromEntries(fields.map(({ name }) => [name, null]))
     const joined = found.flatMap(({ key, PLACE, shape }) =>
@@ -133,23 +141,29 @@ async function readTable(
 ): Promise<FileLayer> {
   if (file) return (await run.layers(file))[0]
   if (!records.length) throw new ServiceFault(400, 'There is no table: choose a file, or give some rows.')
-  return layersOf(
-    'The table',
-    records.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } })),
-  )[0]
+  const features = records.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } }))
+  return (await run.records('The table', features))[0]
 }
 
-function columnOf(columns: string[], rows: Row[], known: Set<string>, wanted?: string): string {
+async function columnOf(
+  columns: string[],
+  rows: Row[],
+  known: Set<string>,
+  wanted?: string,
+): Promise<string> {
   if (wanted) {
     const column = columns.find((name) => name.toLowerCase() === wanted.trim().toLowerCase())
     if (column) return column
     throw new ServiceFault(400, `The table has no column "${wanted}".`, [`It has ${columns.join(', ')}.`])
   }
-  const fitting = (column: string) => rows.filter((row) => known.has(keyOf(row[column]))).length
-  const [best] = columns
-    .map((column) => ({ column, count: fitting(column) }))
-    .sort((a, b) => b.count - a.count)
-  if (best?.count) return best.column
+  const pause = new Pause()
+  let [best, most] = ['', 0]
+  for (const column of columns) {
+    const count = rows.reduce((count, row) => count + Number(known.has(keyOf(row[column]))), 0)
+    if (count > most) [best, most] = [column, count]
+    if (pause.isDue) await pause.take()
+  }
+  if (most) return best
   throw new ServiceFault(400, 'No column of the table names any of these places.')
 }
 

@@ -1,5 +1,4 @@
-import { setImmediate as breathe } from 'node:timers/promises'
-import addHill from '../../analysis/kernelDensity'
+import Analyst from '../../analysis/Analyst'
 import { marker, simple } from '../../catalog/symbols'
 import { writeRaster } from '../../formats/GeoRaster'
 import type { Renderer } from '../../maps/drawing/types'
@@ -82,19 +81,13 @@ export default task({
       throw new ServiceFault(400, 'The raster would have too many cells. Choose larger ones.')
 
     const grid = { west, south: north - height * cell, cell, width, height }
-    const density = new Float64Array(cells)
-    for (const [index, { x, y }] of points.entries()) {
-      if (index % 2000 === 0) {
-        await breathe()
-        run.signal.throwIfAborted()
-      }
-      addHill(density, grid, { x, y, weight: weights[index], stretch }, metres)
-    }
+    // There are a million square metres to a square kilometre.
+    const weighted = points.map(({ x, y }, index) => ({ x, y, weight: weights[index] * 1e6, stretch }))
+    const density = await Analyst.of(database).ask(run.signal, 'densityOf', grid, weighted, metres)
     // Rasters begin in the north.
-    const values = Float32Array.from(density, (_, index) => {
-      const row = Math.floor(index / width)
-      return density[(height - 1 - row) * width + (index % width)] * 1e6
-    })
+    const values = new Float32Array(cells)
+    for (let row = 0; row < height; row++)
+      values.set(density.subarray(row * width, (row + 1) * width), (height - 1 - row) * width)
     const top = values.reduce((top, value, index) => (value > values[top] ? index : top), 0)
     const data = writeRaster({ values, width, height, corner: [west, north], cell: [cell, cell], wkid: 3857 })
     const [summit] = await database.query(

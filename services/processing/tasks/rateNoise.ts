@@ -21,8 +21,9 @@ export default task({
     const { database } = run.context
     const streets = await database.query<{ STREET: string; box: string }>(
       `SELECT "NAME" AS "STREET", concat_ws(',', ST_XMin(part), ST_YMin(part), ST_XMax(part), ST_YMax(part)) AS box
-      FROM (SELECT "NAME", ST_Expand(ST_Intersection(streets.shape, area.shape), 30) AS part
-        FROM streets JOIN ${shapes} AS area ON ST_Intersects(streets.shape, area.shape)) AS parts ORDER BY "NAME"`,
+      FROM (SELECT "NAME", ST_Expand(ST_Extent(ST_Intersection(streets.shape, area.shape)), 30) AS part
+        FROM streets JOIN ${shapes} AS area ON ST_Intersects(streets.shape, area.shape) GROUP BY "OBJECTID") AS parts
+      ORDER BY "NAME"`,
       await shapesIn(database, Area, 'Area'),
     )
     run.say(`${streets.length} streets run through the area.`)

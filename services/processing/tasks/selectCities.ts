@@ -1,7 +1,6 @@
 import cities from '../../database/tables/cities'
-import inSlices from '../../layers/inSlices'
 import metresOf from '../metresOf'
-import { fieldsOf, shapes, shapesIn, tableFrom, wantedReference } from '../shapes'
+import { fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf(
@@ -112,36 +111,10 @@ export default task({
     }
     const area = values.Area?.features.length ? values.Area : undefined
     const near = values.Near?.features.length ? values.Near : undefined
-    const within = async (
-      set: NonNullable<typeof area>,
-      what: string,
-      condition: string,
-      more: unknown[] = [],
-    ) => {
-      const given = await shapesIn(database, set, what)
-      // Distances take longer.
-      const comparisons = given[0].length / (more.length ? 8 : 640)
-      return inSlices(database, 'cities', comparisons, async (first, last) => {
-        run.signal.throwIfAborted()
-        const rows = await database.query<{ id: number }>(
-          `WITH places AS MATERIALIZED (SELECT shape FROM ${shapes} AS places)
-          SELECT DISTINCT "OBJECTID" AS id FROM cities JOIN places ON ${condition}
-            WHERE "OBJECTID" BETWEEN $3::int AND $4::int`,
-          [...given, first, last, ...more],
-        )
-        return rows.map(({ id }) => id)
-      })
-    }
     const distance = metresOf(values.Distance, { least: 1, most: 2_000_000 })
     const places = [
-      area && (await within(area, 'Area', 'ST_Intersects(places.shape, cities.shape)')),
-      near &&
-        (await within(
-          near,
-          'Near',
-          'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(cities.shape, 4326)::geography, $5::float8)',
-          [distance],
-        )),
+      area && (await idsWithin(run, 'cities', [area, 'Area'])),
+      near && (await idsWithin(run, 'cities', [near, 'Near'], distance)),
     ]
     for (const found of places) {
       if (!found) continue

@@ -107,13 +107,12 @@ export default task({
       const rows = await inSlices(database, thing.table.name, reach[0].length / 200, (first, last) => {
         run.signal.throwIfAborted()
         return database.query<{ amount: number; NAME: string; shape: string }>(
-          `WITH reach AS MATERIALIZED (SELECT shape FROM ${shapes} AS reach),
-          found AS (SELECT ${nameIn(thing, 'thing')} AS name, ${thing.unit ? 'ST_Intersection(thing.shape, reach.shape)' : 'thing.shape'} AS part
-            FROM ${quote(thing.table.name)} AS thing, reach WHERE ST_Intersects(thing.shape, reach.shape)
+          `SELECT ${thing.unit ? amounts[thing.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
+            ${asGeoJson('ST_PointOnSurface(part)', 3)} AS shape
+          FROM (SELECT ${nameIn(thing, 'thing')} AS name, ${thing.unit ? 'ST_Intersection(thing.shape, reach.shape)' : 'thing.shape'} AS part
+            FROM ${quote(thing.table.name)} AS thing, ${shapes} AS reach WHERE ST_Intersects(thing.shape, reach.shape)
             AND thing."OBJECTID" BETWEEN $6::int AND $7::int
-            AND ($4::float8 IS NULL OR ${thing.date ? `thing.${quote(thing.date)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'}))
-        SELECT ${thing.unit ? amounts[thing.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
-          ${asGeoJson('ST_PointOnSurface(part)', 3)} AS shape FROM found`,
+            AND ($4::float8 IS NULL OR ${thing.date ? `thing.${quote(thing.date)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'})) AS found`,
           [...reach, reference.srid, Since ?? null, kind, first, last],
         )
       })

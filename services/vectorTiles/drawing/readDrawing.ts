@@ -11,7 +11,7 @@ import paintShapes from './paintShapes'
 import StyleLayer, { type LayerJson } from './StyleLayer'
 
 /** A picture in web Mercator. */
-type Part = Pick<View, 'box' | 'width' | 'height' | 'dpi'>
+export type Part = Pick<View, 'box' | 'width' | 'height' | 'dpi'>
 
 /** Asks a server; what it refuses fails. */
 export type Read = (address: string) => Promise<Buffer>

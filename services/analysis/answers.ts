@@ -1,0 +1,85 @@
+import { contours } from 'd3-contour'
+import { latitudeOf, longitudeOf } from '../images/Frame'
+import { breaksOf, type Method } from '../layers/breaksOf'
+import ServiceFault from '../ServiceFault'
+import giStar, { type HotSpot } from './giStar'
+import interpolate from './interpolate'
+import addHill, { type Weighted } from './kernelDensity'
+import Nearness, { type Position } from './Nearness'
+import type { Grid } from './surface'
+
+/** So many of the nearest places count for a value between them. */
+const neighbours = 12
+/** Of all outlines of a surface: the database has to work with them. */
+const mostCorners = 2_000_000
+
+interface Measured {
+  places: Position[]
+  values: number[]
+}
+
+/** How much there is at each cell. */
+function densityOf(grid: Grid, points: Weighted[], radius: number): Float64Array {
+  const density = new Float64Array(grid.width * grid.height)
+  for (const point of points) addHill(density, grid, point, radius)
+  return density
+}
+
+/** How far away so many of the nearest are, on average. */
+function reachOf(places: Position[], count: number): number {
+  const nearness = new Nearness(places)
+  const sum = places.reduce((sum, place) => sum + nearness.nearest(place, count + 1).at(-1)!.distance, 0)
+  return sum / places.length
+}
+
+function hotSpotsOf({ places, values }: Measured, reach: number): HotSpot[] {
+  const nearness = new Nearness(places)
+  const spotAt = giStar(values, (index) => nearness.within(places[index], reach))
+  return places.map((_, index) => spotAt(index))
+}
+
+/** What the values may be at other places. */
+function valuesAt({ places, values }: Measured, wanted: Position[]): number[] {
+  const nearness = new Nearness(places)
+  return wanted.map((place) => interpolate(nearness.nearest(place, neighbours), values))
+}
+
+/** What the values may be in the middle of each cell. */
+function surfaceOf({ places, values }: Measured, { west, south, cell, width, height }: Grid): Float64Array {
+  const nearness = new Nearness(places)
+  return new Float64Array(width * height).map((_, index) => {
+    const x = west + ((index % width) + 0.5) * cell
+    const y = south + (Math.floor(index / width) + 0.5) * cell
+    return interpolate(nearness.nearest([longitudeOf(x), latitudeOf(y)], neighbours), values)
+  })
+}
+
+/** Classes of the values above a limit, and for each an area in GeoJSON that holds those of all higher ones, too. */
+function classesOf(
+  { west, south, cell, width, height }: Grid,
+  values: Float64Array,
+  { method, count, above }: { method: Method; count: number; above: number },
+) {
+  const counted = Array.from(values.filter((value) => value > above).sort())
+  if (!counted.length) throw new ServiceFault(400, 'The surface is empty.')
+  const ends = breaksOf(counted, method, count)
+  const begins = [counted[0], ...ends.slice(0, -1)]
+  const draw = contours().size([width, height])
+  const all = Array.from(values)
+  let corners = 0
+  const areas = begins.map((begin) => {
+    const { type, coordinates } = draw.contour(all, begin)
+    for (const ring of coordinates.flat()) corners += ring.length
+    if (corners > mostCorners)
+      throw new ServiceFault(400, 'The surface has too many details. Choose larger cells.')
+    const placed = coordinates.map((polygon) =>
+      polygon.map((ring) => ring.map(([x, y]) => [west + x * cell, south + y * cell])),
+    )
+    return JSON.stringify({ type, coordinates: placed })
+  })
+  return { begins, ends, areas }
+}
+
+const answers = { densityOf, reachOf, hotSpotsOf, valuesAt, surfaceOf, classesOf }
+export type Answers = typeof answers
+export default answers

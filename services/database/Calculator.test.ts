@@ -1,0 +1,42 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { askFor } from '../turns/askers'
+import Calculator from './Calculator'
+import type Database from './Database'
+
+test('what one visitor has computed for long keeps no other one from his turn', async () => {
+  const calculator = new Calculator()
+  const database = { computingLimit: 6000 } as Database
+  const compute = (visitor: string, text: string) =>
+    askFor({ visitor, isGone: false }, () => calculator.compute(database, text, []))
+  try {
+    const order: string[] = []
+    const spots = 'SELECT ST_Collect(ST_MakePoint(random() * 100, random() * 100)) AS all'
+    const endless = `SELECT ST_Area(ST_Buffer("all", 5)) FROM (${spots} FROM generate_series(1, 100000)) AS spots`
+    const long = expect(compute('mallory', endless)).rejects.toThrow('too long')
+    const others = ['mallory', 'anna'].map((visitor) =>
+      compute(visitor, 'SELECT 1 AS one').then(([{ one }]) => order.push(`${visitor} ${one}`)),
+    )
+    await Promise.all([long.then(() => order.push('long')), ...others])
+    expect(order).toEqual(['anna 1', 'long', 'mallory 1'])
+  } finally {
+    await calculator.close()
+  }
+})
+
+test('what a killed process left among the temporary files goes', async () => {
+  const folderOf = (owner: number) => join(tmpdir(), `calculator-${owner}-test`)
+  const folders = [spawnSync(process.execPath, ['--version']).pid, process.pid].map(folderOf)
+  for (const folder of folders) mkdirSync(folder)
+  const calculator = new Calculator()
+  try {
+    await calculator.compute({ computingLimit: 6000 } as Database, 'SELECT 1', [])
+    expect(folders.map((folder) => existsSync(folder))).toEqual([false, true])
+  } finally {
+    await calculator.close()
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+  }
+})

@@ -1,0 +1,158 @@
+import type { LayerEntry } from '../catalog/types'
+import type Database from '../database/Database'
+import { DatabaseError, type Row, type Statement } from '../database/Database'
+import faultOf from '../database/faultOf'
+import placeShapes, { type GivenShape } from '../geometry/placeShapes'
+import ServiceFault from '../ServiceFault'
+import Pause from '../turns/Pause'
+import portionsOf from '../turns/portionsOf'
+import { type Cells, change, deletion, insertion, markEdited } from './writeRecord'
+
+export interface Result {
+  objectId: number | null
+  globalId: string | null
+  success: boolean
+  error?: { code: number; message: string; details: string[] }
+}
+
+/** What is to be done with a record. */
+export interface Work {
+  /** Gives the statement that does it with many. */
+  write: typeof insertion
+  cells: Cells
+  objectId?: number
+  globalId?: string | null
+}
+
+/** One record to add, change or delete, and what came of it. */
+export interface Task extends Partial<Work> {
+  result: Result
+}
+
+/** Does all that is asked or nothing, or whatever can be done; the tasks tell what came of them. */
+export default async function carryOut(database: Database, layer: LayerEntry, tasks: Task[], all: boolean) {
+  const isLost = () => all && tasks.some(({ result }) => result.error)
+  for (const some of unplaced(tasks)) if (!isLost()) await place(database, layer, some)
+  if (isLost()) takeBack(tasks)
+  else if (all) await runTogether(database, layer, tasks)
+  else await runEach(database, layer, tasks)
+}
+
+/** Clockwise, and without sides that cross. */
+const outline =
+  'ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(ST_MakeValid(g), 3) END)'
+
+/** Those with shapes that can't be stored as they are given, by their system. */
+function unplaced(tasks: Task[]): Task[][] {
+  const systems = new Map<number, Task[]>()
+  for (const task of tasks) {
+    const { shape } = task.cells ?? {}
+    if (!shape || typeof shape === 'string') continue
+    const others = systems.get(shape.srid)
+    if (others) others.push(task)
+    else systems.set(shape.srid, [task])
+  }
+  return [...systems.values()].flatMap(inPortions)
+}
+
+async function place(database: Database, { geometryType }: LayerEntry, some: Task[]) {
+  const mended = geometryType === 'corvaneGeometryPolygon' ? outline : undefined
+  await tellFaulty(some, async (some) => {
+    const given = some.map(({ cells }) => cells!.shape as GivenShape)
+    const shapes = await placeShapes(database, given, mended)
+    for (const [index, shape] of shapes.entries()) some[index].cells!.shape = shape
+  })
+}
+
+async function runTogether(database: Database, layer: LayerEntry, tasks: Task[]) {
+  if (!tasks.length) return
+  const portions = inPortions(tasks)
+  const statements = [markEdited(layer)]
+  const pause = new Pause()
+  for (const some of portions) {
+    statements.push(statementOf(layer, some))
+    if (pause.isDue) await pause.take()
+  }
+  try {
+    const [, ...rows] = await database.transaction(statements, portions.length > 1)
+    for (const [index, some] of portions.entries()) succeed(some, rows[index])
+  } catch (error) {
+    const faulty = error instanceof DatabaseError && portions[error.statement - 1]
+    if (!faulty) throw error
+    // Nothing of this is kept either.
+    const failure = { text: 'SELECT', required: 2 }
+    await tellFaulty(faulty, (some) =>
+      database.transaction([statementOf(layer, some), failure]).catch((error) => {
+        if (error.statement !== 1) throw error
+      }),
+    )
+    if (!faulty.some(({ result }) => result.error)) throw error
+    takeBack(tasks)
+  }
+}
+
+async function runEach(database: Database, layer: LayerEntry, tasks: Task[]) {
+  try {
+    for (const some of inPortions(tasks.filter(({ result }) => !result.error)))
+      await tellFaulty(some, async (some) => {
+        const [rows] = await database.transaction([statementOf(layer, some), markEdited(layer)])
+        succeed(some, rows)
+      })
+  } catch (error) {
+    // The database is away, but what was saved before stays saved.
+    if (!(error instanceof ServiceFault)) throw error
+    takeBack(tasks, error)
+  }
+}
+
+/** What one statement does at once, in the order of the request. */
+function inPortions(tasks: Task[]): Task[][] {
+  return [insertion, change, deletion].flatMap((write) =>
+    portionsOf(
+      tasks.filter((task) => task.write === write),
+      ({ cells: { shape = '' } = {} }) => (typeof shape === 'object' ? (shape?.text ?? '') : shape).length,
+    ),
+  )
+}
+
+function statementOf(layer: LayerEntry, some: Task[]): Statement {
+  return some[0].write!(
+    layer,
+    some.map(({ cells }) => cells!),
+  )
+}
+
+/** Works at many at once, and at ever fewer where that fails: so it is told which ones it was. */
+async function tellFaulty(some: Task[], work: (some: Task[]) => Promise<unknown>) {
+  try {
+    await work(some)
+  } catch (error) {
+    if (!(error instanceof DatabaseError)) throw error
+    if (some.length === 1) return fail(some[0], error)
+    const size = Math.ceil(some.length / 10)
+    for (let from = 0; from < some.length; from += size) await tellFaulty(some.slice(from, from + size), work)
+  }
+}
+
+const together = new ServiceFault(400, 'Not saved, because another record of the same edit failed.')
+
+function takeBack(tasks: Task[], error = together) {
+  for (const task of tasks) if (!task.result.error && !task.result.success) fail(task, error)
+}
+
+/** Whoever adds a record learns its ids; the others are known. */
+function succeed(some: Task[], rows: Row[]) {
+  for (const [index, { write, result }] of some.entries()) {
+    if (write === insertion) {
+      result.objectId = Number(rows[index].id)
+      result.globalId = (rows[index].global_id as string | undefined) ?? null
+    }
+    result.success = true
+  }
+}
+
+export function fail({ result }: Task, error: unknown) {
+  const fault = error instanceof ServiceFault ? error : faultOf(error)
+  const { code, message, details } = fault ?? new ServiceFault(500, (error as Error).message)
+  result.error = { code, message, details }
+}

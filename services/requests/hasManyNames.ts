@@ -1,0 +1,33 @@
+import hasMoreThan from '../hasMoreThan'
+
+const most = 100_000
+
+/** Whether a text of JSON has many different names: to read one takes twenty times as long as to read it again. */
+export default function hasManyNames(json: string): boolean {
+  if (!hasMoreThan(most, ':', json)) return false
+  const names = new Set<string>()
+  let end: number
+  for (let start = json.indexOf('"'); start >= 0; start = json.indexOf('"', end + 1)) {
+    end = endOf(json, start)
+    if (end < 0) return false
+    if (isName(json, end) && names.add(json.slice(start, end)).size > most) return true
+  }
+  return false
+}
+
+/** Where the text ends that begins there. */
+function endOf(json: string, start: number): number {
+  let end = start
+  let slashes: number
+  do {
+    end = json.indexOf('"', end + 1)
+    for (slashes = 0; json[end - 1 - slashes] === '\\'; ) slashes++
+  } while (slashes % 2)
+  return end
+}
+
+function isName(json: string, end: number): boolean {
+  let next = end + 1
+  while (json.charCodeAt(next) <= 32) next++
+  return json[next] === ':'
+}

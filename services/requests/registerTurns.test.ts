@@ -1,0 +1,19 @@
+import fastify from 'fastify'
+import { expect, test } from 'vitest'
+import registerTurns from './registerTurns'
+
+test('who asks for much at once lets others in between', async () => {
+  const server = fastify()
+  registerTurns(server)
+  const order: string[] = []
+  server.get('/', async ({ ip }) => {
+    const began = performance.now()
+    while (performance.now() - began < 2);
+    order.push(ip)
+  })
+  await server.ready()
+  const ask = (remoteAddress: string) => server.inject({ url: '/', remoteAddress })
+  await Promise.all([...Array.from({ length: 60 }, () => ask('192.0.2.1')), ask('192.0.2.2')])
+  expect(order).toHaveLength(61)
+  expect(order.indexOf('192.0.2.2')).toBeLessThan(20)
+})
