@@ -115,9 +115,13 @@ export default defineConfig({
           name: 'services',
           root: fileURLToPath(new URL('./services/', import.meta.url)),
           include: ['**/*.test.ts'],
-          // What is about the embedded database says nothing of a server.
+          // What is about the embedded database, and what needs none, says nothing of a server.
           exclude: process.env.DATABASE_URL
-            ? ['**/{Calculator,EmbeddedDatabase,powerCut,prepare,room}.test.ts']
+            ? [
+                '**/{Calculator,EmbeddedDatabase,powerCut,prepare,room}.test.ts',
+                '**/{geocode,routes,thread,turns,vectorTiles,weather}/**',
+                '**/lockFolder.test.ts',
+              ]
             : [],
           globalSetup: ['../tests/services.ts'],
           ...patience,

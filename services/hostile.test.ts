@@ -1,17 +1,22 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
-import { describe, expect, inject, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import ownServices from '../tests/ownServices'
 import openPicture, { sharingRoom, sidesOf } from './formats/openPicture'
 import readRaster from './formats/readRaster'
 import hostile, { claimingSides, lzwOf, post, tiffOf, zstandardOf } from './hostile.fixture'
 
-const address = inject('services')
-const { publisher } = inject('accounts')
+// Others would be refused beside these, since so much is on its way.
+let services: Awaited<ReturnType<typeof ownServices>>
+beforeAll(async () => {
+  services = await ownServices()
+})
+afterAll(() => services?.close())
 
 /** Milliseconds. Without their limits, the services take longer, or end. */
 const patience = 4000
 
-/** Others would be refused beside these, since so much is on its way. */
+/** So much is on its way with these that others would be refused beside them. */
 const filling = /forms that|at one stroke/
 /** Nothing of these gets as far as the database: they say nothing of a server's. */
 const elsewhere = /forms that|at one stroke|GeoTIFF|raster|columns|print|title|legend|feed|cars|what tools/
@@ -26,9 +31,9 @@ for (const [name, ask, code] of reaching)
   test(`${name} holds up nobody`, { concurrent: !filling.test(name) }, () => holdsUpNobody(ask, code))
 
 async function holdsUpNobody(ask: (typeof hostile)[number][1], code?: number) {
-  const { token } = (await post('/portal/sharing/rest/generateToken', { ...publisher })(address)) as {
-    token: string
-  }
+  const { address, accounts } = services
+  const signIn = post('/portal/sharing/rest/generateToken', { ...accounts.publisher })
+  const { token } = (await signIn(address)) as { token: string }
   let isAsking = true
   const asked = ask(address, token).finally(() => (isAsking = false))
   let longest = 0

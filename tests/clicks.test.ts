@@ -44,7 +44,11 @@ const tools: Record<string, { config?: Element['config']; press: string; does: s
     press: '.corvaneActivateButton',
     does: "instead(widget._directionsControl, 'addStop')",
   },
-  Edit: { press: '.templatePicker', does: "instead(widget.editor, '_updateSelection')" },
+  // A layer that comes late has the widget make another editor.
+  Edit: {
+    press: '.templatePicker',
+    does: "instead(Object.getPrototypeOf(widget.editor), '_updateSelection')",
+  },
   BatchAttributeEditor: {
     config: configOf('BatchAttributeEditor', 'review'),
     press: '[data-geotype=POINT]',

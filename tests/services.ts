@@ -2,8 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import type { TestProject } from 'vitest/node'
 import type { Services } from '../services/main'
 import { builtApplication } from './builtApplication'
-import ownDatabase from './ownDatabase'
-import startProcesses from './startProcesses'
+import ownServices from './ownServices'
 
 const running = globalThis as { servicesForTests?: ReturnType<typeof start> }
 
@@ -18,25 +17,15 @@ export default async function setup(project: TestProject) {
 
 /** A set that already runs is taken as it is: SERVICES_URL is its address, SERVICES_FOLDER its data folder. */
 async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>> {
-  const { SERVICES_URL: address, SERVICES_FOLDER: folder = 'data', DATABASE_URL: server } = process.env
+  const { SERVICES_URL: address, SERVICES_FOLDER: folder = 'data' } = process.env
   if (address) {
     const { readSettings } = await import('../services/settings')
     return { address, accounts: readSettings(folder).accounts, close: async () => {} }
   }
   mkdirSync(builtApplication, { recursive: true })
-  const database = server ? await ownDatabase(server) : undefined
-  // As it is in earnest: with a server no test knows which process answers.
-  const services = await startProcesses(database ? 2 : 1, {
-    port: 0,
-    folder: null,
-    database: database?.address,
-    application: builtApplication,
-    switches: true,
-    computingLimit: 3000,
-  })
+  const services = await ownServices({ application: builtApplication, switches: true })
   const end = async () => {
     await services.close()
-    await database?.remove()
     rmSync(builtApplication, { recursive: true, force: true })
   }
   let ended: Promise<void> | undefined
