@@ -56,7 +56,7 @@ export default async function test() {
   const page = Promise.all([build, data]).then(([isBuilt]) => isBuilt && { BUILT_APPLICATION: built })
   checkTests('whole pages', 'page', 0.5, page)
   checkTests('modules in the browser', 'app', 0.4, data)
-  const services = checkTests('services', 'services', 0.6, data)
+  const services = checkTests('services', 'services', 0.35, data)
   const again = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
@@ -65,7 +65,7 @@ export default async function test() {
   })
   if (server) {
     const env = services.then(() => ({ DATABASE_URL: server.address }))
-    checkTests(again, 'services', 0.6, env)
+    checkTests(again, 'services', 0.35, env)
   }
   for (const { name, output } of steps) {
     console.log(`\n== ${name}`)

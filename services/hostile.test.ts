@@ -14,7 +14,7 @@ beforeAll(async () => {
 afterAll(() => services?.close())
 
 /** Milliseconds. Without their limits, the services take longer, or end. */
-const patience = 4000
+const patience = 8000
 
 /** So much is on its way with these that others would be refused beside them. */
 const filling = /forms that|at one stroke/

@@ -3,8 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { currentAsker, Unwanted } from '../turns/askers'
 import Queue from '../turns/Queue'
-import { quote } from './columns'
 import type Calculator from './Calculator'
+import { quote } from './columns'
 import type Database from './Database'
 import {
   away,
@@ -28,6 +28,8 @@ interface Message {
   transaction?: boolean
   /** Whether it belongs to a change in parts; then others change nothing. */
   isPart?: boolean
+  /** Whether it changes something by itself: what a change in parts may have left would be in its way for ever. */
+  isWhole?: boolean
   /** Ends a change in parts: with its first part all others count, or none does. */
   settles?: boolean
   close?: boolean
@@ -214,6 +216,7 @@ export default class EmbeddedDatabase implements Database {
     const unfit = statements.findIndex(({ parameters }) => parameters?.some(hasNull))
     if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
     const isNeeded = transaction || isPart || close || !statements.every(isReading)
+    const isChange = !isPart && !close && statements.some(({ text }) => changes.test(text))
     const asker = isNeeded ? undefined : currentAsker()
     const work = async () => {
       await this.#start
@@ -222,12 +225,11 @@ export default class EmbeddedDatabase implements Database {
       return new Promise<Row[][]>((resolve, reject) => {
         this.#running = { resolve, reject }
         this.#watch(this.#running, limits, asker)
-        this.#worker.postMessage(message)
+        this.#worker.postMessage({ ...message, isWhole: isChange })
       })
     }
     const wish = { kind: statements[0]?.text, isNeeded, isLast: close }
     const enter = () => this.#queue.run(work, wish)
-    const isChange = !isPart && !close && statements.some(({ text }) => changes.test(text))
     return isChange ? this.#changing.run(enter, wish) : enter()
   }
 

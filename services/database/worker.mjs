@@ -60,7 +60,7 @@ async function settle() {
   for (const { gid } of rows) await database.exec(`${end} PREPARED '${gid}'`)
 }
 
-async function answer({ statements = [], transaction, settles, close }) {
+async function answer({ statements = [], transaction, isWhole, settles, close }) {
   let index = 0
   const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
   // Most come again and again.
@@ -86,6 +86,7 @@ async function answer({ statements = [], transaction, settles, close }) {
       await database.close()
       return parentPort.postMessage({})
     }
+    if (isWhole) await settle()
     const results = await (transaction ? database.transaction(run) : run(database))
     if (settles) await settle()
     parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })

@@ -64,6 +64,9 @@ async function place(database: Database, { geometryType }: LayerEntry, some: Tas
   })
 }
 
+/** Portions that nobody minds to wait for; a small edit adds, changes and deletes. */
+const mostAtOnce = 3
+
 async function runTogether(database: Database, layer: LayerEntry, tasks: Task[]) {
   if (!tasks.length) return
   const portions = inPortions(tasks)
@@ -74,7 +77,7 @@ async function runTogether(database: Database, layer: LayerEntry, tasks: Task[])
     if (pause.isDue) await pause.take()
   }
   try {
-    const [, ...rows] = await database.transaction(statements, portions.length > 1)
+    const [, ...rows] = await database.transaction(statements, portions.length > mostAtOnce)
     for (const [index, some] of portions.entries()) succeed(some, rows[index])
   } catch (error) {
     const faulty = error instanceof DatabaseError && portions[error.statement - 1]

@@ -140,7 +140,7 @@ test('a large edit counts at one stroke or not at all', async () => {
   const count = async () =>
     (await post(`${requests}/query`, { where: `DESCRIPTION = '${mark}'`, returnCountOnly: 'true' })).count
   const [present] = (await post(`${requests}/applyEdits`, { adds: [{ geometry: place }] })).addResults
-  const adds = Array.from({ length: 4500 }, (_, index) => ({
+  const adds = Array.from({ length: 6500 }, (_, index) => ({
     attributes: { DESCRIPTION: mark, GLOBALID: index === 4100 ? present.globalId : undefined },
     geometry: place,
   }))
@@ -154,7 +154,7 @@ test('a large edit counts at one stroke or not at all', async () => {
   const saving = post(`${requests}/applyEdits`, { adds }).finally(() => (isSaving = false))
   while (isSaving) counts.add(await count())
   const ids = (await saving).addResults.map(({ objectId }: Answer) => objectId)
-  expect([...counts.add(await count())]).toEqual([0, 4500])
+  expect([...counts.add(await count())]).toEqual([0, 6500])
 
   const [first, ...others] = [...ids, present.objectId]
   const updates = [{ PRIORITY: 1 }, { STATUS: 'done' }].flatMap((attributes) =>

@@ -5,6 +5,7 @@ import { admitEditor } from '../features/rights'
 import type { ServiceCall } from '../layers/layerOperation'
 import { readCount } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
+import portionsOf from '../turns/portionsOf'
 import { reportLayers } from './fields'
 import readFilters from './readFilters'
 import { readEach } from './readReports'
@@ -42,14 +43,17 @@ export default async function moveOn(context: Context, call: ServiceCall) {
       const description = `"${statuses[before]?.name}" isn't followed by "${next.name}".`
       updateResults.push({ objectId: record, success: false, description })
     }
-    const updates = ready.map(({ id }) => ({ attributes: { OBJECTID: id, ...changes } }))
-    const done = await applyEdits(context, {
-      ...call,
-      layer,
-      parameters: { updates: JSON.stringify(updates), rollbackOnFailure: 'false' },
-    })
-    for (const [index, { success, error }] of done.updateResults.entries())
-      updateResults.push({ objectId: ready[index].record, success, description: error?.message ?? '' })
+    // There is no end to how many reports a filter finds.
+    for (const some of portionsOf(ready)) {
+      const updates = some.map(({ id }) => ({ attributes: { OBJECTID: id, ...changes } }))
+      const done = await applyEdits(context, {
+        ...call,
+        layer,
+        parameters: { updates: JSON.stringify(updates), rollbackOnFailure: 'false' },
+      })
+      for (const [index, { success, error }] of done.updateResults.entries())
+        updateResults.push({ objectId: some[index].record, success, description: error?.message ?? '' })
+    }
   }
   return { updateResults }
 }
