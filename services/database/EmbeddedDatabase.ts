@@ -54,6 +54,7 @@ interface Flags {
 }
 
 interface Running {
+  statements: Statement[]
   /** Why it was stopped. */
   reason?: Error
   resolve(results: Row[][]): void
@@ -223,7 +224,7 @@ export default class EmbeddedDatabase implements Database {
       if (this.#ended) throw this.#ended
       const limits = given ?? { limit: this.timeLimit, courtesy: isNeeded ? undefined : longestReading }
       return new Promise<Row[][]>((resolve, reject) => {
-        this.#running = { resolve, reject }
+        this.#running = { statements, resolve, reject }
         this.#watch(this.#running, limits, asker)
         this.#worker.postMessage({ ...message, isWhole: isChange })
       })
@@ -315,12 +316,20 @@ export default class EmbeddedDatabase implements Database {
 
   /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
   #restart(reason: Error) {
+    const task = this.#running
     console.error(`The database starts again: ${reason.message}`)
+    // Values of requests aren't in the texts.
+    if (task)
+      console.error(
+        task.statements
+          .map(({ text }) => text.slice(0, 500))
+          .join('\n')
+          .slice(0, 2000),
+      )
     clearInterval(this.#timer)
     this.#worker.removeAllListeners()
     this.#flags = undefined
     this.#beginAgain(this.#worker.terminate())
-    const task = this.#running
     this.#running = undefined
     task?.reject(reason)
   }

@@ -1,4 +1,5 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
+import Analyst from '../analysis/Analyst'
 import { action, expectForm, type Family, operation, originOf, parametersOf } from '../Family'
 import FileReader from '../formats/FileReader'
 import servicePage from '../layers/servicePage'
@@ -37,7 +38,9 @@ const family: Family = (server, context) => {
   const reader = new FileReader()
   const files = { outputs, reader }
   const printer = new Printer()
-  server.addHook('onClose', () => Promise.all([reader.close(), printer.close()]))
+  server.addHook('onClose', () =>
+    Promise.all([reader, printer, Analyst.of(context.database)].map((thread) => thread.close())),
+  )
   server.addHook('preClose', () => jobs.close())
 
   for (const service of services) {
