@@ -55,7 +55,7 @@ async function begin(page: Page): Promise<Page> {
   return page
 }
 
-const openNext = inTurn('', { isUnseen: true })
+const openNext = inTurn()
 const open = async () => {
   const { page } = await openNext(config)
   // What the test before has put in the way of requests; while anything is, those that hang never get through.
@@ -100,7 +100,7 @@ test('one value for all lamps of the town, although the line drops in the middle
 })
 
 test('counts only what the service took, and names the rest', async () => {
-  const page = await begin((await openApplication(address, { ...phone, isUnseen: true })).page)
+  const page = await begin((await openApplication(address, phone)).page)
   await select(page, { right: 380, bottom: 380 })
   const [[, refused], [light, name]] = await newChoices('LIGHT', lights)
   await page.getByLabel('Light').selectOption(refused)
@@ -193,7 +193,7 @@ test('who closes the widget during a save learns what failed, and can try again'
 })
 
 test('the next page goes on with the rest when a phone drops this one', async () => {
-  const { page } = await openApplication(address, { isUnseen: true })
+  const { page } = await openApplication(address)
   await begin(page)
   await select(page)
   const watts = await newPower()

@@ -13,7 +13,7 @@ const config = {
   },
 }
 
-const openNext = inTurn('builder/#tools', { reducedMotion: 'reduce', isUnseen: true }, openFile)
+const openNext = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
 
 test('the builder changes the running application, and keeps what was changed', async () => {
   const { page, errors } = await openNext(config)

@@ -192,7 +192,7 @@ test.each([
     const config = sideBySide(theme, panel)
     const files = await mapWithPictures()
     const viewport = { width: 1600, height: 900 }
-    const { page, errors } = await openApplication('', { config, files, viewport, isUnseen: true })
+    const { page, errors } = await openApplication('', { config, files, viewport })
     await signIn(page)
     await prepare(page)
     const wrong: string[] = []
@@ -234,7 +234,6 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
   const { page } = await openApplication('', {
     config: { ...config, widgetOnScreen: { panel, widgets } },
     viewport: { width: 1600, height: 900 },
-    isUnseen: true,
   })
   await prepare(page, ['Coordinate'])
   const held: Route[] = []
@@ -265,7 +264,6 @@ test.each([
   const { page } = await openApplication('', {
     config: { ...config, widgetOnScreen: { widgets: [], groups: [{ ...group, panel, widgets }] } },
     viewport: { width: 1600, height: 900 },
-    isUnseen: true,
   })
   await prepare(page, ['Measurement'])
   await press(page, 'Measurement')

@@ -56,7 +56,7 @@ test('two people at one record never replace a word or a shape of the other with
   await ask(furniture, 'applyEdits', { adds: JSON.stringify([bench]) })
   const stored = async () => (await storedAt(furniture, spot))[0]!
   const remark = async () => (await stored()).attributes['REMARK']
-  const pages = await Promise.all([0, 1].map(() => openApplication(address, { isUnseen: true })))
+  const pages = await Promise.all([0, 1].map(() => openApplication(address)))
   const [ann, bob] = pages.map(({ page }) => page) as [Page, Page]
   const [annsField, bobsField] = [ann, bob].map((page) => page.getByRole('textbox', { name: 'Remark' }))
   for (const page of [ann, bob]) {
@@ -122,7 +122,7 @@ test('two people at one record never replace a word or a shape of the other with
 
 test('what waits for reception is saved under the name of whoever made it, whoever comes between', async () => {
   const spot = emptySpot()
-  const { page: first } = await openApplication(address, { isUnseen: true })
+  const { page: first } = await openApplication(address)
   const context = first.context()
   const description = first.getByRole('textbox', { name: 'Description' })
   const stored = async () =>
@@ -171,7 +171,7 @@ test('what waits for reception is saved under the name of whoever made it, whoev
 
 test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {
   const spot = emptySpot()
-  const { page } = await openApplication(address, { isUnseen: true })
+  const { page } = await openApplication(address)
   const context = page.context()
   await begin(page, spot)
   await context.setOffline(true)

@@ -21,11 +21,11 @@ interface Feature {
 
 let spots = 0
 
-const openNext = inTurn('', { isUnseen: true })
+const openNext = inTurn()
 
 /** The editor on an empty spot of the map, where what a test does is its own; with options in a page of its own, too. */
 async function open(options?: BrowserContextOptions) {
-  const opening = options ? openApplication('', { config, isUnseen: true, ...options }) : openNext(config)
+  const opening = options ? openApplication('', { config, ...options }) : openNext(config)
   const { page, errors } = await opening
   const [longitude, latitude] = [-97.5 - 0.1 * ++spots, 40 + 0.001 * (Date.now() % 100_000) * 1e-2]
   const begin = async () => {

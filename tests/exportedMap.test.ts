@@ -38,7 +38,7 @@ test('opened from a folder, the page shows thousands of warnings', async () => {
     const page = readFileSync(join(inject('application'), address, 'index.html'), 'utf8')
     const file = join(folder, 'index.html')
     writeFileSync(file, page.replace('data-server=""', `data-server="${inject('services')}"`))
-    const opened = await openApplication('config.json', { isUnseen: true })
+    const opened = await openApplication('config.json')
     const answer = opened.page.waitForResponse(/WFSServer/)
     await opened.page.goto(`file://${file}`)
     const { features } = (await (await answer).json()) as { features: { properties: object }[] }
@@ -85,7 +85,7 @@ test.for([areas, areas.map(latitudeFirst)])(
 )
 
 test('a finger names areas and measures, and each button answers once', async () => {
-  const { page, popup, errors } = await openMap({ ...phone, isUnseen: true })
+  const { page, popup, errors } = await openMap(phone)
   await page.touchscreen.tap(195, 390)
   await popup.getByText('Wind <b>Advisory</b>').waitFor()
   const { x, y, width, height } = (await popup.boundingBox())!
@@ -110,7 +110,7 @@ test('a finger names areas and measures, and each button answers once', async ()
 })
 
 test('the keyboard names areas, measures and drops a line', async () => {
-  const { page, popup, errors } = await openMap({ isUnseen: true })
+  const { page, popup, errors } = await openMap({})
   const map = page.getByRole('application')
   await map.focus()
   await page.keyboard.press('Enter')
@@ -138,7 +138,6 @@ test('the map moves to where the user is, or says that nobody knows', async () =
   const here = {
     permissions: ['geolocation'],
     geolocation: { longitude: -90, latitude: 38.5, accuracy: 90_000 },
-    isUnseen: true,
   }
   const expectFlood = (page: Page, popup: Locator) =>
     expect
@@ -152,7 +151,7 @@ test('the map moves to where the user is, or says that nobody knows', async () =
   await button(found.page).click()
   await expectFlood(found.page, found.popup)
 
-  const refused = await openMap({ permissions: [], isUnseen: true })
+  const refused = await openMap({ permissions: [] })
   await button(refused.page).click()
   await refused.page.getByText('Your location could not be found.').waitFor()
   await button(refused.page).click()
@@ -174,7 +173,6 @@ test.for(['missing', 'html', 'error'] as const)(
   async (failure) => {
     const clear: (() => Promise<void>)[] = []
     const { page } = await openApplication(address, {
-      isUnseen: true,
       async serve(page) {
         for (const service of [/WFSServer/, /WMSServer/]) clear.push(await disturb(page, service, failure))
       },

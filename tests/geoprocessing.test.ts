@@ -29,7 +29,7 @@ const layersOf = (page: Page, id: string) =>
   inPage<string[]>(page, `return _viewerMap.graphicsLayerIds.filter((name) => name.startsWith('${id}'))`)
 
 test('a file becomes places on the map, and with another value others', async () => {
-  const { page, errors } = await openApplication('?config=configs/planning.json', { isUnseen: true })
+  const { page, errors } = await openApplication('?config=configs/planning.json')
   await page.getByRole('button', { name: 'Put a Table on the Map' }).click()
   const form = page.locator('.kesto-widget-geoprocessing')
   const execute = form.getByRole('button', { name: 'Execute' })
@@ -90,7 +90,7 @@ test('long work tells how far it is, ends at the service when it is cancelled, a
     },
     widgetPool: {},
   }
-  const { page, asked } = await openApplication('', { config, isUnseen: true })
+  const { page, asked } = await openApplication('', { config })
   const open = (name: string) => page.getByRole('button', { name }).click()
   const execute = page.getByRole('button', { name: 'Execute' })
   await open('CheckSpacing')
@@ -122,7 +122,6 @@ test('a shapefile lies on the map until it is cleared, and one with a missing pa
     outputParams: [{ name: 'Distances', label: 'Distances', dataType: 'GPRecordSet', visible: true }],
   }
   const { page } = await openApplication('', {
-    isUnseen: true,
     config: {
       ...town,
       widgetOnScreen: {
@@ -165,7 +164,7 @@ test('a shapefile lies on the map until it is cleared, and one with a missing pa
 })
 
 test('a phone has room for the form and for the map', async () => {
-  const { page } = await openApplication('?config=configs/planning.json', { ...phone, isUnseen: true })
+  const { page } = await openApplication('?config=configs/planning.json', phone)
   await page.getByRole('button', { name: 'What Lies Nearby' }).tap()
   await drawBox(page, 'nearbyArea', [120, 200], [160, 230])
   await page.getByRole('button', { name: 'Execute' }).tap()

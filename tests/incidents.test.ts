@@ -25,7 +25,7 @@ async function openFlood(page: Page): Promise<void> {
 }
 
 test('a changed, a new and a half-typed incident outlast a page without reception', async () => {
-  const { page } = await openApplication('?config=configs/incident.json', { isUnseen: true })
+  const { page } = await openApplication('?config=configs/incident.json')
   // Of this try alone.
   const [bridge, houses] = [`The bridge is closed ${Math.random()}`, `Two houses ${Math.random()}`]
   const fires = await countOf("NAME = 'Fire'")

@@ -57,10 +57,12 @@ const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corva
 
 /** What can be used or has to be read, but lies out of the page or under something else. */
 const hidden = `(() => {
+  const [unpainted] = document.adoptedStyleSheets
+  unpainted.disabled = true
   const parts = '#map_root ~ button, #map_root ~ * button, #map_root ~ * input, #kesto-layout-manager > :not(#map) button, #kesto-layout-manager > :not(#map) input'
   const texts = '.kesto-widget-scalebar, .kesto-widget-coordinate, .corvane-attribution'
   const nameOf = (node) => node.ariaLabel || node.title || node.textContent.trim().replace(/\\s+/g, ' ').slice(0, 30) || node.className
-  return [...document.querySelectorAll(parts + ', ' + texts)].flatMap((node) => {
+  const found = [...document.querySelectorAll(parts + ', ' + texts)].flatMap((node) => {
     if (!node.checkVisibility({ visibilityProperty: true, opacityProperty: true }) || node.closest('[inert]')) return []
     const { left, top, width, height } = node.getBoundingClientRect()
     if (width < 4 || height < 4) return []
@@ -79,6 +81,8 @@ const hidden = `(() => {
     const isFree = above && (node.contains(above) || above.contains(node) || above.closest('label')?.control === node)
     return isFree ? [] : [nameOf(node) + ' under ' + (above ? nameOf(above) : 'the edge')]
   })
+  unpainted.disabled = false
+  return found
 })()`
 
 test('in every layout of every theme, nothing covers what can be used, whatever is open', {

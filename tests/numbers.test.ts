@@ -17,7 +17,7 @@ test.each([
   ['en', 'de-DE', '1.250', '= 1.2500', 1.25],
 ])('on a page in %s, in a browser in %s, "%s" is stored as it is meant', async (...given) => {
   const [language, locale, text, note, number] = given
-  const { page, errors } = await openApplication(`?locale=${language}`, { config, locale, isUnseen: true })
+  const { page, errors } = await openApplication(`?locale=${language}`, { config, locale })
   await page.waitForFunction('globalThis._viewerMap?.loaded && _viewerMap.getLayer("requests")?.loaded')
   await page.evaluate(`_viewerMap.centerAndZoom([${-99 - 0.1 * ++spots}, 42], 17)`)
   await page.locator('[settingid="edit"]').click()

@@ -36,8 +36,6 @@ interface Visit extends BrowserContextOptions {
   files?: Record<string, string | Buffer>
   /** Requests that fail, and how. */
   fails?: [address: Disturbed, failure: Failure]
-  /** Nobody asks what can be read: everything is in its place, but the browser needn't paint it. */
-  isUnseen?: boolean
   /** Runs in the page before any of its own scripts. */
   before?: () => unknown
   /** Answers some of the page's requests itself. */
@@ -54,7 +52,7 @@ const types: Record<string, string> = {
 /** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
 export async function openApplication(
   query = '',
-  { root = inject('services'), config, files = {}, fails, isUnseen, before, serve, ...options }: Visit = {},
+  { root = inject('services'), config, files = {}, fails, before, serve, ...options }: Visit = {},
 ) {
   // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
   const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true }
@@ -70,7 +68,7 @@ export async function openApplication(
   page.on('console', (message) => {
     if (message.type() === 'error') note(message.text())
   })
-  if (isUnseen) await page.addInitScript(paintNothing)
+  await page.addInitScript(paintNothing)
   if (before) await page.addInitScript(before)
   const asked: string[] = []
   const awaited = new Set<Request>()
@@ -107,6 +105,7 @@ export async function openApplication(
   return { page, errors, asked, rest }
 }
 
+/** Everything is in its place, but the browser needn't paint it; whoever asks what can be read disables this sheet. */
 function paintNothing() {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(':root { opacity: 0 }')

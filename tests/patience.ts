@@ -14,5 +14,8 @@ for (const piece of document.cookie.split('; ')) {
   document.cookie = `${piece.split('=')[0]}=; max-age=0; path=/`
 }
 
+// Everything is in its place, but the browser needn't paint it.
+if (frameElement) (frameElement as HTMLElement).style.opacity = '0'
+
 // Where each module is a file, the usual 250 are full before a test asks for anything.
 performance.setResourceTimingBufferSize(5000)

@@ -8,7 +8,7 @@ import town, { headerOf, mapBelowHeader } from './town'
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
 config.keepAppState = false
-const openNext = inTurn('', { isUnseen: true })
+const openNext = inTurn()
 
 const buttonIn = (page: Page | FrameLocator) => (name: string) =>
   page.getByRole('button', { name, exact: true })
@@ -68,7 +68,7 @@ test('the keyboard alone leads from the question to the place on the map', async
 })
 
 test('on a phone the pop-up begins as the title of the result', async () => {
-  const { page } = await openApplication('?config=configs/city.json', { ...phone, isUnseen: true })
+  const { page } = await openApplication('?config=configs/city.json', phone)
   const button = buttonIn(page)
   await button('more').click()
   await page.getByText('Find Records').click()
@@ -115,7 +115,7 @@ test('a query that is set up in the builder answers today and from the saved fil
     widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
     widgetPool: { widgets: [{ uri: 'widgets/Query/Widget' }] },
   }
-  const { page } = await openApplication('builder/#tools', { config, isUnseen: true })
+  const { page } = await openApplication('builder/#tools', { config })
   const application = page.frameLocator('#application')
   const button = buttonIn(application)
   await page.locator('#widgets li:has-text("Query") .settings').click()
@@ -137,6 +137,6 @@ test('a query that is set up in the builder answers today and from the saved fil
   await ask(application)
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
   const saved = readFileSync(await download.path(), 'utf8')
-  const { page: tomorrow } = await openApplication('', { config: saved, isUnseen: true })
+  const { page: tomorrow } = await openApplication('', { config: saved })
   await ask(tomorrow)
 })

@@ -21,12 +21,12 @@ async function counts(field: string, fieldValue?: string): Promise<Record<string
 const config = JSON.parse(readFileSync(new URL('../app/configs/review.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
 config.keepAppState = false
-const openNext = inTurn('', { isUnseen: true })
+const openNext = inTurn()
 
 /** With options in a page of its own. */
 const review = async (options?: object) => {
   const address = '?config=configs/review.json'
-  const opening = options ? openApplication(address, { isUnseen: true, ...options }) : openNext(config)
+  const opening = options ? openApplication(address, options) : openNext(config)
   const opened = await opening
   await hydrants(opened.page)
   return opened

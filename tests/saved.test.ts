@@ -57,13 +57,12 @@ function lostIn(saved: unknown, written: unknown, path = ''): string[] {
 }
 
 const tried = new Set<string>()
-const openInBuilder = inTurn('builder/#tools', { reducedMotion: 'reduce', isUnseen: true }, openFile)
+const openInBuilder = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
 
 /** The same services under another name, and nobody answers to the first one. */
 const dead: string[] = []
 const openElsewhere = inTurn('', {
   reducedMotion: 'reduce',
-  isUnseen: true,
   root: inject('services').replace('localhost', '127.0.0.1'),
   serve: (page) =>
     page.route(`${inject('services')}/**`, (route) => {

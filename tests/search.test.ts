@@ -12,7 +12,7 @@ const boxOf = (page: Page | FrameLocator) => page.locator('.kesto-widget-search 
 const popupOf = (page: Page) => page.locator('.corvanePopup, .corvanePopupMobile')
 
 test('half a name with a slip, two lines down, Enter: there it is, with a pop-up', async () => {
-  const { page, asked, errors } = await openApplication('', { isUnseen: true })
+  const { page, asked, errors } = await openApplication('')
   const box = boxOf(page)
   await box.focus()
   // Without a pause, however busy the machine is.
@@ -33,7 +33,7 @@ test('half a name with a slip, two lines down, Enter: there it is, with a pop-up
 })
 
 test('the same box finds the records of a layer, also by thumb', async () => {
-  const { page, errors } = await openApplication('', { ...phone, isUnseen: true })
+  const { page, errors } = await openApplication('', phone)
   await boxOf(page).tap()
   await boxOf(page).pressSequentially('orego')
   await page.getByRole('group', { name: 'States' }).getByText('Oregon').tap()
@@ -46,7 +46,6 @@ test('opened by its button, the box lies within a phone’s screen, and another 
   const widgets = config.widgetOnScreen.widgets.filter(({ id }: { id: string }) => id !== 'search')
   const { page } = await openApplication('', {
     ...phone,
-    isUnseen: true,
     config: { ...config, widgetOnScreen: { widgets }, widgetPool: { widgets: [widget] } },
   })
   await page.getByRole('button', { name: 'Search' }).first().tap()
@@ -64,7 +63,7 @@ test('opened by its button, the box lies within a phone’s screen, and another 
 })
 
 test('a link can say what to find', async () => {
-  const { page, errors } = await openApplication('?find=Helsinki', { isUnseen: true })
+  const { page, errors } = await openApplication('?find=Helsinki')
   await popupOf(page).getByText('Helsinki, Uusimaa, Finland').waitFor()
   expect(await boxOf(page).inputValue()).toBe('Helsinki')
   expect(errors).toEqual([])
@@ -84,7 +83,6 @@ const withSources = (...sources: object[]) => ({
 test('a layer that fails in whatever way leaves the rest to search, and comes back', async () => {
   const { page } = await openApplication('', {
     config: withSources(places, states),
-    isUnseen: true,
     fails: [/Land\/MapServer\/0\?/, failures[0]!],
   })
   const notice = page.getByText('No answer from: States.')
@@ -102,7 +100,7 @@ test('a layer that fails in whatever way leaves the rest to search, and comes ba
 })
 
 test('a geocoder and a layer join the sources, in the order that the settings page gives them', async () => {
-  const { page } = await openApplication('builder/#tools', { isUnseen: true })
+  const { page } = await openApplication('builder/#tools')
   const application = page.frameLocator('#application')
   await boxOf(application).waitFor()
   const settings = page.locator('#widgets li:has-text("Search") .settings')

@@ -90,7 +90,6 @@ const openNext = inTurn('?locale=en-xa', {
     globalThis.translations = ['en-xa']
   },
   reducedMotion: 'reduce',
-  isUnseen: true,
   async serve(page) {
     await leaveMapBlank(page)
     page.on('response', async (response) => {

@@ -99,7 +99,7 @@ function mapOf(addresses: string[]) {
 
 /** Opens an address as the publisher, who is signed in with the page and with the portal. */
 async function openAsPublisher(query: string) {
-  const { page } = await openApplication('config.json', { isUnseen: true })
+  const { page } = await openApplication('config.json')
   const signIn = { client_id: 'portal', response_type: 'none', redirect_uri: `${root}/portal/`, ...publisher }
   await page.request.post(`${portal}/oauth2/authorize`, { form: signIn })
   const posted: string[] = []

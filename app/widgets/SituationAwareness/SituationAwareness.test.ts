@@ -43,7 +43,10 @@ async function told(text: string): Promise<void> {
 
 /** From the pop-up, which asks. */
 async function remove(answer = 'Delete'): Promise<void> {
-  await userEvent.click(button('Delete'))
+  // A dialog that is about to go may have one, too.
+  await userEvent.click(
+    page.getByRole('dialog', { name: 'Information' }).getByRole('button', { name: 'Delete' }),
+  )
   const dialog = page.getByRole('alertdialog')
   await userEvent.click(dialog.getByRole('button', { name: answer, exact: true }))
   if (answer !== 'Delete') await expect.poll(() => dialog.query()).toBeNull()
