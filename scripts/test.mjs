@@ -56,17 +56,20 @@ export default async function test() {
   const page = Promise.all([build, data]).then(([isBuilt]) => isBuilt && { BUILT_APPLICATION: built })
   checkTests('whole pages', 'page', 0.5, page)
   checkTests('modules in the browser', 'app', 0.4, data)
-  const services = checkTests('services', 'services', 0.35, data)
+  // Meanwhile a database server's tests are the only ones that needn't wait for the data.
   const again = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
     // On one's own machine that is no fault of the project's.
     if (process.env.CI) failed.push(again)
   })
-  if (server) {
-    const env = services.then(() => ({ DATABASE_URL: server.address }))
-    checkTests(again, 'services', 0.35, env)
-  }
+  const onServer = server && checkTests(again, 'services', 0.35, { DATABASE_URL: server.address })
+  checkTests(
+    'services',
+    'services',
+    0.35,
+    Promise.all([data, onServer]).then(() => ({})),
+  )
   for (const { name, output } of steps) {
     console.log(`\n== ${name}`)
     for await (const text of output) process.stdout.write(text)
