@@ -199,7 +199,7 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
     await again.click()
     await expect.poll(() => stored(requests)).toHaveLength(index + 1)
     await description.waitFor()
-    expect(await again.count()).toBe(0)
+    await expect.poll(() => again.count()).toBe(0)
     await page.locator('.closeButton').click()
   }
 

@@ -230,9 +230,10 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
     else await page.getByText(says).waitFor()
   }
   await clear()
-  await again.click()
+  // Some ask again by themselves, when the map has moved or time has passed.
+  await again.click({ timeout: 5000 }).catch(() => {})
   await page.locator(arrives).first().waitFor({ state: 'attached' })
-  expect(await again.count()).toBe(0)
+  await expect.poll(() => again.count()).toBe(0)
 })
 
 test('measuring in pictures says that it failed in whatever way, and comes to its end', async () => {

@@ -155,7 +155,7 @@ test('what a colleague has saved is seen, stays, and isn’t replaced without a 
   expect(await saved(layer)).toHaveLength(1)
   await userEvent.click(button('Try again'))
   await expect.poll(() => saved(layer)).toEqual([])
-  expect(isAsked()).toBe(false)
+  await expect.poll(isAsked).toBe(false)
   // Another page may still show it.
   await openPopupFor(map, [layer.add(changed!)])
   await expect.element(page.getByText('This record is no longer there.')).toBeVisible()

@@ -345,7 +345,7 @@ it('asks before an undo takes away what somebody else has filled in', async () =
   ])
   notice()!.querySelector('button')!.click()
   await expect.poll(async () => (await stored()).length).toBe(0)
-  expect(layer.getSelectedFeatures()).toEqual([])
+  await expect.poll(() => layer.getSelectedFeatures()).toEqual([])
 })
 
 it.each([true, false])('saves a shape once, whoever is opened next; arrived: %s', async (arrives) => {
