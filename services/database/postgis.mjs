@@ -5,6 +5,19 @@ import { postgis as all } from '@electric-sql/pglite-postgis'
 /** The database compiles all that comes with its extension; what nobody uses here would take 300 MB all the time. */
 const unused = /raster|topology|tiger|unpackaged|ANY|contrib/
 
+/**
+ * For each function that the database looks up in a library, it lists the names of all, which takes longer than all
+ * else: a new database looks up hundreds, and every other one what is used for the first time.
+ */
+const { keys } = Object
+const names = new WeakMap()
+Object.keys = (object) => {
+  // Each library for the database has that one.
+  if (!object?.Pg_magic_func) return keys(object)
+  if (!names.has(object)) names.set(object, keys(object))
+  return names.get(object)
+}
+
 export const postgis = {
   name: 'postgis',
   setup: async (database, options) => {
