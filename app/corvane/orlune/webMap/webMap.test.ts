@@ -137,7 +137,8 @@ it('opens on a click what lies there in all layers', async () => {
       },
     },
   })
-  expect(errors).toEqual([])
+  // A layer that is late comes all the same.
+  await expect.poll(() => errors).toEqual([])
   expect(map!.layerIds).toEqual(['base', 'world'])
   const cities = map!.getLayer('cities') as FeatureLayer
   await expect.poll(() => cities.graphics.length).toBeGreaterThan(0)
@@ -169,7 +170,7 @@ it('keeps its own coordinate system where it has no base map', async () => {
       },
     },
   })
-  expect(errors).toEqual([])
+  await expect.poll(() => errors).toEqual([])
   expect(map!.spatialReference.wkid).toBe(25832)
   expect(map!.extent.getCenter().x).toBeCloseTo(500_000, -4)
   const layer = map!.getLayer('wms') as WMSLayer
