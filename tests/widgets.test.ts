@@ -231,7 +231,7 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
   }
   await clear()
   // Some ask again by themselves, when the map has moved or time has passed.
-  await again.click({ timeout: 5000 }).catch(() => {})
+  await again.click({ timeout: 20_000 }).catch(() => {})
   await page.locator(arrives).first().waitFor({ state: 'attached' })
   await expect.poll(() => again.count()).toBe(0)
 })

@@ -1,7 +1,7 @@
 import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
-import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import { checkTable, mostRecords, tooMany } from '../formats/layersOf'
+import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import placeShapes from '../geometry/placeShapes'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import conditionOf from '../layers/conditionOf'

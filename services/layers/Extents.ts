@@ -1,8 +1,8 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { askFor } from '../turns/askers'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { type Reference, readReference } from '../geometry/references'
+import { askFor } from '../turns/askers'
 import type { Extent, TimeExtent } from './describe'
 import { queryExtent } from './query'
 

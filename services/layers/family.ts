@@ -19,8 +19,8 @@ import layerPage from './layerPage'
 import { isTrue, readJson } from './parameters'
 import query from './query'
 import queryRelatedRecords from './queryRelatedRecords'
-import servicePage from './servicePage'
 import Surroundings from './Surroundings'
+import servicePage from './servicePage'
 
 const both: Kind[] = ['MapServer', 'FeatureServer']
 

@@ -1,6 +1,6 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
-import { type Asker, askFor, currentAsker } from '../../turns/askers'
 import type { Archive } from '../../stores/Store'
+import { type Asker, askFor, currentAsker } from '../../turns/askers'
 import type { StyleName } from './styles'
 import TilePainter from './TilePainter'
 
