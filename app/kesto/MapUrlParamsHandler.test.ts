@@ -1,7 +1,9 @@
 import './testPage'
 import config from 'corvane/config'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
+import allLayersOf from 'corvane/orlune/allLayersOf.fixture'
 import orluneUtils from 'corvane/orlune/utils'
 import type PopupBase from 'corvane/PopupBase'
 import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
@@ -27,6 +29,7 @@ beforeEach(async () => {
   box.style.cssText = 'width: 800px; height: 600px'
   document.body.append(box)
   const response = await orluneUtils.createMap('demonstration', box)
+  await allLayersOf(response)
   map = response.map
   map.itemInfo = response.itemInfo
 })
@@ -125,4 +128,13 @@ it('finds features by a clause or by a value, and shows them in the pop-up', asy
   expect(popup.features!.length).toBeGreaterThan(5)
   // Codes have their names, as after a click.
   await expect.poll(() => popup.domNode.textContent).toContain('Industrial')
+})
+
+it('finds features of a layer that comes late', async () => {
+  apply({ query: 'late;OBJECTID=3' })
+  await expect.poll(() => said.join()).toBe('Invalid layer name or id.')
+  const { url } = map.getLayer('requests') as FeatureLayer
+  map.addLayer(new FeatureLayer(url!, { id: 'late' }))
+  const popup = map.infoWindow as PopupBase
+  await expect.poll(() => popup.getSelectedFeature()?.attributes['OBJECTID']).toBe(3)
 })

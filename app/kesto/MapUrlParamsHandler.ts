@@ -186,15 +186,23 @@ function holdLatitudes<T extends Extent | Point>(geometry: T): T {
   return new Extent(xmin, Math.max(ymin, -89.99), xmax, Math.min(ymax, 89.99), spatialReference) as T
 }
 
-async function showQuery(value: string, map: CorvaneMap): Promise<void> {
+/** Milliseconds after which nobody expects any more that the map goes to what a link names. */
+const patience = 60_000
+
+async function showQuery(value: string, map: CorvaneMap, since = performance.now()): Promise<void> {
   const parts = splitValue(value)
   if (parts.length < 2 || parts.length > 3) {
     console.error('query URL parameter is not correct.')
     return
   }
-  const found = await findLayer(parts[0]!, map)
+  const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+  const found = await findLayer(parts[0]!, layerInfos)
   if (!found) {
     console.error('Invalid layer name or id.')
+    // It may be one whose service is slow.
+    layerInfos.once('layerInfosChanged', () => {
+      if (performance.now() - since < patience) showQuery(value, map, since).catch(console.error)
+    })
     return
   }
   const { info, layer } = found
@@ -217,9 +225,8 @@ async function showQuery(value: string, map: CorvaneMap): Promise<void> {
 /** By name first, then by id. */
 async function findLayer(
   text: string,
-  map: CorvaneMap,
+  layerInfos: LayerInfos,
 ): Promise<{ info: LayerInfo; layer: FeatureLayer } | undefined> {
-  const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
   for (const reference of [{ title: text }, { id: text }]) {
     try {
       const answers = await Promise.all(

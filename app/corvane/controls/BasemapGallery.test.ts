@@ -3,6 +3,7 @@ import config from '../config'
 import Extent from '../geometry/Extent'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
+import allLayersOf from '../orlune/allLayersOf.fixture'
 import orluneUtils from '../orlune/utils'
 import Basemap, { type BasemapOptions } from './Basemap'
 import BasemapGallery, { type BasemapGalleryOptions } from './BasemapGallery'
@@ -32,6 +33,7 @@ async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<
     { mapOptions: { extent: new Extent(0, 40, 20, 55, 4326) } },
   )
   map = response.map
+  await allLayersOf(response)
   const node = document.createElement('div')
   document.body.append(node)
   const gallery = new BasemapGallery(

@@ -4,6 +4,7 @@ import config from '../config'
 import type OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
 import { readServiceLegend } from '../layers/serviceLegend'
 import type CorvaneMap from '../map'
+import allLayersOf from '../orlune/allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from '../orlune/utils'
 import Legend, { type LegendOptions } from './Legend'
 
@@ -43,7 +44,9 @@ async function open(webMap: WebMapJSON | string, options: LegendOptions = {}) {
   const [box, place] = [document.createElement('div'), document.createElement('div')]
   box.style.cssText = 'width: 600px; height: 400px'
   document.body.append(box, place)
-  ;({ map } = await orluneUtils.createMap(webMap, box))
+  const response = await orluneUtils.createMap(webMap, box)
+  map = response.map
+  await allLayersOf(response)
   legend = new Legend({ map, ...options }, place)
   legend.startup()
 }

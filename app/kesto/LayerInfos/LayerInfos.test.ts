@@ -8,12 +8,12 @@ import LayerDrawingOptions from 'corvane/layers/LayerDrawingOptions'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
+import allLayersOf from 'corvane/orlune/allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
 import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type { AppConfig } from '../AppConfig'
 import AppStateManager from '../AppStateManager'
-import { allLayersOf } from '../openWebMap.fixture'
 import LayerInfos, { type LayerReference } from './LayerInfos'
 
 const services = inject('services')

@@ -262,6 +262,8 @@ export default class Popup extends Control {
       element.removeAttribute('name')
     }
     copy.inert = true
+    // Not every reader knows that what is inert isn't there.
+    copy.setAttribute('aria-hidden', 'true')
     this.destroy()
     this.container.append(copy)
     void fadeOut(copy, fadeTime).finished.then(() => copy.remove())

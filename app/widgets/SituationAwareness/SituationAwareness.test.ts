@@ -43,13 +43,8 @@ async function told(text: string): Promise<void> {
 
 /** From the pop-up, which asks. */
 async function remove(answer = 'Delete'): Promise<void> {
-  // A dialog that is about to go may have one, too.
-  await userEvent.click(
-    page.getByRole('dialog', { name: 'Information' }).getByRole('button', { name: 'Delete' }),
-  )
-  const dialog = page.getByRole('alertdialog')
-  await userEvent.click(dialog.getByRole('button', { name: answer, exact: true }))
-  if (answer !== 'Delete') await expect.poll(() => dialog.query()).toBeNull()
+  await userEvent.click(button('Delete'))
+  await userEvent.click(page.getByRole('alertdialog').getByRole('button', { name: answer, exact: true }))
 }
 
 /** Whether something would be lost if the page were left now. */

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import FeatureLayer from '../../layers/FeatureLayer'
 import type { LayerDefinitionJSON } from '../../layers/features/description'
 import type CorvaneMap from '../../map'
+import allLayersOf from '../../orlune/allLayersOf.fixture'
 import orluneUtils from '../../orlune/utils'
 import { fromJson } from '../../symbols/jsonUtils'
 import TemplatePicker, { type TemplatePickerOptions } from './TemplatePicker'
@@ -154,10 +155,12 @@ it.each([true, false])('looks like the map where a service draws the features: %
     { id: 'greenery', url: `${server}/PublicSpace/FeatureServer/4`, mode: 2 },
     { id: 'signs', url: `${server}/PublicSpace/FeatureServer/0` },
   ]
-  ;({ map } = await orluneUtils.createMap(
+  const response = await orluneUtils.createMap(
     { baseMap: { baseMapLayers: [] }, operationalLayers } as never,
     box,
-  ))
+  )
+  map = response.map
+  await allLayersOf(response)
   const featureLayers = ['lamps', 'greenery', 'signs'].map((id) => map!.getLayer(id) as FeatureLayer)
   open({ featureLayers })
   await expect.poll(labels).toContain('Lawn')

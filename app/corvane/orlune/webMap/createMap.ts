@@ -90,10 +90,10 @@ export default async function createMap(
 
   // Without it the map can't tell where in its own system the item's extent lies.
   await load(reference).catch((error) => console.error(error))
-  // A base map that is missing can't say its levels, but most have the same.
+  // A base map that is missing can't say its system and levels, but most have the same.
   const isMissing = !!base.length && !lowest
   const map = new CorvaneMap(element, {
-    ...(own && { spatialReference: reference }),
+    ...((own || isMissing) && { spatialReference: reference }),
     ...(isMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
     ...extentOf(item, itemData, reference),
     ...options.mapOptions,

@@ -8,6 +8,7 @@ import GraphicsLayer from '../../layers/GraphicsLayer'
 import type WebTiledLayer from '../../layers/WebTiledLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 import type CorvaneMap from '../../map'
+import allLayersOf from '../allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from '../utils'
 
 const services = inject('services')
@@ -24,6 +25,7 @@ async function open(webMap: WebMapJSON | string) {
   document.body.append(box)
   const response = await orluneUtils.createMap(webMap, box)
   map = response.map
+  await allLayersOf(response)
   return response
 }
 
@@ -86,9 +88,14 @@ it('takes layers out of their groups, and tiles from where their template says',
 it('has the levels of a base map that comes late, and shows what it showed', async () => {
   const url = `${services}/server/rest/services/Nowhere/MapServer`
   const webMap = (wkid: number) => ({ baseMap: { baseMapLayers: [{ url }] }, spatialReference: { wkid } })
-  await open(webMap(102100))
+  const targetGeometry = { xmin: 2, ymin: 48, xmax: 3, ymax: 49, spatialReference: { wkid: 4326 } }
+  await open({
+    ...webMap(102100),
+    spatialReference: undefined,
+    initialState: { viewpoint: { targetGeometry } },
+  })
   // Most base maps have these.
-  expect(map!.getNumLevels()).toBe(20)
+  expect([map!.getNumLevels(), map!.spatialReference.isWebMercator()]).toEqual([20, true])
   map!.destroy()
 
   const { itemInfo } = await open(webMap(4326))
@@ -137,8 +144,7 @@ it('opens on a click what lies there in all layers', async () => {
       },
     },
   })
-  // A layer that is late comes all the same.
-  await expect.poll(() => errors).toEqual([])
+  expect(errors).toEqual([])
   expect(map!.layerIds).toEqual(['base', 'world'])
   const cities = map!.getLayer('cities') as FeatureLayer
   await expect.poll(() => cities.graphics.length).toBeGreaterThan(0)
@@ -170,7 +176,7 @@ it('keeps its own coordinate system where it has no base map', async () => {
       },
     },
   })
-  await expect.poll(() => errors).toEqual([])
+  expect(errors).toEqual([])
   expect(map!.spatialReference.wkid).toBe(25832)
   expect(map!.extent.getCenter().x).toBeCloseTo(500_000, -4)
   const layer = map!.getLayer('wms') as WMSLayer

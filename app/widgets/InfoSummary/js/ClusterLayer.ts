@@ -153,8 +153,9 @@ export default class ClusterLayer extends ClusterLayerBase {
     const resolution = this.map.getResolution()
     const drawn = this.#drawn
     const hasMoved = (by: number) => Math.abs(by) / resolution > slack + 1e-6
-    if (drawn?.resolution !== resolution || hasMoved(x - drawn.x) || hasMoved(y - drawn.y))
-      this.clusterFeatures()
+    // The levels of a base map that came late differ in the last digits.
+    const isZoomed = !drawn || Math.abs(drawn.resolution / resolution - 1) > 1e-6
+    if (isZoomed || hasMoved(x - drawn.x) || hasMoved(y - drawn.y)) this.clusterFeatures()
   }
 
   setColor(color: Color): void {
