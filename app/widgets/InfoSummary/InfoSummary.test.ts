@@ -210,8 +210,7 @@ test('clusters stay until all that follows is there, be it nothing', async () =>
   cluster.cancelPendingRequests()
   await givenUp
   ;(widget.map.getLayer('requests') as FeatureLayer).setDefinitionExpression('1=0')
-  await cluster.loadData()
-  expect(cluster.graphics).toEqual([])
+  await expect.poll(() => cluster.graphics).toEqual([])
 })
 
 test('says which layer is missing, and which stream has lost its service', async () => {

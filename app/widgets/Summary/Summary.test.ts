@@ -304,7 +304,8 @@ it('tells nothing more of a layer that has left the map, until it is there again
   expect([clusterLayer.visible, layer.getDefinitionExpression()]).toEqual([false, million])
   map.addLayer(layer)
   await expect.poll(() => filterNode.length).toBeGreaterThan(20)
-  await expect.poll(() => widget.sumData[0]).toBe((await askService(map))[0])
+  // The map may still be on its way.
+  await expect.poll(async () => widget.sumData[0]! - (await askService(map))[0]!).toBe(0)
   expect([clusterLayer.visible, message(widget).textContent]).toEqual([true, ''])
 })
 
