@@ -138,7 +138,7 @@ test.each<Failure>(['missing', 'silence'])(
   async (failure) => {
     let isWrong = true
     const { page } = await openApplication('', {
-      before: hurry,
+      before: failure === 'silence' ? hurry : undefined,
       fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), failure],
     })
     await page.getByRole('button', { name: 'Layer List' }).click()

@@ -225,8 +225,12 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
     await clear()
     clear = next
     if (failure === failures[0]) await open(page, id)
-    else await again.click()
-    if (failure === 'silence') await giveUp(page, () => again.isVisible())
+    else {
+      // What else is late comes by itself.
+      await expect.poll(() => again.count()).toBe(1)
+      await again.click()
+    }
+    if (failure === 'silence') await giveUp(page, async () => (await again.count()) > 0)
     else await page.getByText(says).waitFor()
   }
   await clear()
