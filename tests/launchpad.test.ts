@@ -64,8 +64,9 @@ test('the search box stands in the header, and what gives way comes back', async
 })
 
 test.each(['', '?locale=ar'])('on a phone everything is in reach and can be read (%s)', async (query) => {
-  const { page, errors } = await openApplication(query, { config, ...phone })
+  const { page, errors, rest } = await openApplication(query, { config, ...phone })
   await page.waitForSelector('.kesto-widget-search input')
+  await rest()
   await expectReadable(page, 'closed', false)
   await page.locator('.kesto-anchorbar-iconitem:visible').last().tap()
   await expectReadable(page, 'more', false)

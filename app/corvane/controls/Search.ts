@@ -54,7 +54,7 @@ export interface SearchEvents {
 const texts = jsapi.widgets.Search.main
 
 /** How long one source may take, and how much longer than the first that has something. */
-const patience = { suggestions: { whole: 10_000, more: 1000 }, results: { whole: 30_000, more: 5000 } }
+const patience = { suggestions: { whole: 10_000, more: 2500 }, results: { whole: 30_000, more: 5000 } }
 
 /** Finds places and records in several sources at once, goes there, and tells of them. */
 export default class Search extends SearchBox<SearchEvents> {
