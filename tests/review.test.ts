@@ -172,10 +172,13 @@ test('a report that can’t be written is still in the form, whatever has failed
 test('what is being typed outlasts another choice, and one tool stands beside the map', async () => {
   const { page } = await review()
   const tool = (name: string) => page.getByRole('button', { name, exact: true })
+  const pressed = (name: string) => tool(name).getAttribute('aria-pressed')
   const notes = () => form(page).getByLabel('Notes')
   await page.getByLabel('Select a layer').first().selectOption('Hydrants')
   await page.mouse.click(...(await hydrant(page)))
   await fill(page, 'First')
+  // While it closes, a click would only hasten that.
+  await expect.poll(() => pressed('Report an Error')).toBe('false')
   await tool('Report an Error').click()
   await page.getByText('Click on a feature').waitFor()
   await page.mouse.click(...(await hydrant(page)))
@@ -189,7 +192,6 @@ test('what is being typed outlasts another choice, and one tool stands beside th
   await form(page).getByRole('button', { name: 'Report' }).click()
   await received(page)
   await page.getByRole('heading', { name: 'Results by' }).waitFor({ state: 'hidden' })
-  const pressed = (name: string) => tool(name).getAttribute('aria-pressed')
   expect([await pressed('Report an Error'), await pressed('Reviewer Dashboard')]).toEqual(['true', 'false'])
   // By keyboard one goes on with the map.
   expect(await inPage(page, 'return document.activeElement === _viewerMap.surface')).toBe(true)
