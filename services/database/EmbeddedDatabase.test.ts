@@ -57,6 +57,10 @@ test('a statement without an end is given up, and what was written stays', async
     }
     expect(new Set(stamps).size).toBe(3)
 
+    // Also a transaction may bring more new texts than are remembered.
+    const many = Array.from({ length: 301 }, (_, index) => ({ text: `SELECT ${index} AS index` }))
+    expect((await database.transaction(many)).at(-1)).toEqual([{ index: 300 }])
+
     const half = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
     await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })
     expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])

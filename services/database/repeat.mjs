@@ -31,7 +31,8 @@ export default async function repeat(database, text, parameters = []) {
 async function prepare(database, text) {
   if (known.size >= most) {
     known = new Map()
-    await database.exec('DEALLOCATE ALL')
+    // Its `exec` would wait for the end of the transaction that this may be part of.
+    await database.execProtocol(serialize.query('DEALLOCATE ALL'))
   }
   const name = `statement${++last}`
   const { messages } = await database.execProtocol(
