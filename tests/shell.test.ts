@@ -240,8 +240,9 @@ test('with many widgets in the pool and none open, none of their code is read an
   const config = configWith({ widgetOnScreen: {}, widgetPool: { widgets: pool } })
   const { page, asked } = await openApplication('', { config })
   await page.waitForFunction('globalThis._viewerMap?.loaded')
+  // A deployment's own code is brought first, and then taken from the browser's store.
   const files = asked.filter(
-    (url) => url.startsWith(inject('services')) && !/\/(server|portal|demo)\//.test(url),
+    (url) => url.startsWith(inject('services')) && !/\/(server|portal|demo|dynamic-modules)\//.test(url),
   )
   expect(files.filter((url, index) => files.indexOf(url) !== index)).toEqual([])
   expect(files.filter((url) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(url))).toEqual([])

@@ -43,8 +43,12 @@ test('further results come as the end of the list comes into sight', async () =>
   await expect.poll(count).toBe('Results: 2,100')
   expect(widget.tempResultLayer!.graphics).toHaveLength(1000)
   for (let length = items().length; length < 2100; length = items().length) {
-    items().at(-1)!.scrollIntoView()
-    await expect.poll(() => items().length).toBeGreaterThan(length)
+    // Items have their height once they are seen, which may move the end away again.
+    const readOn = () => {
+      items().at(-1)!.scrollIntoView()
+      return items().length
+    }
+    await expect.poll(readOn).toBeGreaterThan(length)
   }
   expect(widget.tempResultLayer!.graphics).toHaveLength(2100)
   expect(titles()).toEqual([...titles()].sort((a, b) => (a! < b! ? -1 : 1)))
