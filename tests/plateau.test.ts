@@ -55,6 +55,32 @@ test('the map makes room for the panel that fills the strip beside it, and takes
   expect(errors).toEqual([])
 })
 
+test('a tool whose icon is clicked while its panel fades away comes back', async () => {
+  const config = withTools(1)
+  const { panel } = config.widgetPool
+  const onScreen = { ...demo(1), panel, position: { left: 60, top: 60 } }
+  const { page } = await openApplication('', {
+    config: { ...config, widgetOnScreen: { widgets: [...config.widgetOnScreen.widgets, onScreen] } },
+  })
+  for (const [id, icon] of [
+    ['w0', '.icon-strip [title="Tool 0"]'],
+    ['w1', '.kesto-widget-onscreen-icon[title="Tool 1"]'],
+  ]) {
+    const state = () => inPage(page, `return _panelManager.getPanelById('${id}_panel')?.state`)
+    const isPressed = (then = '') =>
+      inPage(page, `${then}; return document.querySelector('${icon}').ariaPressed`)
+    await page.click(icon!)
+    await expect.poll(state).toBe('active')
+    expect(await isPressed(`document.querySelector('#${id}_panel .close-btn').click()`)).toBe('false')
+    expect(await isPressed(`document.querySelector('${icon}').click()`)).toBe('true')
+    await page.locator(`#${id}_panel`).evaluate(async (node) => {
+      await Promise.all(node.getAnimations().map(({ finished }) => finished.catch(() => {})))
+    })
+    await expect.poll(state).toBe('active')
+    expect(await isPressed()).toBe('true')
+  }
+})
+
 test('on a phone a swipe turns the pages of tiles, and the map stands above the panel', async () => {
   const { page } = await openApplication('', { config: withTools(16), ...phone })
   await page.tap('.icon-strip [title="more"]')

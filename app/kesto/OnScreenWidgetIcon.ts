@@ -121,7 +121,7 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.destroyed) return this.#panelManager.destroyPanel(panel)
     if (this.panel !== panel) {
       this.panel = panel
-      this.own(panel.on('close', () => this.onClosed()))
+      for (const event of ['closing', 'close']) this.own(panel.on(event, () => this.onClosed()))
       this.own(panel.on('opening', () => this.onOpening(panel)))
     }
     if (this.state === 'closed') void this.#panelManager.closePanel(panel)

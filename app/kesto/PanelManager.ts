@@ -164,6 +164,7 @@ export default class PanelManager {
       transition.fade.cancel()
       this.#transitions.delete(panel)
       panel.domNode.style.opacity = ''
+      panel.emit('opening', {})
       this._activePanel(panel)
       return Promise.resolve(panel)
     }
@@ -188,7 +189,10 @@ export default class PanelManager {
     if (transition?.kind === 'close') return transition.done
     // What was opened only in part is opened first, so that every `onClose` follows its `onOpen`.
     transition?.finish()
-    return this.transit(panel, 'close', () => this.finishClosing(panel))
+    const closed = this.transit(panel, 'close', () => this.finishClosing(panel))
+    // A click on its icon means a panel that is there no more.
+    if (this.isClosing(panel)) panel.emit('closing', {})
+    return closed
   }
 
   private finishClosing(panel: BaseWidgetPanel): void {

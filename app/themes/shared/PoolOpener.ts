@@ -58,13 +58,16 @@ export default class PoolOpener extends Evented<{
   /** Closes what is open, then opens another, unless the user has changed their mind by then. */
   openInstead(element: ConfigElement): void {
     this.isOneAtATime = true
-    const closed = this.openedIds.map((id) => this.close(id))
-    // What fails while it closes is no reason to open nothing any more.
-    this.closing = Promise.all([this.closing, ...closed]).catch((error) => console.error(error))
+    for (const id of this.openedIds) this.waitFor(this.close(id))
     this.choose(element.id)
     void this.closing.then(() => {
       if (this.isWanted(element.id) && !this.owner.destroyed) void this.open(element)
     })
+  }
+
+  /** What fails while it closes is no reason to open nothing any more. */
+  private waitFor(closed: Promise<void>): void {
+    this.closing = Promise.all([this.closing, closed]).catch((error) => console.error(error))
   }
 
   async open(element: ConfigElement): Promise<void> {
@@ -126,6 +129,7 @@ export default class PoolOpener extends Evented<{
     this.shown.add(element.id)
     if (this.followed.has(shown)) return
     this.followed.add(shown)
+    this.owner.own(shown.on('closing', () => this.onClosing(element)))
     this.owner.own(shown.on('close', () => this.onClose(element)))
     this.owner.own(shown.on('opening', () => this.onOpening(element)))
   }
@@ -138,6 +142,11 @@ export default class PoolOpener extends Evented<{
     this.choose(element.id)
     for (const id of others) void this.close(id)
     this.emit('back', element)
+  }
+
+  /** What fades away isn't open any more, but has its place until it is gone. */
+  private onClosing({ id }: ConfigElement): void {
+    if (this.shown.has(id)) this.waitFor(this.close(id))
   }
 
   /** An element that is on its way again stays chosen when its earlier closing ends. */
