@@ -196,13 +196,13 @@ async function showQuery(value: string, map: CorvaneMap, since = performance.now
     return
   }
   const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+  const changed = new Promise((resolve) => layerInfos.once('layerInfosChanged', resolve))
   const found = await findLayer(parts[0]!, layerInfos)
   if (!found) {
     console.error('Invalid layer name or id.')
     // It may be one whose service is slow.
-    layerInfos.once('layerInfosChanged', () => {
-      if (performance.now() - since < patience) showQuery(value, map, since).catch(console.error)
-    })
+    await changed
+    if (performance.now() - since < patience) await showQuery(value, map, since)
     return
   }
   const { info, layer } = found
