@@ -29,13 +29,8 @@ const served = ['app', 'node_modules', 'tests'].map((name) => fileURLToPath(new 
 const ofServices =
   '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))'
 
-/** A busy machine is no reason to fail; where nobody is there to try again by hand, a test is tried again. */
-const patience = {
-  testTimeout: 120_000,
-  hookTimeout: 120_000,
-  expect: { poll: { timeout: 40_000 } },
-  retry: process.env.CI ? 2 : 0,
-}
+/** A busy machine is no reason to fail. */
+const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
 /** Nothing changes while tests run once. */
 const runsOnce = process.argv[2] === 'run'

@@ -2,7 +2,7 @@ import { BaseSequencer } from 'vitest/node'
 
 /** Files that take much longer than their length tells. */
 const slow =
-  /\/(hostile|layouts|saved|widgets|translations|start|themes|numberFields|analysis\/tools)\.test\.ts$/
+  /\/(hostile|layouts|saved|widgets|translations|start|themes|examples|numbers|numberFields|analysis\/tools)\.test\.ts$/
 
 type Files = Parameters<BaseSequencer['sort']>[0]
 
