@@ -63,7 +63,10 @@ test('reads all that a layer has, under the name chosen first', async () => {
   await vi.waitUntil(() => files.length === 2, 15_000)
   const byName = Object.fromEntries(files.map(({ name, text }) => [name, text]))
   expect(JSON.parse(await byName['parcels.geojson']!).features).toHaveLength(count)
-  expect((await byName['parcels.csv']!).split('\r\n')).toHaveLength(count + 2)
+  const table = await byName['parcels.csv']!
+  expect(table.split('\r\n')).toHaveLength(count + 2)
+  // Or a spreadsheet garbles the names.
+  expect(table).toMatch(/^\uFEFF\w/)
 })
 
 test('a failure makes no file and is told', async () => {

@@ -69,7 +69,10 @@ export abstract class ExportDataSource {
     runExport(fileName, async (course) => {
       const text = await this.getExportString(course)
       course.signal.throwIfAborted()
-      if (text !== null) saveFile(fileName, [text], 'text/plain;charset=utf-8')
+      if (text === null) return
+      // Spreadsheets take a file for UTF-8 only with the mark in front; other programs stumble over it.
+      const marked = fileName.endsWith('.csv') ? text.replace(/^\uFEFF?/, '\uFEFF') : text
+      saveFile(fileName, [marked], 'text/plain;charset=utf-8')
     })
   }
 

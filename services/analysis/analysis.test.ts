@@ -489,6 +489,17 @@ test('a file of points tells their places, even if the first has none', async ()
   expect(await (await fetch(contentID.url)).text()).toContain('LONGITUDE')
 })
 
+test('a file of records is one that spreadsheets and people can read', async () => {
+  const requests = {
+    url: `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`,
+    filter: 'OBJECTID = 1',
+  }
+  const { contentID } = await run('ExtractData', { inputLayers: [requests] })
+  const text = Buffer.from(await (await fetch(contentID.url)).arrayBuffer()).toString()
+  expect(text).toMatch(/^\uFEFFOBJECTID,/)
+  expect(text).toMatch(/,José Muñoz,2025-\d\d-\d\dT[\d:.]+Z,/)
+})
+
 const workingNames =
   'amount area around band count cover difference disk distance geom group high id inside low met metres name next one own part piece place rank reach record share things value weight within x y'
 

@@ -56,7 +56,7 @@ export async function paintSwatch(
   size: number,
   dpi: number,
 ): Promise<void> {
-  context.globalAlpha = 1 - (transparency ?? 0) / 100
+  context.globalAlpha *= 1 - (transparency ?? 0) / 100
   const symbols = new Symbols(context, dpi / 72)
   await symbols.prepare([symbol])
   const middle = size / 2
@@ -77,7 +77,6 @@ export async function paintSwatch(
       symbols.text({ ...placed, font: { ...placed.font, size: Math.min(11, fitting) } }, text, middle, middle)
     } else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
   }
-  context.globalAlpha = 1
 }
 
 function smaller(symbol: MapSymbol, largest: number): MapSymbol {

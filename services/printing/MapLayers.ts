@@ -62,12 +62,16 @@ export default class MapLayers {
     const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {
       const found = this.#prepared.find(({ layer }) => layer.id === id)
       if (!found) return []
+      const { opacity } = found.printable
       try {
         const groups = (await found.printable.legend?.()) ?? []
         const ids = subLayerIds?.map(String)
         const listed = groups
           .filter(({ id }) => !ids || ids.includes(String(id)))
-          .map((group) => ({ ...group, items: inOrder(group, found.layer, otherValues) }))
+          .map((group) => ({
+            ...group,
+            items: inOrder(group, found.layer, otherValues).map((item) => ({ ...item, opacity })),
+          }))
           .filter(({ items }) => items.length)
         return listed.length ? [{ title: String(found.layer.title || listed[0].name), groups: listed }] : []
       } catch {

@@ -190,6 +190,7 @@ export async function drawLegend(context: SKRSContext2D, { rows, size }: PlacedL
     const side = size * 1.35
     context.save()
     context.translate(left, top)
+    context.globalAlpha = item.opacity ?? 1
     // Symbols that come with a request may hold anything.
     await drawSymbol(context, item, side).catch(() => {})
     context.restore()

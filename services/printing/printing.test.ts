@@ -265,6 +265,13 @@ test.each([
   expect([r > 245, g < 12, b < 12]).toEqual([true, true, true])
 })
 
+test('the legend has the colours of the map, where layers let others shine through', async () => {
+  const sea = { xmin: -16e6, ymin: 1e6, xmax: -15.9e6, ymax: 1.1e6 }
+  const layers = [countries(plain(red), { opacity: 0.4 })]
+  const { middleOf } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers }))
+  expect(middleOf([255, 153, 153, 255])[0]).toBeGreaterThan(800)
+})
+
 test('a legend that has no room beside the map goes on below it, whole', async () => {
   const classes = (count: number) => ({
     type: 'uniqueValue',

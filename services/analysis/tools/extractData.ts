@@ -17,7 +17,7 @@ interface Feature {
 
 const formats: Record<
   string,
-  { ending: string; type: string; item: string; write(features: Feature[]): string }
+  { ending: string; type: string; item: string; write(features: Feature[], sheet: Sheet): string }
 > = {
   CSV: { ending: 'csv', type: 'text/csv', item: 'CSV', write: writeCsv },
   GeoJSON: { ending: 'geojson', type: 'application/geo+json', item: 'GeoJson', write: writeGeoJson },
@@ -52,7 +52,7 @@ export default task({
         const plain = sheet.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
         let name = `${plain}.${ending}`
         for (let number = 2; name in files; number++) name = `${plain} ${number}.${ending}`
-        files[name] = strToU8(write(features))
+        files[name] = strToU8(write(features, sheet))
       }
       const [[only, data], ...more] = Object.entries(files)
       const file = more.length
@@ -86,18 +86,24 @@ function within(work: Workspace, sheet: Sheet, bounds: Sheet, clip: boolean): Pr
   })
 }
 
-/** Points have their places in two columns. */
-function writeCsv(features: Feature[]): string {
+/** Points have their places in two columns; moments are written so that people can read them. */
+function writeCsv(features: Feature[], { fields }: Sheet): string {
   const arePoints = features.some(({ geometry }) => geometry && 'x' in geometry)
-  return Papa.unparse(
+  const moments = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
+  const table = Papa.unparse(
     features.map(({ attributes, geometry }) => {
       const { x = null, y = null } = (geometry ?? {}) as { x?: number; y?: number }
+      const record = { ...attributes }
+      for (const name of moments)
+        if (record[name] != null) record[name] = new Date(record[name]).toISOString()
       // The first record tells the columns of all, even if it lies nowhere.
-      return arePoints ? { ...attributes, LONGITUDE: x, LATITUDE: y } : attributes
+      return arePoints ? { ...record, LONGITUDE: x, LATITUDE: y } : record
     }),
     // A spreadsheet must not take a value for a formula.
     { escapeFormulae: true },
   )
+  // Without the mark in front, spreadsheets don't take it for UTF-8.
+  return `\uFEFF${table}`
 }
 
 function writeGeoJson(features: Feature[]): string {

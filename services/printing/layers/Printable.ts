@@ -32,6 +32,8 @@ export interface LegendItem {
   symbol?: MapSymbol
   drawingInfo?: DrawingInfo
   imageData?: string
+  /** That of its layer. */
+  opacity?: number
   /** The values that it stands for; none for all others. */
   values?: unknown[]
   /** A whole legend, in a size and with words of its own. */
@@ -52,6 +54,8 @@ export interface Printable {
   legend?(): Promise<LegendGroup[]> | LegendGroup[]
   /** Whose data it shows. */
   source?: string
+  /** Where it isn't drawn in full colours; those of the legend are as faint. */
+  opacity?: number
   /** Whether the sheet shows places of which it knows nothing. */
   isIncomplete?: boolean
 }

@@ -67,7 +67,7 @@ async function prepareOne(layer: LayerJson, print: Print): Promise<Printable | u
     if (opacity >= 1) return { ...printable, source }
     const paint: Printable['paint'] = (context) =>
       paintFaintly(context, print.view, opacity, (own) => printable.paint(own))
-    return { ...printable, source, paint }
+    return { ...printable, source, paint, opacity }
   }
   throw new ServiceFault(400, 'Layers of its kind can’t be printed.')
 }
