@@ -73,6 +73,13 @@ test('a file dropped anywhere comes back as it was, with the district of each li
   )
 })
 
+test('a file dropped on one of two such tools is that one’s', async () => {
+  const [first, second] = [await open(), await open()]
+  drop(second.domNode, lines('Lat,Lon', downtown))
+  await expect.poll(() => second.featureLayer?.graphics).toHaveLength(1)
+  expect(first.featureLayer).toBe(null)
+})
+
 test('columns stand in the order of the areas, also where two have a field of the same name', () => {
   const layer = (...names: string[]) => ({
     ...districts,

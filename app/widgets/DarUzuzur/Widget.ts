@@ -121,6 +121,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const allow = onFiles((event) => event.preventDefault())
     const take = onFiles((event) => this._handleCSVDrop(event))
     return handles(
+      // A second tool of this kind may be open: the one that it falls on has it.
+      listen(this.domNode, 'drop', take),
       listen(document, 'dragenter', allow),
       listen(document, 'dragover', allow),
       listen(document, 'drop', take),

@@ -15,6 +15,8 @@ import control from '../../configs/control.json'
 import openWidget from '../openWidget.fixture'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
+import drawConfigured from './js/drawConfigured'
+import findSource from './js/findSource'
 import type Widget from './Widget'
 
 const stored = control.widgetPool.widgets[0]!.config as unknown as InfoSummaryConfig
@@ -111,6 +113,23 @@ test('closing leaves layers, sublayers and symbols as they were', async () => {
     widget.setState('opened')
     widget.onOpen()
   }
+})
+
+test('of two panels that draw a layer, whichever closes first, none leaves its symbol behind', async () => {
+  const map = await openWebMap('control-room')
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  const layer = map.getLayer('requests') as FeatureLayer
+  const before = layer.renderer
+  const record = recordOf('requests')
+  record.symbolData!.symbolType = 'CorvaneSymbol'
+  const source = findSource(model, record)!
+  const [first, second] = [drawConfigured(source, record)!, drawConfigured(source, record)!]
+  const last = layer.renderer
+  first.remove()
+  expect(layer.renderer).toBe(last)
+  second.remove()
+  expect(layer.renderer).toBe(before)
+  map.destroy()
 })
 
 test('the application remembers the layers as they were before the panel opened', async () => {

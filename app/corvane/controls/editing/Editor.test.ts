@@ -728,6 +728,20 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   expect(await left()).toEqual([0, 0])
 })
 
+it('deletes a record once that two layers show, and from both', async () => {
+  const twins = [new FeatureLayer(projects), new FeatureLayer(projects)] as const
+  for (const layer of twins) map.addLayer(layer)
+  await Promise.all(twins.map((layer) => whenLoaded(layer)))
+  await open(projects, { layerInfos: twins.map((featureLayer) => ({ featureLayer })) })
+  await twins[0].applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
+  const shown = () => twins.map(({ graphics }) => graphics.length)
+  await expect.poll(shown).toEqual([1, 1])
+  await editor._selectionHelper.selectFeatures([...twins], { geometry: map.extent })
+  await editor._deleteFeature()
+  await expect.poll(shown).toEqual([0, 0])
+  expect(map.root.querySelector('.corvaneMapNotices')?.textContent ?? '').toBe('')
+})
+
 it('fits an area between its neighbours, and keeps it while the service fails', async () => {
   const { layer, stored } = await open(projects)
   await layer.applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])

@@ -585,8 +585,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   /** Deletes a feature; without one, all that is selected. */
   async _deleteFeature(feature?: Graphic | null, callback?: Saved): Promise<void> {
+    const taken = new Set<string>()
     const selected = this.settings.layers.flatMap((layer) => {
-      const deletes = layer.getSelectedFeatures()
+      // Of a record that two layers show, a click selects both features.
+      const deletes = layer.getSelectedFeatures().filter(({ attributes }) => {
+        const key = `${layer.url ?? layer.id} ${attributes[layer.objectIdField]}`
+        return !taken.has(key) && taken.add(key)
+      })
       return deletes.length ? { layer, deletes } : []
     })
     const one = feature ?? (selected.length ? null : this._currentGraphic)

@@ -79,6 +79,9 @@ export default async function saveEdits(
     layer.onError(failure)
     throw failure
   }
+  // The map may show the same records twice, each time in another way.
+  for (const other of (layer.isServed && layer.getMap()?.layers) || [])
+    if (other !== layer && other.url === layer.url) other.refresh()
   void readTracked(layer, results)
   return results
 }

@@ -6,6 +6,14 @@ import type { LayerRecord } from '../InfoSummaryConfig'
 import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
+interface Look {
+  /** What comes back when this one goes. */
+  former: unknown
+}
+
+/** Those that panels have given to layers. */
+const looks = new Set<Look>()
+
 /** Draws a layer with its configured symbol, until the handle is let go of; null where it keeps its own. */
 export default function drawConfigured(source: Source, { symbolData }: LayerRecord): Handle | null {
   const { symbolType = 'LayerSymbol', symbol: record } = symbolData ?? {}
@@ -14,19 +22,37 @@ export default function drawConfigured(source: Source, { symbolData }: LayerReco
   const renderer = new SimpleRenderer(symbol)
   if (source.type !== 'Sublayer') {
     const { layer } = source
-    const { renderer: former } = layer
-    layer.setRenderer(renderer)
-    // Who has given it another one meanwhile wants that.
-    return { remove: () => layer.renderer === renderer && layer.setRenderer(former) }
+    return lend(
+      renderer,
+      () => layer.renderer,
+      (look) => layer.setRenderer(look),
+    )
   }
   const { layer, subLayerId } = source
   if (!layer.supportsDynamicLayers) {
     console.error('Error setting the new renderer...will use the default rendering of the layer')
     return null
   }
-  const former = layer.layerDrawingOptions?.[subLayerId]
-  setOptions(layer, subLayerId, new LayerDrawingOptions({ ...former, renderer }))
-  return { remove: () => setOptions(layer, subLayerId, former) }
+  const read = () => layer.layerDrawingOptions?.[subLayerId]
+  return lend(new LayerDrawingOptions({ ...read(), renderer }), read, (look) =>
+    setOptions(layer, subLayerId, look),
+  )
+}
+
+/** Several panels may draw the same layer, and close in any order. */
+function lend<T>(own: T, read: () => T, write: (look: T) => void): Handle {
+  const look: Look = { former: read() }
+  looks.add(look)
+  write(own)
+  return {
+    remove() {
+      looks.delete(look)
+      const next = [...looks].find(({ former }) => former === own)
+      if (next) next.former = look.former
+      // Who has given it another one meanwhile wants that.
+      else if (read() === own) write(look.former as T)
+    },
+  }
 }
 
 /** Leaves what the other sublayers are drawn by. */
