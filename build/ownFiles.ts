@@ -77,8 +77,15 @@ export default function ownFiles(): Plugin {
         const built = Object.keys(bundle).map((name) => [name, digestOf(readFileSync(inPlace(name)))])
         note({ ...Object.fromEntries(built), ...kept })
         repeat()
+        if (existsSync(inPlace(formerList))) tellFormer([list, ...Object.keys(bundle)])
       },
     },
+  }
+
+  /** An earlier version that somebody goes back to would keep all of this one's files as people's own. */
+  function tellFormer(built: string[]): void {
+    const files = Object.fromEntries(built.map((name) => [name, digestOf(readFileSync(inPlace(name)))]))
+    writeFileSync(inPlace(formerList), JSON.stringify({ folder, files }))
   }
 
   /** Whole at any time, so that a build that was broken off leaves the next one something to go by. */

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -87,4 +88,12 @@ test('what people have put into the built application outlasts every build, and 
   expect(others).toEqual(['mine.svg'])
   expect(read('index.html')).toContain(script)
   expect(read('index.html.before')).toContain('mine')
+
+  // Whoever goes back to that earlier version finds there what isn't people's own.
+  const former = JSON.parse(readFileSync(join(cache, 'built-files.json'), 'utf8'))
+  expect(former.folder).toBe(dist)
+  const digestOf = (name: string) => createHash('sha256').update(read(name)).digest('base64')
+  const built = ['index.html', 'texts.json', `assets/${script}`, '.built-files.json']
+  expect(built.map((name) => former.files[name])).toEqual(built.map(digestOf))
+  expect(Object.keys(former.files)).not.toContain('config.json')
 })
