@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, inject, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, inject, it, onTestFinished, vi } from 'vitest'
 import config from './config'
 import Point from './geometry/Point'
 import IdentityManager, { IdentityManager as IdentityManagerClass, SignInCancelled } from './IdentityManager'
@@ -200,6 +200,19 @@ describe('signed in', () => {
     expect((await self()).username).toBe(publisher.username)
     expect(IdentityManager.credentials).toHaveLength(1)
     expect(IdentityManager.findCredential(portal)?.token).not.toBe('old')
+  })
+
+  it('replaces it also where others are to ask with it', async () => {
+    const { userId, ...grant } = await signIn()
+    IdentityManager.registerToken({ server: `${services}/portal/sharing`, userId, ...grant })
+    IdentityManager.registerToken({ server: `${services}/server`, userId, token: 'run out' })
+    const url = `${services}/server/rest/services/Utilities/WaterNetwork/MapServer`
+    const sent = vi.spyOn(window, 'fetch')
+    onTestFinished(() => sent.mockRestore())
+    await request({ url, content: { f: 'json', layers: JSON.stringify([{ url, token: 'run out' }]) } })
+    const { searchParams } = new URL(String(sent.mock.lastCall![0]))
+    const [layer] = JSON.parse(searchParams.get('layers')!)
+    expect(layer.token).toBe(IdentityManager.findCredential(url)!.token)
   })
 
   it('sends what is stored under a name under no other', async () => {

@@ -78,12 +78,13 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
   // A token that the caller brought itself is the caller's business, and asking for one needs none.
   if ((token && token !== credential?.token) || /\/generateToken\b/i.test(options.url))
     return send(options, signal)
+  const failedToken = credential?.token
   try {
     return await send(withToken(options, credential), signal)
   } catch (error) {
     if (!needsToken(error) || signal.aborted) throw error
     const renewed = await kernel.id._replaceCredential(options.url, {
-      failedToken: credential?.token,
+      failedToken,
       isSilent: options.disableIdentityLookup,
       signal,
     })
@@ -91,8 +92,18 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
     if (options.isSigned && credential?.userId && renewed?.userId !== credential.userId) throw error
     // What everybody may see is refused to those who come with a token that has run out.
     if (!renewed) credential?.destroy()
-    return send(withToken(options, renewed), signal)
+    return send(replaceToken(withToken(options, renewed), failedToken, renewed?.token), signal)
   }
+}
+
+/** The same token stands in what others are to read for the server, such as the layers of a print. */
+function replaceToken<T>(options: RequestOptions<T>, old?: string, token = ''): RequestOptions<T> {
+  if (!old) return options
+  const content = Object.entries(options.content ?? {}).map(([name, value]) => [
+    name,
+    typeof value === 'string' ? value.replaceAll(old, () => token) : value,
+  ])
+  return { ...options, content: Object.fromEntries(content) }
 }
 
 function withToken<T>(options: RequestOptions<T>, credential?: Credential | null): RequestOptions<T> {

@@ -55,8 +55,6 @@ export interface FeatureLayerOptions extends GraphicsLayerOptions {
   useMapTime?: boolean
   /** False has lines and areas come in full at every scale. */
   autoGeneralize?: boolean
-  /** Minutes after which the features are read again; 0 for never. */
-  refreshInterval?: number
   gdbVersion?: string | null
   /** In the place of what the description says of the features' names. */
   labelingInfo?: LabelClassJSON[] | null
@@ -113,8 +111,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   #drawnBy: FeatureLayerOptions['drawnBy']
   #fits: (attributes: Graphic['attributes']) => boolean = () => true
   #timeDefinition: TimeExtent | null = null
-  #refreshInterval = 0
-  #refreshTimer = 0
   #known = new KnownFeatures(() => this.objectIdField)
   #loader = new ViewLoader(this, this.#known)
   #selection = new Selection(this, this.#known)
@@ -138,7 +134,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.#expression = options.definitionExpression || null
     this.#drawnBy = options.drawnBy
     options.drawnBy?.service.on('drawing-change', () => this.onDefinitionChange())
-    this.refreshInterval = options.refreshInterval ?? 0
     this.labelingInfo = options.showLabels === false ? [] : (options.labelingInfo ?? null)
     this.on('suspend', () => this.#loader.stop())
     this.on('resume', () => {
@@ -295,18 +290,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.onDefinitionChange()
   }
 
-  /** Minutes between two readings; 0 for none. */
-  get refreshInterval(): number {
-    return this.#refreshInterval
-  }
-
-  set refreshInterval(minutes: number) {
-    this.#refreshInterval = Number(minutes) || 0
-    clearInterval(this.#refreshTimer)
-    if (this.url && this.#refreshInterval > 0 && this._map)
-      this.#refreshTimer = window.setInterval(() => this.refresh(), this.#refreshInterval * 60_000)
-  }
-
   /** Reads the features again; what is shown stays until they are there. */
   override refresh(): void {
     if (this.isServed) this.#loader.renew()
@@ -367,13 +350,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     super._setMap(map)
     this.follow(map.on('extent-change', () => this.#loader.update()))
     this.follow(map.on('time-extent-change', () => this.useMapTime && this.#timeChanged()))
-    this.refreshInterval = this.#refreshInterval
     // Another map may have another coordinate system.
     this.#loader.renew()
   }
 
   override _unsetMap(map: CorvaneMap): void {
-    clearInterval(this.#refreshTimer)
     this.#loader.stop()
     this.#labelled = null
     super._unsetMap(map)

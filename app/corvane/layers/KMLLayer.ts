@@ -1,6 +1,8 @@
 import LayerGroup from 'ol/layer/Group'
 import ImageLayer from 'ol/layer/Image'
 import ImageStatic from 'ol/source/ImageStatic'
+import type Handle from 'toolkit/Handle'
+import repeat from 'toolkit/repeat'
 import around from '../geometry/around'
 import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
@@ -60,7 +62,7 @@ export default class KMLLayer extends Layer {
   #layers: FeatureLayer[] = []
   #graphics = new Map<string, { graphic: Graphic; folder: number; visible: boolean }>()
   #reading: AbortController | null = null
-  #timer = 0
+  #repeating: Handle | null = null
 
   constructor(url: string, options: LayerOptions & { name?: string } = {}) {
     super(url, options)
@@ -111,7 +113,7 @@ export default class KMLLayer extends Layer {
   }
 
   override _unsetMap(map: CorvaneMap): void {
-    clearInterval(this.#timer)
+    this.#repeating?.remove()
     this.#reading?.abort()
     for (const layer of this.#layers) map.removeLayer(layer)
     super._unsetMap(map)
@@ -237,11 +239,11 @@ export default class KMLLayer extends Layer {
 
   /** Links may ask to be read again from time to time. */
   #schedule(): void {
-    clearInterval(this.#timer)
+    this.#repeating?.remove()
     const intervals = (this.#files?.document.links ?? []).map((link) => link.refreshInterval).filter(Boolean)
     if (!this._map || !intervals.length) return
     const seconds = Math.max(5, Math.min(...intervals))
-    this.#timer = window.setInterval(() => this.suspended || this.refresh(), seconds * 1000)
+    this.#repeating = repeat(seconds * 1000, () => this.suspended || this.refresh())
   }
 }
 

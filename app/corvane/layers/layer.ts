@@ -2,6 +2,7 @@ import type BaseLayer from 'ol/layer/Base'
 import LayerGroup from 'ol/layer/Group'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
+import repeat from 'toolkit/repeat'
 import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import { isLoaded, load as loadSystem } from '../geometry/projection'
@@ -45,6 +46,8 @@ export interface LayerOptions {
   minScale?: number
   maxScale?: number
   className?: string
+  /** Minutes between two readings of its data. */
+  refreshInterval?: number
 }
 
 /**
@@ -150,6 +153,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   #pauses = new Set<object>()
   #retry = new Retry(() => this.suspended || this.drawAgain())
   #clip: Rect | null = null
+  #refreshInterval: number
+  #refreshing: Handle | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super()
@@ -159,6 +164,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (options.opacity != null) this.opacity = options.opacity
     this.minScale = options.minScale ?? 0
     this.maxScale = options.maxScale ?? 0
+    this.#refreshInterval = Number(options.refreshInterval) || 0
   }
 
   getMap(): CorvaneMap | null {
@@ -254,6 +260,18 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   /** Reads the data again. */
   refresh(): void {}
 
+  /** Minutes between two readings; 0 for none. */
+  get refreshInterval(): number {
+    return this.#refreshInterval
+  }
+
+  set refreshInterval(minutes: number) {
+    this.#refreshInterval = Number(minutes) || 0
+    this.#refreshing?.remove()
+    const isOn = this.url && this.#refreshInterval > 0 && this._map
+    this.#refreshing = isOn ? repeat(this.#refreshInterval * 60_000, () => this.refresh()) : null
+  }
+
   /** Asks for what the last try didn't give. */
   protected drawAgain(): void {
     this.refresh()
@@ -298,11 +316,13 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     }
     map.engineMap.on('postrender', dress)
     this.#handles.push({ remove: () => map.engineMap.un('postrender', dress) })
+    this.refreshInterval = this.#refreshInterval
     this.evaluateSuspension()
   }
 
   _unsetMap(_map: CorvaneMap): void {
     for (const handle of this.#handles.splice(0)) handle.remove()
+    this.#refreshing?.remove()
     this._map = null
     this.suspended = true
     this._drew()

@@ -5,8 +5,10 @@ import { whenKnown } from 'corvane/map/inReference'
 import request from 'corvane/request'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import repeat from 'toolkit/repeat'
 import { middleOf } from './around'
-import InfoTab from './InfoTab'
+import type IncidentWidget from './IncidentWidget'
+import InfoTab, { type Tab } from './InfoTab'
 import weatherSign, { isNight } from './weatherSigns'
 
 interface Day {
@@ -36,9 +38,16 @@ const degrees = { wkid: 4326 }
 const weekdays = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
 /** Milliseconds. */
 const patience = 30_000
+/** The same, after which the wind may have turned: an incident can last all day. */
+const lifetime = 15 * 60_000
 
 /** The weather at the incident: now, and in the days to come. */
 export default class WeatherInfo extends InfoTab {
+  constructor(tab: Tab, parent: IncidentWidget) {
+    super(tab, parent)
+    this.own(repeat(lifetime, () => parent.renew(tab)))
+  }
+
   updateForIncident({ geometry }: Graphic): void {
     const { url = '', label } = this.tab
     this.domNode.replaceChildren()

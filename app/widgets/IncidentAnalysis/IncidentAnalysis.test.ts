@@ -15,7 +15,7 @@ import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import followRequests from 'toolkit/followRequests.fixture'
-import { beforeEach, expect, inject, test, vi } from 'vitest'
+import { beforeEach, expect, inject, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type Widget from './Widget'
@@ -206,7 +206,9 @@ test('the ground around an incident is seen beside a small panel', async () => {
   await expect.poll(isSeen).toBe(true)
 })
 
-test('the weather is that of the incident, in degrees, and says what failed', async () => {
+test('the weather is that of the incident now, in degrees, and says what failed', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   performance.clearResourceTimings()
   const widget = await open({
     tabs: [tabs[0]!, { type: 'weather', url: `${services}/switch/html/server/rest/weather?` }],
@@ -217,6 +219,11 @@ test('the weather is that of the incident, in degrees, and says what failed', as
   const asked = performance.getEntriesByType('resource').map(({ name }) => new URL(name))
   const place = asked.find(({ pathname }) => pathname.endsWith('/rest/weather'))!.searchParams.get('q')!
   expect(place.split(',').map(Number)).toEqual([expect.closeTo(59.91, 6), expect.closeTo(10.75, 6)])
+  const count = () =>
+    performance.getEntriesByType('resource').filter(({ name }) => /rest\/weather\?f=json/.test(name)).length
+  expect(count()).toBe(1)
+  vi.advanceTimersByTime(15 * 60_000)
+  await expect.poll(count).toBe(2)
   await userEvent.click(tab('Weather').last())
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
 })

@@ -17,6 +17,7 @@ import styleColor from 'kesto/styleColor'
 import ShownLayers from 'kesto/utils/ShownLayers'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import repeat from 'toolkit/repeat'
 import Accordion, { type ChartResult, type PanesState } from './Accordion'
 import chartDataOf from './chartDataOf'
 import { featureSymbol, locationSymbol } from './marks'
@@ -275,9 +276,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Reads the charts of the same place again; what doesn't answer stays as it is. */
   private refreshRegularly(): Handle {
     const minutes = Number(this.config.generalSettings?.refreshInterval) || 0
-    if (minutes <= 0) return handles()
-    const timer = setInterval(() => void this.refresh(), minutes * 60_000)
-    return { remove: () => clearInterval(timer) }
+    return minutes > 0 ? repeat(minutes * 60_000, () => void this.refresh()) : handles()
   }
 
   private async refresh(): Promise<void> {

@@ -125,7 +125,6 @@ async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<
     mode: entry.mode ?? FeatureLayer.MODE_ONDEMAND,
     definitionExpression,
     infoTemplate: templateOf(entry),
-    refreshInterval: entry.refreshInterval,
     useMapTime: entry.timeAnimation,
     labelingInfo: drawingInfo?.labelingInfo,
     showLabels: drawingInfo?.showLabels,
@@ -175,12 +174,13 @@ function templateOf(entry: { popupInfo?: PopupInfo | null; disablePopup?: boolea
 }
 
 function commonOf(entry: OperationalLayerEntry) {
-  const { id, visibility, opacity, layerDefinition } = entry
+  const { id, visibility, opacity, refreshInterval, layerDefinition } = entry
   const range: DrawingSettings = entry.minScale || entry.maxScale ? entry : (layerDefinition ?? {})
   return {
     id,
     visible: visibility ?? true,
     opacity: opacity ?? 1,
+    refreshInterval,
     minScale: range.minScale,
     maxScale: range.maxScale,
   }

@@ -1,4 +1,4 @@
-import { afterEach, expect, inject, it } from 'vitest'
+import { afterEach, expect, inject, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type Popup from '../../controls/Popup'
 import Extent from '../../geometry/Extent'
@@ -63,6 +63,27 @@ it('stands without the layers that fail, names them, and takes them in when they
   await expect.poll(() => map!.graphicsLayerIds).toEqual(['page', 'notes_0'])
   await expect.poll(() => map!.layerIds).toEqual(['gone'])
   expect(errors.map(({ id }) => id)).toEqual(['odd'])
+})
+
+it('reads layers of every kind again as often as it says, while they are on the map', async () => {
+  const traffic = { url: `${services}/server/rest/services/Transportation/Traffic/MapServer` }
+  const towns = { url: `${services}/server/services/World/MapServer/WMSServer` }
+  const layers = { traffic, towns, cities: { url: `${services}/server/rest/services/World/FeatureServer/0` } }
+  const operationalLayers = Object.entries(layers).map(([id, entry]) => ({
+    id,
+    refreshInterval: 0.001,
+    ...entry,
+  }))
+  await open({ operationalLayers })
+  for (const id of Object.keys(layers)) {
+    const layer = map!.getLayer(id)!
+    const refresh = vi.spyOn(layer, 'refresh').mockReturnValue()
+    await expect.poll(() => refresh.mock.calls.length, { message: id }).toBeGreaterThan(1)
+    map!.removeLayer(layer)
+    refresh.mockClear()
+    await new Promise((resolve) => setTimeout(resolve, 150))
+    expect(refresh).not.toHaveBeenCalled()
+  }
 })
 
 it('takes layers out of their groups, and tiles from where their template says', async () => {

@@ -3,6 +3,7 @@ import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import repeat from 'toolkit/repeat'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type { Entry } from './Entry'
 import type FailureNote from './FailureNote'
@@ -10,8 +11,6 @@ import refreshCollection from './refreshCollection'
 
 /** Milliseconds over which what layers tell of is gathered. */
 const pause = 1000
-/** The longest time that a browser's timer can wait. */
-const longest = 2 ** 31 - 1
 
 /** Keeps the figures of the panel and the clusters up to date, until `remove`; from then on nothing is asked. */
 export default class LiveFigures implements Handle {
@@ -114,8 +113,7 @@ export default class LiveFigures implements Handle {
     const minutes = Number(this.config.refreshInterval)
     if (!this.config.refreshEnabled || !(minutes > 0)) return handles()
     this.refreshCollections()
-    const timer = setInterval(() => this.refreshLayers(), Math.min(minutes * 60_000, longest))
-    return { remove: () => clearInterval(timer) }
+    return repeat(minutes * 60_000, () => this.refreshLayers())
   }
 
   refreshLayers(): void {

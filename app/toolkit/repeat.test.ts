@@ -1,0 +1,19 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import repeat from './repeat'
+
+afterEach(() => void vi.useRealTimers())
+
+it('goes by the clock, also when the machine has slept', () => {
+  vi.useFakeTimers({ now: 0 })
+  const act = vi.fn()
+  const handle = repeat(3600_000, act)
+  vi.advanceTimersByTime(3 * 3600_000)
+  expect(act).toHaveBeenCalledTimes(3)
+  // Timers stand still meanwhile.
+  vi.setSystemTime(15 * 3600_000)
+  vi.advanceTimersByTime(20_000)
+  expect(act).toHaveBeenCalledTimes(4)
+  handle.remove()
+  vi.advanceTimersByTime(3600_000)
+  expect(act).toHaveBeenCalledTimes(4)
+})
