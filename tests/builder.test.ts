@@ -24,6 +24,9 @@ test('the builder changes the running application, and keeps what was changed', 
   await page.click('#widgets li:has-text("Demo") .settings')
   const field = application.locator('.kesto-widget-demo-setting input')
   await field.fill('<b>mine</b>')
+  // The browser asks, and is told no.
+  await field.press('Escape')
+  expect(await field.inputValue()).toBe('<b>mine</b>')
   await application.locator('.kesto-popup .kesto-btn:visible >> text=OK').click()
   // The panel was open, so it is open again, with the new configuration.
   await application.locator('text=This is configurable..[<b>mine</b>]').waitFor()

@@ -169,6 +169,22 @@ test('a report that can’t be written is still in the form, whatever has failed
   expect(await ofHydrants()).toBe(before + 1)
 })
 
+test('a report that was closed by mistake is offered, and not sent by itself', async () => {
+  const { page } = await review()
+  await chooseHydrant(page)
+  const before = await ofHydrants()
+  await fill(page, 'Is hidden')
+  await form(page).getByLabel('Notes').press('Escape')
+  const again = page.getByRole('button', { name: 'Try again' })
+  await again.waitFor()
+  await inPage(page, "dispatchEvent(new Event('online'))")
+  await page.waitForTimeout(500)
+  expect([await again.count(), await ofHydrants()]).toEqual([1, before])
+  await again.click()
+  await expect.poll(ofHydrants).toBe(before + 1)
+  await expect.poll(() => again.count()).toBe(0)
+})
+
 test('what is being typed outlasts another choice, and one tool stands beside the map', async () => {
   const { page } = await review()
   const tool = (name: string) => page.getByRole('button', { name, exact: true })

@@ -85,3 +85,20 @@ test('what is hidden in a menu stays so under every theme, and isn’t lost', ()
     expect(found(tool.uri), path).toEqual([])
   }
 })
+
+test('a theme that shows no search by itself doesn’t take it from the next one', () => {
+  const under = (theme: string, config: AppConfig) => {
+    const live = {
+      ...config,
+      getCleanConfig: () => structuredClone(config),
+      getConfigElementById: () => ({ inPanel: false }),
+    } as unknown as LiveAppConfig
+    return furnish(layouts[`../themes/${theme}Theme/layouts/default/config.json`]!, live) as AppConfig
+  }
+  const searchIn = ({ widgetOnScreen, widgetPool }: AppConfig) =>
+    [...widgetOnScreen.widgets!, ...widgetPool.widgets!].filter(({ uri }) => uri === searchBox)
+  const tried = under('Launchpad', { widgetOnScreen: {}, widgetPool: {} } as AppConfig)
+  expect(searchIn(tried)).toEqual([expect.objectContaining({ visible: false })])
+  const [search] = searchIn(under('Dart', tried))
+  expect(search!.visible).not.toBe(false)
+})

@@ -40,7 +40,8 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
   const wasInMenu = (widget: WidgetElement) => widget.isPreconfiguredInTheme && !isTool(widget)
   const pool = wholePool.filter((widget) => !wasInMenu(widget))
   const placed = [
-    ...(widgetOnScreen.widgets ?? []),
+    // What a layout itself didn't show was hidden by nobody.
+    ...(widgetOnScreen.widgets ?? []).filter((widget) => !widget.isPreconfiguredInTheme || !isHidden(widget)),
     ...inGroups(widgetOnScreen),
     // A search that nobody set up or hid came with that menu, and goes with it.
     ...wholePool.filter((widget) => wasInMenu(widget) && (widget.config || isHidden(widget))),
@@ -55,6 +56,7 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
     const own = placed.find(({ uri }) => uri === place.uri)
     // A layout may have a place for what it doesn't show by itself.
     if (own) Object.assign(place, { visible: true }, own, { position: place.position })
+    else if (isHidden(place)) place.isPreconfiguredInTheme = true
   }
 
   // Headers and footers stay with their theme.

@@ -1,6 +1,7 @@
 import type { WidgetElement } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { isEqual } from 'kesto/utils/values'
+import { listen } from 'toolkit/Handle'
 import PageKeeper from 'toolkit/PageKeeper'
 import asWritten from './asWritten'
 import type FramedApplication from './FramedApplication'
@@ -35,7 +36,8 @@ export default async function openSettings(
   }
   // Until they are confirmed, new settings are only there.
   const keeper = new PageKeeper()
-  page.domNode.addEventListener('input', () => keeper.keep())
+  // Some of them are entered in dialogs of their own.
+  const entering = listen(application.window.document, 'input', () => keeper.keep())
   const { ok, cancel } = application.window.kestoNls.common
   const confirm = async () => {
     // What this browser kept of a widget gives way to the new settings.
@@ -43,12 +45,16 @@ export default async function openSettings(
     const edited = await (page as { getConfig(isFinal: boolean): unknown }).getConfig(true)
     if (edited === false) return
     askForOwn(kept, element)
-    dialog.close()
+    leave()
     const bases = [new URL(shared.getAmdFolderFromUri(element.uri!), folder).href, folder]
     const config = asWritten(edited, before, bases)
     if (isEqual(config, before)) return
     for (const twin of [element, ...twinsOf(element, application.current)])
       application.publish('widgetChanged', { ...twin, version: edition.version, config })
+  }
+  const leave = () => {
+    keeper.remove()
+    dialog.close()
   }
   const dialog = new Popup({
     titleLabel: element.label,
@@ -56,14 +62,19 @@ export default async function openSettings(
     width: 840,
     height: 560,
     onClose: () => {
+      // The escape key is easily pressed once too often.
+      if (keeper.keeps && !window.confirm('What you changed isn’t saved. Close it all the same?'))
+        return false
       page.destroy()
+      entering.remove()
       keeper.remove()
       // Once the dialog is gone, who works with the keyboard goes on where it was opened.
       queueMicrotask(onClosed)
+      return true
     },
     buttons: [
       { label: ok, onClick: () => void confirm().catch(tell) },
-      { label: cancel, classNames: ['kesto-btn-vacation'] },
+      { label: cancel, classNames: ['kesto-btn-vacation'], onClick: leave },
     ],
   })
   page.on('allow-ok', (isComplete) => (isComplete ? dialog.enableButton(0) : dialog.disableButton(0)))

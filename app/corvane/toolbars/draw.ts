@@ -192,7 +192,7 @@ export default class Draw extends Toolbar<DrawEvents> {
         { remove: () => this._activateMapTools(true, false, false, true) },
       )
     }
-    work.push(map.on('key-down', ({ key }) => key === 'Escape' && this.#end(null)))
+    work.push(map.on('key-down', ({ key }) => key === 'Escape' && this.dropDrawing()))
     if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
     // Whoever hears of it may have other words for the pointer.
     this.emit('work', { isAtWork: true })
@@ -213,6 +213,11 @@ export default class Draw extends Toolbar<DrawEvents> {
     const { _geometryType: type, _points: points } = this
     if (points.length < (type === 'polygon' ? 3 : type === 'polyline' ? 2 : 0)) return
     this.#end(type && ways[type] === 'clicks' ? this.#finished(points) : null)
+  }
+
+  /** The tool stays for the next one. */
+  dropDrawing(): void {
+    this.#end(null)
   }
 
   setMarkerSymbol(symbol: MapSymbol): void {

@@ -158,14 +158,19 @@ export default abstract class ReportDialog extends Control<Events> {
 
   /** However it went: without a report, the form goes with it. */
   #hidden(): void {
-    const { popup, waiting } = this.options
+    const { popup, waiting, map } = this.options
     const form = this.infoWindowContent
     // The other way of reporting may have shown the next one by now.
     if (!form || popup.isShowing) return
     this.infoWindowContent = null
     // The window ends what stands in it when something else comes.
     if (form.isSent) form.domNode.remove()
-    else form.destroy()
+    else {
+      const { report, isLeft } = form
+      form.destroy()
+      // What was written is offered on the map: the escape key is easily pressed once too often.
+      if (report.attributes.notes && !isLeft && !map.destroyed) this.#offer(report)
+    }
     const time = this.#clicks?.areMine ? performance.now() : this.#shownAt
     this.#giveBack()
     const [next] = waiting
@@ -202,7 +207,7 @@ export default abstract class ReportDialog extends Control<Events> {
       if (this.destroyed) {
         const { report } = form
         form.destroy()
-        goOnWith(map, { ...report, address: withoutQuery(this.#url) }, error as Error)
+        this.#offer(report, error as Error)
         return
       }
       // What was typed comes back for another try, after what is being typed now.
@@ -211,6 +216,10 @@ export default abstract class ReportDialog extends Control<Events> {
     } finally {
       this.#tellSending(-1)
     }
+  }
+
+  #offer(report: InfoWindowContent['report'], failure = new Error('')): void {
+    goOnWith(this.options.map, { ...report, address: withoutQuery(this.#url) }, failure)
   }
 
   #tellSending(change: 1 | -1): void {

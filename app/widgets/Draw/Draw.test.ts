@@ -130,6 +130,29 @@ it('keeps its tool, and what was drawn when it is closed, even lines that nobody
   ])
 })
 
+it('undoes the line that is being drawn, not the one before it', async () => {
+  const widget = await open()
+  const mouse = mouseOn(widget.map.root)
+  const begin = async (corners: number) => {
+    for (let i = 1; i <= corners; i++) await mouse.click([100 * i, 100 + 50 * i])
+    await expect.poll(() => widget.drawBox.drawToolBar!._points.length).toBe(corners)
+  }
+  await press('Point')
+  await mouse.click([50, 50])
+  await expect.poll(() => shown(widget)[2]).toEqual(['point'])
+  await press('Polyline')
+  for (const corners of [1, 2]) {
+    await begin(corners)
+    await press('Undo')
+    expect([shown(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], ['point'], []], []])
+  }
+  await press('Redo')
+  expect(shown(widget)).toEqual([[], ['polyline'], ['point'], []])
+  await begin(2)
+  await press('Clear')
+  expect([shown(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], [], []], []])
+})
+
 it('draws with the symbols that are chosen, and no text that nobody could see', async () => {
   const widget = await open()
   await press('Text')

@@ -223,13 +223,24 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this.drawBox.drawLayer.graphics
   }
 
+  /** A line that nobody has ended yet becomes the last drawing. Answers whether it had too few corners, and is gone. */
+  private dropUnfinished(): boolean {
+    const { drawToolBar } = this.drawBox
+    drawToolBar?.finishDrawing()
+    if (!drawToolBar?._points.length) return false
+    drawToolBar.dropDrawing()
+    return true
+  }
+
   private undo(): void {
+    if (this.dropUnfinished()) return
     const last = this.waiting.at(-1)
     if (last) this._pushAddOperation([last])
     this._undoManager.undo()
   }
 
   private clear(): void {
+    this.dropUnfinished()
     if (this.waiting.length) this._pushAddOperation([...this.waiting])
     if (this._getAllGraphics().length) this.perform([...this._getAllGraphics()], false)
   }

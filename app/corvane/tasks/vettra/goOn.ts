@@ -48,7 +48,8 @@ export function goOnWith(
   }
   const send = async (isAsked: boolean) => {
     try {
-      if (!kept.maySend(isAsked)) throw new Error('')
+      // Nobody has said yet that a draft is to be sent.
+      if ((report.isDraft && !isAsked) || !kept.maySend(isAsked)) throw new Error('')
       report.isDraft = false
       await deliverReport(address, report)
       kept.remove()
