@@ -99,6 +99,15 @@ test('every theme takes over the application as it is, and everybody can read al
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
 }, 240_000)
 
+test('pictures and marks are seen where the system chooses the colours', async () => {
+  const { page } = await openApplication('', { config, forcedColors: 'active', colorScheme: 'dark' })
+  await page.click(tool('Layer List'))
+  await page.waitForSelector('.kesto-panel >> text=Citizen Requests')
+  const colourOf = (selector: string) =>
+    page.evaluate(`getComputedStyle(document.querySelector('${selector}'), '::before').backgroundColor`)
+  expect(await colourOf('.kesto-panel button')).toBe('rgb(255, 255, 255)')
+})
+
 async function frameWithMap(page: Page): Promise<Frame> {
   const frame = () => page.frame({ url: /mode=config/ })
   await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)

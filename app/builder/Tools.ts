@@ -204,6 +204,8 @@ export default class Tools extends Control {
     if (!isWanted()) return
     say('')
     panel.inert = true
+    // In a low window it lies further down.
+    window.frameElement!.scrollIntoView()
   }
 
   private filter(): void {

@@ -108,6 +108,15 @@ test('a row may go to a position, and the ends show that they are', async () => 
   expect(looks()).toEqual(expected)
 })
 
+test('a row bears the name by which its buttons are told apart', () => {
+  const table = makeTable(
+    [{ name: 'key', title: 'Key', type: 'text', hidden: true }, name, actions],
+    letters('ab'),
+  )
+  const names = table.getRows().map((row) => find(row, '[role=rowheader]').textContent)
+  expect(names).toEqual(['a', 'b'])
+})
+
 test('actions move, report and delete, and select nothing', () => {
   const table = makeTable([name, actions], letters('abc'))
   const seen: string[] = []

@@ -15,7 +15,8 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
     super({ baseClass: 'tabs' }, node)
     this.domNode.id = `${twin.ids}${twin.classes}_tabs`
     this.own(listenToKeys(this.domNode))
-    this.listen(panels, 'wheel', (event) => this.scroll(event), { passive: false })
+    this.listen(panels, 'wheel', (event) => scroll(this.all[this.selected]!, event), { passive: false })
+    this.listen(this.domNode, 'wheel', (event) => scroll(this.domNode, event), { passive: false })
   }
 
   add(title: string, panel: HTMLElement): void {
@@ -43,12 +44,11 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
   private get all(): HTMLElement[] {
     return [...this.panels.querySelectorAll<HTMLElement>(':scope > [role="tabpanel"]')]
   }
+}
 
-  /** The wheel of a mouse turns one way only. */
-  private scroll(event: WheelEvent): void {
-    const panel = this.all[this.selected]!
-    if (event.deltaX || event.ctrlKey || panel.scrollWidth <= panel.clientWidth) return
-    event.preventDefault()
-    panel.scrollLeft += isRTL ? -event.deltaY : event.deltaY
-  }
+/** The wheel of a mouse turns one way only. */
+function scroll(node: HTMLElement, event: WheelEvent): void {
+  if (event.deltaX || event.ctrlKey || node.scrollWidth <= node.clientWidth) return
+  event.preventDefault()
+  node.scrollLeft += isRTL ? -event.deltaY : event.deltaY
 }

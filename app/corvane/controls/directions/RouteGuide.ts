@@ -62,6 +62,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   protected clearGuide(): void {
     this.drawing.clearRoute()
+    if (this.#list) this.attached('loading').textContent = ''
     this.#list?.destroy()
     this.#list = null
     this.#focused = -1
@@ -105,6 +106,9 @@ export default abstract class RouteGuide extends DirectionsPanel {
     const list = new DirectionsList(this.#itinerary, { canPrint: this.showPrintPage })
     this.#list = list
     this.results.append(list.domNode)
+    // Who waited without seeing the page hears what came of it.
+    const summary = list.domNode.querySelector('.corvaneResultsSummary')
+    this.attached('loading').textContent = summary?.textContent ?? ''
     list.on('point', (index) => this.highlightSegment(index))
     list.on('leave', () => this.unhighlightSegment())
     list.on('blur', (index) => {

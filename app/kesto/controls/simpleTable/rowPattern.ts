@@ -16,6 +16,9 @@ export function makeRowPattern(fields: SimpleTableField[]): HTMLTableRowElement 
   row.setAttribute('role', 'row')
   row.tabIndex = -1
   row.append(...fields.map(makeCell))
+  // Whoever hears the page learns by it which row a button belongs to.
+  const name = fields.findIndex(({ type, hidden }) => type === 'text' && !hidden)
+  row.cells[name]?.setAttribute('role', 'rowheader')
   return row
 }
 

@@ -121,7 +121,7 @@ test.each(modes)(
     setting.setConfig({ charts: JSON.parse(text) })
     const title = page.getByRole('textbox', { name: 'Title' })
     await userEvent.fill(title, 'Other')
-    await expect.element(page.getByRole('cell', { name: 'Other' })).toBeVisible()
+    await expect.element(page.getByRole('rowheader', { name: 'Other', exact: true })).toBeVisible()
     await userEvent.fill(title, 'Citizen Requests')
     expect(JSON.stringify(saved(setting).charts)).toBe(text)
   },

@@ -6,6 +6,8 @@ import './css/style.css'
 
 /** Pixels in which something can still be read below the title. */
 const leastHeight = 200
+/** And in which names and fields still find room. */
+const leastWidth = 240
 
 /** A dark window over the map. */
 export default class DartPanel extends FloatingPanel {
@@ -25,7 +27,7 @@ export default class DartPanel extends FloatingPanel {
     const { h: whole } = super.room
     const height = whole - 220
     if (height >= leastHeight) return { left: 0, top: 0, width: w, height: Math.min(h, height) }
-    const left = w > whole ? w / 2 : 0
+    const left = w > whole && w / 2 >= leastWidth ? w / 2 : 0
     return { left, top: 0, width: w - left, height: h }
   }
 }

@@ -242,4 +242,8 @@ it('comes up from below on an upright phone, and lies beside the map on one that
   Object.assign(document.getElementById(kestoConfig.layoutId)!.style, { width: '780px', height: '390px' })
   window.dispatchEvent(new Event('resize'))
   expect([edges.at(-1), sidebar.domNode.offsetWidth, sidebar.domNode.offsetTop]).toEqual([351, 351, 44])
+  // As a page is that is enlarged four times.
+  Object.assign(document.getElementById(kestoConfig.layoutId)!.style, { width: '320px', height: '256px' })
+  window.dispatchEvent(new Event('resize'))
+  expect(sidebar.domNode.offsetWidth).toBe(280)
 })

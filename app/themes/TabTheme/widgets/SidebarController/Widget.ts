@@ -371,10 +371,11 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   // Two widths
 
-  /** Of the unfolded sidebar. */
+  /** Of the unfolded sidebar. On a page that is enlarged very much, it leaves but a strip of the map. */
   getWidth(): number {
     const { clientWidth } = document.getElementById(kestoConfig.layoutId)!
-    return isUprightPhone() ? clientWidth : Math.min(380, Math.round(clientWidth * 0.45))
+    const width = Math.min(380, Math.max(280, Math.round(clientWidth * 0.45)))
+    return isUprightPhone() ? clientWidth : Math.min(width, clientWidth)
   }
 
   override onMinimize(): void {
