@@ -14,6 +14,8 @@ it('goes by the clock, also when the machine has slept', () => {
   vi.advanceTimersByTime(20_000)
   expect(act).toHaveBeenCalledTimes(4)
   handle.remove()
+  const never = repeat(Number.POSITIVE_INFINITY, act)
   vi.advanceTimersByTime(3600_000)
+  never.remove()
   expect(act).toHaveBeenCalledTimes(4)
 })

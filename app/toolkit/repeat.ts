@@ -5,7 +5,7 @@ const look = 10_000
 
 /** Does something every so many milliseconds, and soon after a sleep that was longer. */
 export default function repeat(pause: number, act: () => void): Handle {
-  const step = pause / Math.ceil(pause / look)
+  const step = pause / Math.ceil(pause / look) || look
   let last = Date.now()
   const timer = setInterval(() => {
     const now = Date.now()

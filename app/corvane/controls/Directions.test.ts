@@ -270,7 +270,9 @@ it('writes lengths in other units at once, and finds the way by car among others
   const length = Number.parseFloat(summary())
   expect(summary()).toContain('kilometers')
   // It is said, too, to whoever waits for it without seeing it.
-  expect(directions.domNode.querySelector('.corvaneResultsLoading')!.textContent).toBe(summary())
+  expect(directions.domNode.querySelector('.toolkit-only-said[role=status]:not(:empty)')!.textContent).toBe(
+    summary(),
+  )
   directions.directionsLengthUnits = units.MILES
   expect(Number.parseFloat(summary())).toBeCloseTo(length / 1.609344, 1)
   directions.directionsLengthUnits = 'corvaneFurlongs'

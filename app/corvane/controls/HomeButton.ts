@@ -20,7 +20,7 @@ export interface HomeEvent {
 const template = `
 <div role="presentation">
   <div class="homeContainer">
-    <button type="button" class="home" title="\${title}" data-attach-point="button"><span>\${button}</span></button>
+    <button type="button" class="home" title="\${title}" data-attach-point="button"><span class="toolkit-only-said">\${button}</span></button>
   </div>
 </div>`
 

@@ -66,7 +66,7 @@ const nothingFound: LocateEvent = { graphic: null, scale: null, position: null }
 const template = `
 <div role="presentation">
   <div class="locateContainer">
-    <button type="button" class="zoomLocateButton" data-attach-point="button"><span>\${button}</span></button>
+    <button type="button" class="zoomLocateButton" data-attach-point="button"><span class="toolkit-only-said">\${button}</span></button>
   </div>
 </div>`
 

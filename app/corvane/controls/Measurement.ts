@@ -246,7 +246,8 @@ export default class Measurement extends Control<Events> {
       return 0
     }
     const converted = convert(value, activeTool, this[currentUnits[activeTool]])
-    const unit = make('span', '', { textContent: this.getUnit() })
+    // The menu beside the value says it to the eye.
+    const unit = make('span', 'toolkit-only-said', { textContent: this.getUnit() })
     resultValue.replaceChildren(writeValue(converted, this.numberPattern), ' ', unit)
     return converted
   }

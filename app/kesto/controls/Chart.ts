@@ -30,8 +30,8 @@ const template = `
     <div class="length" data-attach-point="lengthNode"><div class="drawing" data-attach-point="drawing"></div></div>
   </div>
   <ul class="legend" aria-hidden="true" data-attach-point="legend"></ul>
-  <div class="values" data-attach-point="values"></div>
-  <div class="values" aria-live="polite" data-attach-point="spoken"></div>
+  <div class="toolkit-only-said" data-attach-point="values"></div>
+  <div class="toolkit-only-said" aria-live="polite" data-attach-point="spoken"></div>
 </div>`
 
 /** Pixels beside the categories of a chart that scrolls: names take more of the height than values do. */

@@ -223,8 +223,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this.drawBox.drawLayer.graphics
   }
 
-  /** A line that nobody has ended yet becomes the last drawing. Answers whether it had too few corners, and is gone. */
-  private dropUnfinished(): boolean {
+  /** What is being drawn becomes the last drawing. Answers whether it had too few corners for that, and is gone. */
+  private endUnfinished(): boolean {
     const { drawToolBar } = this.drawBox
     drawToolBar?.finishDrawing()
     if (!drawToolBar?._points.length) return false
@@ -233,14 +233,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private undo(): void {
-    if (this.dropUnfinished()) return
+    if (this.endUnfinished()) return
     const last = this.waiting.at(-1)
     if (last) this._pushAddOperation([last])
     this._undoManager.undo()
   }
 
   private clear(): void {
-    this.dropUnfinished()
+    this.endUnfinished()
     if (this.waiting.length) this._pushAddOperation([...this.waiting])
     if (this._getAllGraphics().length) this.perform([...this._getAllGraphics()], false)
   }

@@ -67,6 +67,7 @@ const template = `
   </div>
   <div role="alert" data-attach-point="errorNode"></div>
   <div class="corvaneResultsLoading" role="status" data-attach-point="loading"></div>
+  <div class="toolkit-only-said" role="status" data-attach-point="found"></div>
   <div class="corvaneResultsContainer" data-attach-point="results"></div>
 </div>`
 

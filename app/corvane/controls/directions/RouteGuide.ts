@@ -62,7 +62,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   protected clearGuide(): void {
     this.drawing.clearRoute()
-    if (this.#list) this.attached('loading').textContent = ''
+    this.attached('found').textContent = ''
     this.#list?.destroy()
     this.#list = null
     this.#focused = -1
@@ -108,7 +108,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     this.results.append(list.domNode)
     // Who waited without seeing the page hears what came of it.
     const summary = list.domNode.querySelector('.corvaneResultsSummary')
-    this.attached('loading').textContent = summary?.textContent ?? ''
+    this.attached('found').textContent = summary?.textContent ?? ''
     list.on('point', (index) => this.highlightSegment(index))
     list.on('leave', () => this.unhighlightSegment())
     list.on('blur', (index) => {

@@ -32,7 +32,7 @@ const template = `
     </div>
     <div class="\${searchMenu} \${sourcesMenu}" data-attach-point="sourcesNode"></div>
     <div class="\${searchMenu} \${searchNoResultsMenu}" data-attach-point="noResultsMenuNode"></div>
-    <div class="searchStatus" role="status" data-attach-point="status"></div>
+    <div class="toolkit-only-said" role="status" data-attach-point="status"></div>
   </div>
 </div>`
 
