@@ -169,7 +169,7 @@ test('who undoes the first change at once gets it undone, though it is still bei
     moves.push(await place())
   })
   await drag(page, at(0, 0), at(60, 0))
-  await page.getByRole('button', { name: 'Undo' }).click({ timeout: 5000 })
+  await page.getByRole('button', { name: 'Undo' }).click()
   answer()
   await expect.poll(() => moves.length).toBe(2)
   expect(moves[0]).toBeGreaterThan(before + 10)

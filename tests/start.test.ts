@@ -57,7 +57,7 @@ test('the tools come though no tile ever does', async () => {
   await once(proxy, 'listening')
   const { port } = proxy.address() as AddressInfo
   const { page } = await openApplication('', { proxy: { server: `http://localhost:${port}` } })
-  await page.getByRole('button', { name: 'Layer List' }).waitFor({ timeout: 10_000 })
+  await page.getByRole('button', { name: 'Layer List' }).waitFor()
 })
 
 test("without the file of the first texts, each tool's own count", async () => {

@@ -116,13 +116,9 @@ test('a failure makes no file and is told', async () => {
 test('a long export shows how far it is, and the user may end it', async () => {
   const url = cities.url!.replace('/server/', '/switch/late:500/server/')
   const exporting = CSVUtils.exportCSVFromFeatureLayer('cities', { ...cities, url })
-  const progress = await vi.waitUntil(
-    () => document.querySelector<HTMLElement>('.kesto-export-progress'),
-    5000,
-  )
-  await vi.waitUntil(
-    () => /^[\d,]+ of \d\d,\d{3} records$/.test(progress.querySelector('.count')!.textContent),
-    5000,
+  const progress = await vi.waitUntil(() => document.querySelector<HTMLElement>('.kesto-export-progress'))
+  await vi.waitUntil(() =>
+    /^[\d,]+ of \d\d,\d{3} records$/.test(progress.querySelector('.count')!.textContent),
   )
   progress.querySelector('button')!.click()
   await expect(exporting).rejects.toMatchObject({ name: 'AbortError' })

@@ -60,7 +60,7 @@ test('reads all that a layer has, under the name chosen first', async () => {
   source.download()
   source.setFormat('CSV')
   source.download()
-  await vi.waitUntil(() => files.length === 2, 15_000)
+  await vi.waitUntil(() => files.length === 2)
   const byName = Object.fromEntries(files.map(({ name, text }) => [name, text]))
   expect(JSON.parse(await byName['parcels.geojson']!).features).toHaveLength(count)
   const table = await byName['parcels.csv']!
@@ -74,7 +74,7 @@ test('a failure makes no file and is told', async () => {
   const source = createDataSource({ type: 'table', url: `${rest}/World/MapServer/99`, filename: 'x' })!
   source.setFormat('CSV')
   source.download()
-  await vi.waitUntil(() => document.querySelector('.kesto-message'), 5000)
+  await vi.waitUntil(() => document.querySelector('.kesto-message'))
   expect(files).toHaveLength(0)
 })
 
@@ -83,7 +83,7 @@ test('an empty set has no columns to write, and no format gives an empty file', 
   source.download()
   source.setFormat('CSV')
   source.download()
-  await vi.waitUntil(() => files.length, 5000)
+  await vi.waitUntil(() => files.length)
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(files.map(({ name }) => name)).toEqual(['x.txt'])
   expect(await files[0]!.text).toBe('')
@@ -115,6 +115,6 @@ test('the chooser opens within the window and downloads what is clicked', async 
   chooser.show(500, 300)
   items[2]!.click()
   expect(domNode.offsetWidth).toBe(0)
-  await vi.waitUntil(() => files.length, 5000)
+  await vi.waitUntil(() => files.length)
   expect(files[0]!.name).toBe('towns.geojson')
 })

@@ -51,7 +51,7 @@ test('shows the web map where it is told, and follows the user', async () => {
 test('a web map that fails is told in its place', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const { chooser, isWaiting } = open({ itemId: 'nothing' })
-  const message = await vi.waitUntil(() => chooser.domNode.querySelector('[role=alert]'), 5000)
+  const message = await vi.waitUntil(() => chooser.domNode.querySelector('[role=alert]'))
   expect(message.textContent).toMatch(/^The map can't be shown: .+/)
   expect(isWaiting()).toBe(false)
 })

@@ -80,10 +80,7 @@ it('reads each set once, and goes on without one that fails', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   read.mockImplementationOnce(async () => new Response('', { status: 404 }))
   show({ type: 'marker' })
-  await vi.waitFor(
-    () => expect(error).toHaveBeenCalledWith('get point symbol failed', expect.anything()),
-    5000,
-  )
+  await vi.waitFor(() => expect(error).toHaveBeenCalledWith('get point symbol failed', expect.anything()))
   const sets = page.getByLabelText('Set of symbols')
   for (const name of ['Arrows', 'Shapes', 'Arrows', 'Shapes']) await sets.selectOptions(name)
   await expect.element(item('Arrow north')).not.toBeInTheDocument()

@@ -118,7 +118,7 @@ test('a click and a double click reach their own handlers', async () => {
   const handle = bindClickAndDblclickEvents(node, onClick, onDouble)
   const click = (type: string, detail: number) => node.dispatchEvent(new MouseEvent(type, { detail }))
   click('click', 1)
-  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce(), 5000)
+  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce())
   click('click', 1)
   click('click', 2)
   click('dblclick', 2)

@@ -1,6 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import followRequests from 'toolkit/followRequests.fixture'
+import holdRequests from 'toolkit/holdRequests.fixture'
 import { expect, inject, it, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -244,13 +245,11 @@ it('charts more than the service hands out at once, and leads to the places of a
 })
 
 it('shows nothing of a chart that was left or closed while its features were read', async () => {
-  const { widget, map } = await open({
-    ...task,
-    url: `${land.replace('/server/', '/switch/late:2000/server/')}/6`,
-  })
+  const { widget, map } = await open(task)
   const moves = vi.spyOn(map, 'setExtent')
   const options = widget.domNode.querySelector<HTMLElement>('[data-attach-point=chartParams]')!
   await press('Land by zone')
+  const letCome = holdRequests(/\/query/)
   const allAnswered = followRequests()
   for (const leave of [() => press('Back'), () => press('Clear'), async () => widget.onClose()]) {
     await press('APPLY')
@@ -259,6 +258,7 @@ it('shows nothing of a chart that was left or closed while its features were rea
     expect(options.hidden).toBe(false)
     await expect.element(page.getByText('Loading')).not.toBeInTheDocument()
   }
+  letCome()
   await allAnswered()
   expect([widget.previewArgs, widget.tempResultLayer]).toEqual([null, null])
   expect(moves).not.toHaveBeenCalled()

@@ -106,10 +106,7 @@ test('the latest place counts, however late the answers to an earlier one come',
   const fetched = vi.spyOn(window, 'fetch')
   const allAnswered = followRequests()
   click(map, places.haymarket)
-  await vi.waitUntil(
-    () => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)),
-    10_000,
-  )
+  await vi.waitUntil(() => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)))
   click(map, places.downtown)
   await member('Clara Reyes').toBeVisible()
   await allAnswered()

@@ -193,7 +193,7 @@ describe('a job', () => {
     await open()
     await userEvent.click(execute)
     await userEvent.click(page.getByRole('button', { name: nls.cancel }))
-    await expect.element(page.getByText(nls.canceled), { timeout: 4000 }).toBeVisible()
+    await expect.element(page.getByText(nls.canceled)).toBeVisible()
     take(job('Submitted'))
     await vi.waitUntil(() => asked.at(-1)!.path === 'Dig/jobs/j1/cancel')
   })

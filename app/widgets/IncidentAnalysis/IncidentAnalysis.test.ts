@@ -15,6 +15,7 @@ import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import followRequests from 'toolkit/followRequests.fixture'
+import holdRequests from 'toolkit/holdRequests.fixture'
 import { beforeEach, expect, inject, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -275,12 +276,12 @@ test('no part of a sum is taken for the whole', async () => {
 })
 
 test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {
-  // The service counts the requests to each address, also those of an earlier try.
-  const more = ',0'.repeat(50 + Math.random() * 50)
-  const widget = await open({}, world(`${services}/switch/late:5000${more}`))
+  const letCome = holdRequests(/\/switch\//)
+  const widget = await open({}, world(`${services}/switch/late:0`))
   await widget.setIncident(oslo)
   await userEvent.click(tab('Towns'))
   await expect.element(page.getByText('The layer “Cities” can’t be reached.')).toBeVisible()
+  letCome()
   await expect.poll(figures).toHaveLength(4)
 })
 

@@ -60,14 +60,14 @@ test('the figures are those of what the map shows, after any row of pans and fil
     Promise.all([countIn(map, requests, where), countIn(map, `${traffic}/1`), countIn(map, `${traffic}/0`)])
   const shown = () => figures('requests', 'traffic_1', 'traffic_0')
   const first = await expected(isOpen)
-  await vi.waitFor(() => expect(shown()).toEqual(first), 15_000)
+  await vi.waitFor(() => expect(shown()).toEqual(first))
   // Each begins while the one before it is on its way.
   await Promise.all([map.panBy(0.4, 0), map.panBy(0, 0.03), map.panBy(-0.6, 0.2)])
-  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isOpen)), 15_000)
+  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isOpen)))
   expect(shown()).not.toEqual(first)
   const isNew = "OBJECTID <= 400 AND STATUS = 'new'"
   layer.setDefinitionExpression(isNew)
-  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isNew)), 15_000)
+  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isNew)))
 })
 
 test('closing leaves layers, sublayers and symbols as they were', async () => {
@@ -191,7 +191,7 @@ test('clusters follow the map from where they were drawn, and open what they sta
   const { map } = await open([recordOf('requests')])
   const clusters = () =>
     map.layers.find(({ id }) => id.startsWith('requests_')) as unknown as { graphics: Graphic[] } | undefined
-  await vi.waitFor(() => expect(clusters()?.graphics.length).toBeGreaterThan(0), 15_000)
+  await vi.waitFor(() => expect(clusters()?.graphics.length).toBeGreaterThan(0))
   const [drawn] = clusters()!.graphics
   const pan = (pixels: number) => map.panBy(pixels / map.width, 0)
   await pan(50)

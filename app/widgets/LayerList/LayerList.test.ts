@@ -133,11 +133,10 @@ test('a legend is asked for once, when its layer is first unfolded', async () =>
 test('tells what could not be had, and asks again for a legend that failed', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { fetch } = window
+  let lost = /legend|CitizenRequests/
   const offline = vi.spyOn(window, 'fetch').mockImplementation((...request) => {
     const url = String(request[0] instanceof Request ? request[0].url : request[0])
-    return /legend|CitizenRequests/.test(url)
-      ? Promise.reject(new TypeError('Failed to fetch'))
-      : fetch(...request)
+    return lost.test(url) ? Promise.reject(new TypeError('Failed to fetch')) : fetch(...request)
   })
   await open('demonstration')
   const missing = [...document.querySelectorAll('.missing > li')].map((line) => line.textContent)
@@ -146,11 +145,13 @@ test('tells what could not be had, and asks again for a legend that failed', asy
   await userEvent.click(part('land_4', '.div-content'))
   const legend = rowOf('land_4').nextElementSibling!.querySelector('.legends-div')!
   await expect.poll(() => getComputedStyle(legend, '::before').content).toContain(nls.legendFailed)
-  offline.mockRestore()
+  // The layer stays away: its row would move the others amid a click.
+  lost = /CitizenRequests/
   for (const _ of ['fold', 'unfold']) await userEvent.click(part('land_4', '.div-content'))
   await expect.poll(() => legend.textContent).toContain('Arterial')
 
   // The map goes on asking for the layer, too.
+  offline.mockRestore()
   window.dispatchEvent(new Event('online'))
   await expect.poll(() => document.querySelector('.missing > li')).toBeNull()
   expect(rowOf('requests').textContent).toContain('Citizen Requests')

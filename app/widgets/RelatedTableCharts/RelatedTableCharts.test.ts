@@ -165,10 +165,7 @@ test('the latest place counts, however late the charts of an earlier one come', 
   const allAnswered = followRequests()
   click(map, places.field)
   click(map, places.haymarket)
-  await vi.waitUntil(
-    () => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)),
-    10_000,
-  )
+  await vi.waitUntil(() => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)))
   click(map, places.downtown)
   await expect.poll(title).toBe('What Downtown spends')
   await allAnswered()

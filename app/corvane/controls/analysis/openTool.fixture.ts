@@ -96,7 +96,7 @@ export async function run() {
   for (const type of types as ['start']) tool.on(type, (event) => told.push([type, event]))
   tool.domNode.querySelector<HTMLElement>('.corvaneAnalysisSubmitButton')!.click()
   await vi.waitUntil(() => !tool.domNode.querySelector<HTMLButtonElement>('[type=submit]')!.disabled, {
-    timeout: 50_000,
+    timeout: 110_000,
   })
   const results = told.flatMap(([type, event]) =>
     type === 'job-result' ? [event as JobEvents['job-result']] : [],

@@ -134,7 +134,7 @@ it('goes on without a layer that can’t be read, and says when there is nothing
   )
   open({ featureLayers: [lost, silent, slow], emptyMessage: 'Nothing' })
   expect(picker!.domNode.textContent).toContain('Loading')
-  await expect.poll(labels, { timeout: 5000 }).toEqual(['Street lamp'])
+  await expect.poll(labels).toEqual(['Street lamp'])
   picker!.featureLayers = []
   picker!.update()
   expect(picker!.domNode.textContent!.trim()).toBe('Nothing')
