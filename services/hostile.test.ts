@@ -13,8 +13,19 @@ beforeAll(async () => {
 })
 afterAll(() => services?.close())
 
-/** Milliseconds. Without their limits, the services take longer, or end. */
-const patience = 8000
+/** Milliseconds on a machine with nothing else to do. Without their limits, the services take longer, or end. */
+const patience = 4000
+
+/** Milliseconds that the same small piece of work took each time. */
+const pieces: number[] = []
+/** Works for some 20 ms, of which a busy machine makes more. */
+function work() {
+  for (let count = 0; count < 20; count++) {
+    const start = performance.now()
+    for (let text = ''; text.length < 100_000; ) text += Math.sqrt(text.length)
+    pieces.push(performance.now() - start)
+  }
+}
 
 /** So much is on its way with these that others would be refused beside them. */
 const filling = /forms that|at one stroke/
@@ -37,16 +48,22 @@ async function holdsUpNobody(ask: (typeof hostile)[number][1], code?: number) {
   let isAsking = true
   const asked = ask(address, token).finally(() => (isAsking = false))
   let longest = 0
+  const before = pieces.length
+  work()
+  const working = setInterval(work, 500)
   while (isAsking) {
     const start = performance.now()
     await fetch(`${address}/server/rest/services/World/MapServer/0/query?f=json&objectIds=${++questions}`)
     longest = Math.max(longest, performance.now() - start)
     await wait(20)
   }
+  clearInterval(working)
+  const during = pieces.slice(before)
+  const slowness = during.reduce((sum, time) => sum + time) / during.length / Math.min(...pieces)
   const found = (await asked).error?.code
   // Whatever takes long may be refused for that while others wait; a quick machine may answer.
   if (found !== 503 && code !== 503) expect(found).toBe(code)
-  expect(longest).toBeLessThan(patience)
+  expect(longest / slowness).toBeLessThan(patience)
 }
 
 describe('a picture is measured before it is opened', () => {
