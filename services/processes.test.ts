@@ -121,9 +121,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
       Table: { itemID: item.itemID },
     })
     const job = `${reports}/JoinTable/jobs/${jobId}`
-    await expect
-      .poll(async () => (await post(one + job)).jobStatus, { timeout: 20_000 })
-      .toBe('corvaneJobSucceeded')
+    await expect.poll(async () => (await post(one + job)).jobStatus).toBe('corvaneJobSucceeded')
     for (const at of [one, other]) expect(await post(`${at}${job}/results/Count`)).toMatchObject({ value: 1 })
 
     const long = await post(`${one}${reports}/CheckSpacing/submitJob`)
@@ -173,12 +171,12 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     const editors = Array.from({ length: 8 }, (_, editor) => edit(editor))
     const [, killed] = processes.processes
     const { jobId } = await post(`${other}${reports}/CheckSpacing/submitJob`)
-    await expect.poll(() => confirmed.length, { timeout: 20_000 }).toBeGreaterThan(50)
+    await expect.poll(() => confirmed.length).toBeGreaterThan(50)
     const gone = once(killed, 'exit')
     killed.kill('SIGKILL')
     await gone
     const before = confirmed.length
-    await expect.poll(() => confirmed.length, { timeout: 20_000 }).toBeGreaterThan(before + 20)
+    await expect.poll(() => confirmed.length).toBeGreaterThan(before + 20)
     isOver = true
     await Promise.all(editors)
     expect(refused).toBeGreaterThan(0)

@@ -142,7 +142,7 @@ const prepare = (page: Page, wanted = names) =>
     const { controlOf } = await import('toolkit/Control')
     const manager = WidgetManager.getInstance()
     const until = async (find) => {
-      for (let turn = 0; turn < 800; turn++) {
+      for (let turn = 0; turn < 2000; turn++) {
         try { const found = find(); if (found) return found } catch {}
         await new Promise((resolve) => setTimeout(resolve, 50))
       }

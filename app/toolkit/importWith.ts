@@ -29,7 +29,8 @@ function bring(url: string): Promise<unknown> {
 /** Into the browser's store, where the import finds it. */
 async function bringScript(url: string): Promise<void> {
   const late = new AbortController()
-  const timer = setTimeout(() => late.abort(), patience)
+  const reason = new Error(`There was no answer within ${patience} ms.`)
+  const timer = setTimeout(() => late.abort(reason), patience)
   const answer = await fetch(url, { signal: late.signal })
   if (!answer.ok) throw new Error(`${url} can't be loaded.`)
   await answer.blob()

@@ -433,7 +433,7 @@ test('a kept result is an item with a service that its owner alone sees until it
   const outputName = { serviceProperties: { name: 'Towns <by> county' }, itemProperties: { tags: ['towns'] } }
   const { jobId } = await post(`${analysis}/AggregatePoints/submitJob`, { token, ...parameters, outputName })
   const job = `${analysis}/AggregatePoints/jobs/${jobId}`
-  await expect.poll(async () => (await post(job)).jobStatus, { timeout: 20_000 }).toBe('corvaneJobSucceeded')
+  await expect.poll(async () => (await post(job)).jobStatus).toBe('corvaneJobSucceeded')
   const { value } = await post(`${job}/results/aggregatedLayer`)
   expect(value.layerInfo.popupInfo.fieldInfos).toContainEqual(expect.objectContaining({ fieldName: 'COUNT' }))
   const item = await post(`${portal}/content/items/${value.itemId}`, { token })
