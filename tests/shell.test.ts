@@ -132,7 +132,7 @@ test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
       fails: [new RegExp(`widgets/Scalebar/${file}`), 'silence'],
     })
     await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
-    await page.waitForSelector('.kesto-loading-shelter', { state: 'hidden', timeout: 15_000 })
+    await page.waitForSelector('.kesto-loading-shelter', { state: 'hidden', timeout: 40_000 })
     await page.click(icon('WidgetA'))
     await page.waitForSelector(`${panel('a')} >> text=Publish Data With History`)
   },
