@@ -26,7 +26,10 @@ const formerList = '../node_modules/.cache/built-files.json'
 export default function ownFiles(): Plugin {
   let folder = ''
   let isPassing = false
-  /** What each file that was built looks like; until a build has ended, also what it looked like before. */
+  /**
+   * What each file that was built looks like; until a build has ended, also what it looked like before. Empty for what
+   * only pages need that an earlier version has opened.
+   */
   let known: Record<string, string> = {}
   let kept: Record<string, string> = {}
   const inPlace = (name: string) => join(folder, name)
@@ -73,11 +76,11 @@ export default function ownFiles(): Plugin {
       sequential: true,
       handler(_, bundle) {
         if (isPassing) return
-        removeOld(bundle)
+        const former = removeOld(bundle)
         const built = Object.keys(bundle).map((name) => [name, digestOf(readFileSync(inPlace(name)))])
-        note({ ...Object.fromEntries(built), ...kept })
+        note({ ...Object.fromEntries([...built, ...former.map((name) => [name, ''])]), ...kept })
         repeat()
-        if (existsSync(inPlace(formerList))) tellFormer([list, ...Object.keys(bundle)])
+        if (existsSync(inPlace(formerList))) tellFormer([list, ...Object.keys(bundle), ...former])
       },
     },
   }
@@ -95,13 +98,21 @@ export default function ownFiles(): Plugin {
     renameSync(`${inPlace(list)}.new`, inPlace(list))
   }
 
-  /** What this build no longer makes; an unchanged file of an earlier one is nobody's own. */
-  function removeOld(bundle: Rolldown.OutputBundle): void {
-    for (const name of filesIn(folder)) {
-      const built = name.replace(/^(assets\/.*)\.br$/, '$1')
-      const isOld = built in known && (/^assets\//.test(name) || !isOwn(name))
-      if (isOld && !(built in bundle)) rmSync(inPlace(name))
+  /**
+   * What this build no longer makes; an unchanged file of an earlier one is nobody's own. Pages that are open go on
+   * with the scripts of their version, which stay until the next one: their names are given back.
+   */
+  function removeOld(bundle: Rolldown.OutputBundle): string[] {
+    const former = new Set<string>()
+    const old = filesIn(folder)
+      .map((name) => ({ name, built: name.replace(/^(assets\/.*)\.br$/, '$1') }))
+      .filter(({ built }) => built in known && !(built in bundle))
+    const isNewer = old.some(({ built }) => isAsset(built) && known[built])
+    for (const { name, built } of old) {
+      if (isAsset(built) && (known[built] || !isNewer)) former.add(built)
+      else if (isAsset(built) || !isOwn(name)) rmSync(inPlace(name))
     }
+    return [...former]
   }
 
   /** What the page reads in one file at its start says what the people's own files say. */
@@ -115,6 +126,9 @@ export default function ownFiles(): Plugin {
     }
   }
 }
+
+/** What pages load as they need it. */
+const isAsset = (name: string) => name.startsWith('assets/') && !name.endsWith('.map')
 
 const isPage = (name: string) => /(^|\/)index\.html$/.test(name)
 

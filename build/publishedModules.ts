@@ -53,6 +53,8 @@ export default function publishedModules(app: string): Plugin {
       ...usedByWidgets(app),
     ]),
   ]
+  /** What the application imports itself when it needs it: an open page must not get a newer version's. */
+  const later = new Set<string>()
   return {
     name: 'published-modules',
     apply: (_, { mode }) => mode !== 'test',
@@ -66,18 +68,28 @@ export default function publishedModules(app: string): Plugin {
           },
           preserveEntrySignatures: 'allow-extension',
           output: {
-            entryFileNames: ({ name }) => (ids.includes(name) ? '[name].js' : 'assets/[name]-[hash].js'),
+            entryFileNames: ({ name }) =>
+              ids.includes(name) && !later.has(name)
+                ? '[name].js'
+                : `assets/${name.replace(/.*\//, '')}-[hash].js`,
           },
         },
       },
     }),
+    buildEnd() {
+      for (const id of ids) if (this.getModuleInfo(`${app}${id}.ts`)?.dynamicImporters.length) later.add(id)
+    },
     generateBundle: {
       order: 'post',
       handler(_, bundle) {
-        for (const id of ids) {
-          const chunk = bundle[`${id}.js`]
-          const sheets = chunk?.type === 'chunk' ? sheetsOf(chunk, bundle) : []
-          if (chunk?.type === 'chunk' && sheets.length) chunk.code += loaderOf(sheets, id)
+        for (const chunk of Object.values(bundle)) {
+          if (chunk.type !== 'chunk' || !chunk.isEntry || !ids.includes(chunk.name)) continue
+          const id = chunk.name
+          const sheets = sheetsOf(chunk, bundle)
+          const loader = sheets.length ? loaderOf(sheets, id) : ''
+          if (chunk.fileName === `${id}.js`) chunk.code += loader
+          else
+            this.emitFile({ type: 'prebuilt-chunk', fileName: `${id}.js`, code: leadTo(chunk, id) + loader })
         }
       },
     },
@@ -98,6 +110,16 @@ export default function publishedModules(app: string): Plugin {
   }
 }
 
+function leadTo({ fileName, exports }: Rolldown.OutputChunk, id: string): string {
+  const file = JSON.stringify(upFrom(id) + fileName)
+  return `export * from ${file}\n${exports.includes('default') ? `export { default } from ${file}\n` : ''}`
+}
+
+/** The way from a published module to the folder of all. */
+function upFrom(id: string): string {
+  return '../'.repeat(id.split('/').length - 1)
+}
+
 /** The style sheets of a module and of all that it imports. */
 function sheetsOf(
   { fileName }: Rolldown.OutputChunk,
@@ -116,10 +138,9 @@ function sheetsOf(
 
 /** The build's own imports bring their sheets; a widget from outside has to get them with the module. */
 function loaderOf(sheets: string[], id: string): string {
-  const up = '../'.repeat(id.split('/').length - 1)
   return `
 for (const sheet of ${JSON.stringify(sheets)}) {
-  const href = new URL(${JSON.stringify(up)} + sheet, import.meta.url).href
+  const href = new URL(${JSON.stringify(upFrom(id))} + sheet, import.meta.url).href
   if ([...document.querySelectorAll('link[rel=stylesheet]')].some((link) => link.href === href)) continue
   document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href }))
 }

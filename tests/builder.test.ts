@@ -406,6 +406,9 @@ test('every settings page gives back what it was shown, and whatever else is sto
     widgetPool: { widgets: await Promise.all(widgets) },
   })
   await stopDrawing(await frameWithMap(page))
+  // An update meanwhile replaces the files with lasting names: those of another version would do harm here.
+  const replaced = ({ pathname }: URL) => /^\/(corvane|kesto|themes|toolkit)\/.*\.js$/.test(pathname)
+  await page.route(replaced, (route) => route.abort())
   const buttons = page.locator('#widgets .settings')
   await buttons.first().waitFor()
   const confirmAll = async () => {
@@ -432,6 +435,7 @@ test('every settings page gives back what it was shown, and whatever else is sto
   await waiting.first().locator('button').click()
   await expect.poll(() => waiting.count()).toBe(count - 1)
   await page.frameLocator('#application').locator(`.kesto-widget-onscreen-icon[title="${name}"]`).waitFor()
+  await page.unroute(replaced)
 }, 180_000)
 
 test('nothing is dropped unasked, and a file that can’t be read tells its line', async () => {

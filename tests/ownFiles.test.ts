@@ -84,9 +84,17 @@ test('what people have put into the built application outlasts every build, and 
   expect(own.map(read)).toEqual(own.map(() => 'mine'))
   expect(read('texts.json')).toBe('third')
   expect(existsSync(join(dist, 'gone.json'))).toBe(false)
-  const [script, ...others] = readdirSync(join(dist, 'assets'))
-  expect(others).toEqual(['mine.svg'])
-  expect(read('index.html')).toContain(script)
+  // Pages that the version before has opened need its scripts.
+  const scripts = () => readdirSync(join(dist, 'assets')).filter((name) => name !== 'mine.svg')
+  const codes = () =>
+    scripts()
+      .map((name) => read(`assets/${name}`).match(/log\((\d)/)![1])
+      .sort()
+  expect(codes()).toEqual(['3', '4'])
+  await buildAll('console.log(4)', { ...next, 'texts.json': 'third' })
+  expect(codes()).toEqual(['3', '4'])
+  const script = scripts().find((name) => read('index.html').includes(name))
+  expect(read(`assets/${script}`)).toContain('4')
   expect(read('index.html.before')).toContain('mine')
 
   // Whoever goes back to that earlier version finds there what isn't people's own.

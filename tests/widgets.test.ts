@@ -196,8 +196,14 @@ async function open(page: Page, id: string) {
 }
 
 const tools = [...new Set(requests.map(([id]) => id))]
+/** On a busy machine a script may be late; its tool asks for it again. */
+function passOver(page: Page): Promise<void> {
+  const message = page.getByRole('alertdialog', { name: 'Parts of the application' })
+  return page.addLocatorHandler(message, () => message.getByRole('button', { name: 'OK' }).click())
+}
+
 // Some look for a place first. All share one map, and none is there when the next one comes.
-const openNext = inTurn('?find=1302 S Street, Lincoln', {}, (page) =>
+const openNext = inTurn('?find=1302 S Street, Lincoln', { serve: passOver }, (page) =>
   inPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')

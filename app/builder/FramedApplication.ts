@@ -3,7 +3,6 @@ import type ConfigLoader from 'kesto/ConfigLoader'
 import type ConfigManager from 'kesto/ConfigManager'
 import type { TakeTopics } from 'kesto/ConfigManager'
 import type Popup from 'kesto/controls/Popup'
-import type portalUtils from 'kesto/portalUtils'
 import shared from 'kesto/shared/utils'
 import type WidgetManager from 'kesto/WidgetManager'
 import Control from 'toolkit/Control'
@@ -18,7 +17,6 @@ interface Modules {
   'kesto/ConfigManager': typeof ConfigManager
   'kesto/WidgetManager': typeof WidgetManager
   'kesto/controls/Popup': typeof Popup
-  'kesto/portalUtils': typeof portalUtils
 }
 type Load = <Id extends keyof Modules>(id: Id) => Promise<Modules[Id]>
 
@@ -143,6 +141,9 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
         const [Loader, Manager] = await Promise.all([
           module('kesto/ConfigLoader'),
           module('kesto/ConfigManager'),
+          // An update meanwhile would bring those of another version later.
+          module('kesto/WidgetManager'),
+          module('kesto/controls/Popup'),
         ])
         const [loader, manager] = [Loader.getInstance(), Manager.getInstance()]
         const { stored, complete } = await loader.prepare(config)
