@@ -75,6 +75,14 @@ test('the builder changes the running application, and keeps what was changed', 
   await page.click('#more li:has-text("Simple") button')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Simple"]').waitFor()
   await expect.poll(() => places.count()).toBe(9)
+
+  // Whoever tries another theme comes back to the former one as it was.
+  await page.click('nav >> text=Look')
+  const theme = await page.inputValue('#theme')
+  for (const name of ['LaunchpadTheme', theme]) {
+    await page.selectOption('#theme', name)
+    await expect.poll(async () => (await titleColour()) === '#e83428').toBe(name === theme)
+  }
   // A page that is left while it reads its files says so.
   expect(errors.filter((text) => !text.startsWith('TypeError: Failed to fetch'))).toEqual([])
 })

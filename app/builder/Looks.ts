@@ -22,6 +22,8 @@ export default class Looks extends Control {
   private shown = ''
   /** The layout that was chosen here; no configuration tells of which it came. */
   private layout?: string
+  /** The style that each theme was left with. */
+  private left = new Map<string | undefined, string | undefined>()
   private choose = takeTurns()
 
   constructor(
@@ -45,6 +47,7 @@ export default class Looks extends Control {
   /** Another application has come. */
   forgetLayout(): void {
     this.layout = undefined
+    this.left.clear()
   }
 
   private async show({ theme }: LiveAppConfig): Promise<void> {
@@ -90,7 +93,8 @@ export default class Looks extends Control {
     })
     if (!isLast()) return
     const live = this.application.current
-    const style = name === live.theme?.name ? live.theme.styles?.[0] : undefined
+    this.left.set(live.theme?.name, live.theme?.styles?.[0])
+    const style = this.left.get(name)
     this.layout = layoutName
     this.application.publish('themeChanged', {
       getName: () => name,

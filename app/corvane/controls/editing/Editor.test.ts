@@ -143,19 +143,22 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   expect(await sizes()).toEqual([100])
 })
 
+/** Edits are saved, and the page doesn't hear of it. */
+function loseAnswer() {
+  const { fetch } = window
+  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const answer = await fetch(...request)
+    if (String(request[0]).includes('applyEdits')) throw new TypeError('The line dropped.')
+    return answer
+  })
+}
+
 it('neither cuts nor brings back anything twice when the answers get lost', async () => {
   const { layer, stored } = await open(projects, {
     toolbarVisible: true,
     toolbarOptions: { cutVisible: true },
   })
   vi.spyOn(console, 'error').mockReturnValue()
-  const { fetch } = window
-  const loseAnswer = () =>
-    vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
-      const answer = await fetch(...request)
-      if (String(request[0]).includes('applyEdits')) throw new TypeError('The line dropped.')
-      return answer
-    })
   const sizes = (features: Graphic[]) =>
     features.map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth())).sort()
   await layer.applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
@@ -736,6 +739,12 @@ it('deletes a record once that two layers show, and from both', async () => {
   await twins[0].applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
   const shown = () => twins.map(({ graphics }) => graphics.length)
   await expect.poll(shown).toEqual([1, 1])
+  vi.spyOn(console, 'error').mockReturnValue()
+  loseAnswer()
+  const quay = new Graphic(square(50), null, { NAME: 'Quay', LAND_USE: 'mixed' })
+  await expect(twins[0].applyEdits([quay])).rejects.toThrow()
+  await expect.poll(shown).toEqual([2, 2])
+  vi.restoreAllMocks()
   await editor._selectionHelper.selectFeatures([...twins], { geometry: map.extent })
   await editor._deleteFeature()
   await expect.poll(shown).toEqual([0, 0])

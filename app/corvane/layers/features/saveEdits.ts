@@ -71,6 +71,9 @@ export default async function saveEdits(
   })
   // Only the service knows what those features are like.
   if (isUnknown) layer.refresh()
+  // The map may show the same records twice, each time in another way.
+  for (const other of (layer.isServed && layer.getMap()?.layers) || [])
+    if (other !== layer && other.url === layer.url) other.refresh()
   for (const { error } of [...results.adds, ...results.updates, ...results.deletes])
     if (error && !failure) console.error(`An edit of "${layer.name}" was not saved: ${error.message}`)
 
@@ -79,9 +82,6 @@ export default async function saveEdits(
     layer.onError(failure)
     throw failure
   }
-  // The map may show the same records twice, each time in another way.
-  for (const other of (layer.isServed && layer.getMap()?.layers) || [])
-    if (other !== layer && other.url === layer.url) other.refresh()
   void readTracked(layer, results)
   return results
 }
