@@ -83,6 +83,7 @@ test('the builder changes the running application, and keeps what was changed', 
     await page.selectOption('#theme', name)
     await expect.poll(async () => (await titleColour()) === '#e83428').toBe(name === theme)
   }
+  await page.click('nav >> text=Tools')
   // A page that is left while it reads its files says so.
   expect(errors.filter((text) => !text.startsWith('TypeError: Failed to fetch'))).toEqual([])
 })
