@@ -53,8 +53,6 @@ test('a layer on both sides of the date line is shown where it is, and not as th
   const { page, errors } = await openNext({ ...config, map })
   await page.locator('.kesto-widget-onscreen-icon').click()
   await page.getByRole('treeitem', { name: 'Counties and States', exact: true }).click()
-  await page.getByRole('button', { name: 'States', exact: true }).click()
-  await page.getByRole('menuitem', { name: 'Zoom to' }).click()
   const [alaska, maine] = ['new Point(-152, 64)', 'new Point(-69, 45)']
   const shows = () =>
     inPage(
@@ -63,6 +61,16 @@ test('a layer on both sides of the date line is shown where it is, and not as th
       const isIn = (place) => { const { x, y } = _viewerMap.toScreen(place); return x > 0 && x < 1280 && y > 0 }
       return [isIn(${alaska}), isIn(${maine}), _viewerMap.extent.getWidth() < 3e7]`,
     )
-  await expect.poll(shows).toEqual([true, true, true])
+  const zoom = async () => {
+    await page.getByRole('button', { name: 'States', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Zoom to' }).click()
+    const isThere = expect.poll(shows, { timeout: 10_000 }).toEqual([true, true, true])
+    return isThere.then(
+      () => true,
+      () => false,
+    )
+  }
+  // Where a service takes long to tell where its records are, the whole world has to do.
+  await expect.poll(zoom).toBe(true)
   expect(errors).toEqual([])
 })
