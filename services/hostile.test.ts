@@ -8,10 +8,15 @@ import hostile, { claimingSides, lzwOf, post, tiffOf, zstandardOf } from './host
 
 // Others would be refused beside these, since so much is on its way.
 let services: Awaited<ReturnType<typeof ownServices>>
+let working: NodeJS.Timeout
 beforeAll(async () => {
   services = await ownServices()
+  working = setInterval(work, 200)
 })
-afterAll(() => services?.close())
+afterAll(() => {
+  clearInterval(working)
+  return services?.close()
+})
 
 /** Milliseconds on a machine with nothing else to do. Without their limits, the services take longer, or end. */
 const patience = 4000
@@ -50,14 +55,12 @@ async function holdsUpNobody(ask: (typeof hostile)[number][1], code?: number) {
   let longest = 0
   const before = pieces.length
   work()
-  const working = setInterval(work, 500)
   while (isAsking) {
     const start = performance.now()
     await fetch(`${address}/server/rest/services/World/MapServer/0/query?f=json&objectIds=${++questions}`)
     longest = Math.max(longest, performance.now() - start)
     await wait(20)
   }
-  clearInterval(working)
   const during = pieces.slice(before)
   const slowness = during.reduce((sum, time) => sum + time) / during.length / Math.min(...pieces)
   const found = (await asked).error?.code

@@ -45,7 +45,7 @@ export default class Looks extends Control {
   }
 
   /** Another application has come. */
-  forgetLayout(): void {
+  forget(): void {
     this.layout = undefined
     this.left.clear()
   }

@@ -23,7 +23,7 @@ const looks = new Looks(application, at('look'))
 new Tools(application, at('tools'))
 const topics = new Topics(application, at('topics'))
 const sources = new Sources(application, at('sources'))
-sources.on('opened', () => looks.forgetLayout())
+sources.on('opened', () => looks.forget())
 const showCopy = () => {
   at('copy').hidden = !sources.item
 }
