@@ -10,7 +10,7 @@ const replacing =
 
 /** Files in a table, for all processes that share the database. */
 export default class TableStore<File extends StoredFile = { data: Buffer }> implements Archive<File> {
-  #cleared = 0
+  #cleared = Number.NEGATIVE_INFINITY
 
   constructor(
     private database: Database,
