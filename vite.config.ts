@@ -8,6 +8,7 @@ import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
 import importsAgain from './build/importsAgain.ts'
 import keptModules from './build/keptModules.ts'
+import licencesFile from './build/licences.ts'
 import markedStyles from './build/markedStyles.ts'
 import ownFiles from './build/ownFiles.ts'
 import plainFiles from './build/plainFiles.ts'
@@ -56,6 +57,7 @@ export default defineConfig({
     markedStyles(),
     scriptPolicy(),
     compressedFiles(),
+    licencesFile(),
     ownFiles(),
     reloadPage(app),
     // Were they missing in some runs, the packages would be put together anew at each change from one to the other.

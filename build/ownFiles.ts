@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import type { Plugin, Rolldown } from 'vite'
+import { licences } from './licences.ts'
 import { firstTextsOf } from './translations.ts'
 import { listsOf } from './widgetManifests.ts'
 
@@ -134,7 +135,7 @@ const isPage = (name: string) => /(^|\/)index\.html$/.test(name)
 
 /** Anew by every build. */
 const isMade = (name: string) =>
-  /^(assets|nls|builder)\/|^widgets\/widgets-manifest\.json$/.test(name) || isPage(name)
+  /^(assets|nls|builder)\/|^widgets\/widgets-manifest\.json$/.test(name) || isPage(name) || name === licences
 
 function filesIn(folder: string): string[] {
   return readdirSync(folder, { withFileTypes: true, recursive: true })

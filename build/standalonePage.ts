@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { build, type Plugin, type Rolldown } from 'vite'
+import { licences } from './licences.ts'
 
 /** Builds a page that is one file, with a classic script inside: browsers load no module from a folder. */
 export default function standalonePage(app: string, page: string): Plugin {
@@ -20,15 +21,21 @@ export default function standalonePage(app: string, page: string): Plugin {
           write: false,
           target: 'es2022',
           assetsInlineLimit: Number.POSITIVE_INFINITY,
-          rolldownOptions: { input: join(dirname(app + page), entry!), output: { format: 'iife' } },
+          license: { fileName: licences },
+          rolldownOptions: {
+            input: join(dirname(app + page), entry!),
+            output: { format: 'iife' },
+            checks: { pluginTimings: false },
+          },
         },
       })) as Rolldown.RolldownOutput
       const script = output[0].code
-      this.emitFile({
-        type: 'asset',
-        fileName: page,
-        source: markup.replace(tag, () => `<script>${script.replaceAll('</script', '<\\/script')}</script>`),
-      })
+      const notices = output.find((file) => file.fileName === licences) as Rolldown.OutputAsset
+      const whole = markup
+        .replace('>', '>\n<!-- The licences of the libraries in this page stand at its end. -->')
+        .replace(tag, () => `<script>${script.replaceAll('</script', '<\\/script')}</script>`)
+      // Who gets the page by mail has nothing beside it.
+      this.emitFile({ type: 'asset', fileName: page, source: `${whole}<!--\n${notices.source}-->\n` })
     },
   }
 }

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
 import { foldersAtStart } from '../build/fewFiles'
 import ownFiles from '../build/ownFiles'
 
@@ -26,6 +26,18 @@ test.each([
   expect(foldersAtStart(app)).toEqual(folders)
   writeFileSync(`${app}config.json`, `\n${text}}`)
   expect(() => foldersAtStart(app)).toThrow(`${app}config.json is no valid JSON: look at line 2.`)
+})
+
+test('what goes out has the licences of its libraries with it, also the page that goes alone', () => {
+  const read = (name: string) => readFileSync(join(inject('application'), name), 'utf8')
+  const text = read('licences.txt')
+  for (const name of ['dompurify', 'echarts', 'jsts', 'ol', 'proj4'])
+    expect(text).toContain(`\n## ${name} - `)
+  const textless = [...text.matchAll(/^## (\S+) - \d.*\n+(?=## \S+ - \d)/gm)].map(([, name]) => name)
+  expect(textless.filter((name) => !text.includes(`\n## More on ${name}\n`))).toEqual([])
+  const page = read('kovrin_2017_03_18-22_16_19_735197/index.html')
+  expect(page.split('\n')[1]).toContain('licences of the libraries in this page stand at its end')
+  expect(page.slice(page.lastIndexOf('</html>'))).toContain('OpenLayers Contributors')
 })
 
 test('what people have put into the built application outlasts every build, and the page is that of the last', async () => {
@@ -70,9 +82,15 @@ test('what people have put into the built application outlasts every build, and 
   write('config.json', 'mine')
   write('index.html', `${read('index.html')}<!-- mine -->`)
   write('new.json', 'mine')
+  write('licences.txt', 'mine')
   write('assets/mine.svg', 'mine')
   await buildAll('console.log(0)', {}, join(root, 'passing'))
-  const next = { 'config.json': 'ours, better', 'texts.json': 'second', 'new.json': 'ours' }
+  const next = {
+    'config.json': 'ours, better',
+    'texts.json': 'second',
+    'new.json': 'ours',
+    'licences.txt': 'ours',
+  }
   const breakOff = () => {
     throw new Error('Broken off')
   }
@@ -82,7 +100,7 @@ test('what people have put into the built application outlasts every build, and 
 
   const own = ['widgets/Mine/Widget.js', 'config.json', 'new.json', 'assets/mine.svg']
   expect(own.map(read)).toEqual(own.map(() => 'mine'))
-  expect(read('texts.json')).toBe('third')
+  expect(['texts.json', 'licences.txt'].map(read)).toEqual(['third', 'ours'])
   expect(existsSync(join(dist, 'gone.json'))).toBe(false)
   // Pages that the version before has opened need its scripts.
   const scripts = () => readdirSync(join(dist, 'assets')).filter((name) => name !== 'mine.svg')
