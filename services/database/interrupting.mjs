@@ -100,5 +100,7 @@ function fail(error) {
 }
 
 function placeOf(name) {
-  return postgres[`_${name}`] >> 2
+  const address = postgres[`_${name}`]
+  if (!address) throw new Error(`This version of the embedded database has no "${name}".`)
+  return address >> 2
 }
