@@ -1,3 +1,5 @@
+// The page reads numbers alike: what changes here changes in app/corvane/layers/csv/decimals.ts, too.
+
 export type Sign = '.' | ','
 
 /** A number that begins with a nought, as house numbers and codes may, is a name. */

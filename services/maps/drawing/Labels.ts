@@ -187,6 +187,7 @@ function overlap(a: Box, b: Box): boolean {
   return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
 }
 
+// The page reads expressions alike: what changes here changes in app/corvane/layers/labels/labelText.ts, too.
 const field =
   /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
 const fields = new RegExp(field, 'gu')

@@ -1,3 +1,5 @@
+// The services read numbers alike: what changes here changes in services/formats/decimals.ts, too.
+
 export type Sign = '.' | ','
 
 /** A number that begins with a nought, as house numbers and codes may, is a name. */

@@ -15,6 +15,7 @@ export interface LabelClassJSON {
   maxScale?: number
 }
 
+// Prints read expressions alike: what changes here changes in services/maps/drawing/Labels.ts, too.
 const field =
   /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
 const fields = new RegExp(field, 'gu')
