@@ -31,6 +31,14 @@ test('by an address that begins with two strokes, the page opens with its own fi
   expect(asked.filter((url) => /^http/.test(url) && !url.startsWith(`${inject('services')}/`))).toEqual([])
 })
 
+test('of a configuration that the address brings with it, nobody is asked for anything', async () => {
+  const other = 'http://other.example'
+  const data = `data:application/json,{"portalUrl":"${other}/portal","map":{"itemId":"any"}}`
+  const { page, asked } = await openApplication(`?config=${encodeURIComponent(data)}`)
+  await page.getByText('lies on another server').waitFor()
+  expect(asked.filter((url) => url.startsWith(other))).toEqual([])
+})
+
 test("without the file of all manifests, each widget's own counts", async () => {
   const { page } = await openApplication('', {
     fails: [/widgets-manifest\.json/, 'missing'],

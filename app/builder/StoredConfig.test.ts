@@ -85,6 +85,9 @@ test.each([
   const whole = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
   expect(asWritten({ list: [whole] }, { other: before }, bases)).toEqual({ list: [text] })
   expect(asWritten(`//${host}/x/y`, {}, bases)).toBe('/x/y')
+  // As a path these would lead elsewhere.
+  for (const path of ['//other.example/a', '/\\other.example/a', '/\t/other.example/a'])
+    expect(asWritten(origin + path, {}, bases)).toBe(origin + path)
   // Who writes the server down means it.
   expect(asWritten(`${origin}/x`, [`${origin}/x`], bases)).toBe(`${origin}/x`)
 })

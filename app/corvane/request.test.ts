@@ -308,6 +308,18 @@ describe('signed in', () => {
       expect(has(url), url).toBe(false)
   })
 
+  it.each([
+    ['http://gis.example/portal/sharing?q={x}', 'https://gis.example/portal/sharing?q={x}'],
+    ['//gis.example:8080/a', 'https://gis.example:8080/a'],
+    ['http:\\\\gis.example\\a', 'https://gis.example/a'],
+    ['\t/\\gis.example/a', 'https://gis.example/a'],
+    ['ws://gis.example/a', 'wss://gis.example/a'],
+    ['/portal/sharing', '/portal/sharing'],
+  ])('sends a token that came over https nowhere else: %j', (url, secured) => {
+    const server = 'https://gis.example/portal/sharing'
+    expect(IdentityManager.registerToken({ server, token: 'secret' }).secure(url)).toBe(secured)
+  })
+
   it('signs a framed page in and out with the one around it', () => {
     const [outer, inner] = [new IdentityManagerClass(), new IdentityManagerClass()]
     inner.adopt(outer)

@@ -1,4 +1,7 @@
+import absolute from 'toolkit/absolute'
 import config, { type ProxyRule } from './config'
+
+export { absolute }
 
 export interface UrlParts {
   /** The address without its query. */
@@ -93,25 +96,24 @@ export function hasSameOrigin(first: string, second: string): boolean {
   return absolute(first)?.origin === absolute(second)?.origin
 }
 
-/** Compares host and port; a server may be named with or without its scheme. */
+/** Compares host and port. */
 export function isSameHost(server: string, url: string): boolean {
-  const host = absolute(/^(https?:)?\/\//i.test(server) ? server : `//${server}`)?.host
+  const host = serverAt(server)?.host
   return !!host && host === absolute(url)?.host
+}
+
+/** The address of a server, which may be named without its scheme; null for what the web doesn't lead to. */
+export function serverAt(address?: string): URL | null {
+  // Browsers pass over breaks, and take either stroke.
+  const text = (address ?? '').replace(/[\t\n\r]/g, '').trim()
+  const url = absolute(/^(https?:|([a-z][a-z\d+.-]*:)?[/\\])/i.test(text) ? text : `//${text}`)
+  return url && /^https?:$/.test(url.protocol) ? url : null
 }
 
 /** Whether two addresses lead to the same, in whatever letters, by whatever scheme and with whatever parameters. */
 export function isSameAddress(a: string | null | undefined, b: string | null | undefined): boolean {
   const bare = (url: string) => comparable(urlToObject(url).path).replace(/\/+$/, '')
   return !!a && !!b && bare(a) === bare(b)
-}
-
-/** An address of any form against that of the page. */
-export function absolute(url: string): URL | null {
-  try {
-    return new URL(url, document.baseURI)
-  } catch {
-    return null
-  }
 }
 
 function comparable(url: string): string {

@@ -7,6 +7,7 @@ import portalUtils from './portalUtils'
 import AppVersionManager from './shared/AppVersionManager'
 import tokenUtils from './tokenUtils'
 import { trialWidget } from './trialWidgets.fixture'
+import keepPortal from './utils/keepPortal'
 
 const portalUrl = `${inject('services')}/portal`
 const { title } = document
@@ -87,6 +88,19 @@ test.each(['portal/sharing/rest/content/items/any/data', 'portal/%53haring/rest/
     })
   },
 )
+
+test.each([
+  'http://other.example/p',
+  '//other.example/p',
+  '/\\other.example/p',
+  '/\t/other.example/p',
+  '\n//other.example/p',
+  'https:other.example/p',
+  'http://[',
+])('nor do requests go through %j', (proxy) => {
+  for (const httpProxy of [{ url: proxy }, { rules: [{ urlPrefix: portalUrl, proxyUrl: proxy }] }])
+    expect(keepPortal({ httpProxy } as AppConfig, portalUrl)).toEqual({ portalUrl })
+})
 
 test('opening a configuration adds no scene to the portal', async () => {
   const make = vi.spyOn(portalUtils, 'getDefaultWebScene').mockResolvedValue('scene')

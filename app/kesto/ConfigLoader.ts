@@ -486,8 +486,8 @@ async function readPortal(portalUrl: string): Promise<PortalSelf> {
   try {
     return await portalUtils.getPortalSelfInfo(portalUrl)
   } catch (cause) {
-    const text = kestoNls.configLoader.noPortal
-    throw new Error(text.replace('${portal}', portalUrlUtils.getStandardPortalUrl(portalUrl)), { cause })
+    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl) || portalUrl
+    throw new Error(kestoNls.configLoader.noPortal.replace('${portal}', portal), { cause })
   }
 }
 

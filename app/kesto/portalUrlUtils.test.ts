@@ -8,6 +8,9 @@ test.each([
   ['https://gis.example.com/portal/home/index.html?x=1', 'https://gis.example.com/portal'],
   ['  http://localhost:8080/  ', 'http://localhost:8080'],
   ['planning.maps.example.com', `${location.protocol}//planning.maps.example.com`],
+  ['localhost:8080/portal', `${location.protocol}//localhost:8080/portal`],
+  ['/portal/', `${location.origin}/portal`],
+  ['javascript://%0aalert(1)', ''],
   ['', ''],
 ])('%s is the portal %s', (given, standard) => {
   expect(portalUrlUtils.getStandardPortalUrl(given)).toBe(standard)
@@ -23,10 +26,23 @@ test.each([
   expect(deployContext(path)).toBe(context)
 })
 
-test('servers are the same whatever the scheme, path or case, and none is no server', () => {
+test.each([
+  ['http://GIS.example.com/server/rest', true],
+  ['gis.example.com/portal', true],
+  ['/\\gis.example.com/p', true],
+  ['/\t/gis.example.com', true],
+  ['/\\other.example/gis.example.com', false],
+  ['https://gis.example.com.other.example', false],
+  ['https://gis.example.com@other.example', false],
+  ['https://gis.example.com:8443', false],
+  ['/gis.example.com', false],
+  ['', false],
+])('whether %j is the server gis.example.com: %s', (address, isSame) => {
+  expect(portalUrlUtils.isSameServer(address, 'https://gis.example.com/portal')).toBe(isSame)
+})
+
+test('portals are the same whatever the scheme, and none is no server', () => {
   const { isSameServer, isSamePortalUrl, getServerByUrl, isOnline } = portalUrlUtils
-  expect(isSameServer('http://gis.example.com/portal', 'https://GIS.example.com/server/rest')).toBe(true)
-  expect(isSameServer('https://gis.example.com', 'https://gis.example.com.evil.test')).toBe(false)
   expect(isSameServer('', '')).toBe(false)
   expect(isSamePortalUrl('http://gis.example.com/portal', 'https://gis.example.com/portal/')).toBe(true)
   expect(getServerByUrl('')).toBe('')

@@ -1,18 +1,14 @@
+import absolute from './absolute'
+
 /**
  * An address that a configuration or a service gives, fit for a link or a picture: pages, files and mail,
  * never a script. Null for all others.
  */
 export function safeUrl(address: string | null | undefined): string | null {
   const text = (address ?? '').trim()
-  if (!text) return null
-  try {
-    const { protocol } = new URL(text, document.baseURI)
-    return ['http:', 'https:', 'mailto:', 'tel:', 'blob:'].includes(protocol) || /^data:image\//i.test(text)
-      ? text
-      : null
-  } catch {
-    return null
-  }
+  const protocol = (text && absolute(text)?.protocol) || ''
+  const isSafe = ['http:', 'https:', 'mailto:', 'tel:', 'blob:'].includes(protocol)
+  return isSafe || /^data:image\//i.test(text) ? text : null
 }
 
 /** What people write for a page or a mailbox, such as "www.example.org/plan", with the scheme that a link needs. */

@@ -1,3 +1,5 @@
+import absolute from './absolute'
+
 /**
  * The address of a file of the application, from its path below the page. Put together from texts it could be another
  * server's: a page also opens by an address whose path begins with two strokes. All know the file by one.
@@ -11,5 +13,5 @@ export default function ownFile(path: string): string {
 
 /** Whether an address, whole or below the page, is one of the page's own server. */
 export function liesHere(address: string): boolean {
-  return new URL(address, document.baseURI).origin === location.origin
+  return absolute(address)?.origin === location.origin
 }

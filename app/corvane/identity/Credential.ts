@@ -37,7 +37,11 @@ export default class Credential implements TokenRecord {
   /** The address as the token may travel there: what came over https goes over nothing less. */
   secure(url: string): string {
     const isSecure = this.ssl || this.server.startsWith('https:')
-    return isSecure ? url.replace(/^(http:)?\/\//i, 'https://').replace(/^ws:/i, 'wss:') : url
+    const { protocol, host, href } = new URL(url, 'http://page.invalid')
+    // A path stays with the page.
+    return isSecure && /^(http|ws):$/.test(protocol) && host !== 'page.invalid'
+      ? href.replace(':', 's:')
+      : url
   }
 
   /** Forgets the token; no later request carries it. */

@@ -1,25 +1,16 @@
+import { serverAt } from 'corvane/urlUtils'
+
 /** The hosts of the online portal, with all that lies below them. A setting of the deployment. */
 export const onlineHosts = ['orlune.com']
 
-/** The one form in which portals are compared: with a scheme and a path, without a slash at its end. */
+/**
+ * The one form in which portals are compared: with a scheme and a path, without a slash at its end. Empty for what is no
+ * address of the web.
+ */
 function getStandardPortalUrl(portalUrl: string): string {
-  const text = (portalUrl ?? '').trim()
-  if (!text) return ''
-  const url = withScheme(text)
-  const match = /^(https?:)\/\/([^/?#]*)([^?#]*)/i.exec(url)
-  if (!match) return url.replace(/\/+$/, '')
-  const [, scheme, host, path] = match as unknown as [string, string, string, string]
+  const { origin, pathname } = serverAt(portalUrl) ?? { origin: '', pathname: '' }
   // The portal's own pages and its interface lie below the portal's address.
-  const own = path.replace(/\/(?:sharing(?:\/rest)?|home)(?:\/.*)?$/i, '').replace(/\/+$/, '')
-  return `${scheme.toLowerCase()}//${host.toLowerCase()}${own}`
-}
-
-/** An address without a scheme takes the page's; one that is a path only, the page's server too. */
-function withScheme(address: string): string {
-  if (/^\/(?!\/)/.test(address)) return `${globalThis.location?.origin ?? ''}${address}`
-  if (/^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address
-  const scheme = globalThis.location?.protocol === 'http:' ? 'http:' : 'https:'
-  return `${scheme}//${address.replace(/^\/\//, '')}`
+  return origin + pathname.replace(/\/(?:sharing(?:\/rest)?|home)(?:\/.*)?$/i, '').replace(/\/+$/, '')
 }
 
 /** The address as it holds for both schemes: it begins with "//". */
@@ -40,21 +31,18 @@ function afterScheme(url: string): string {
 }
 
 function getServerByUrl(url: string): string {
-  const text = (url ?? '').trim()
-  return text ? (/^https?:\/\/[^/?#]+/i.exec(withScheme(text))?.[0] ?? '') : ''
-}
-
-function hostOf(url: string): string {
-  return afterScheme(getServerByUrl(url)).toLowerCase()
+  return serverAt(url)?.origin ?? ''
 }
 
 function isOrlunecom(server: string): boolean {
-  const host = hostOf(server).replace(/:\d+$/, '')
+  const host = serverAt(server)?.hostname ?? ''
   return onlineHosts.some((online) => host === online || host.endsWith(`.${online}`))
 }
 
+/** Whatever their schemes. */
 function isSameServer(url: string, other: string): boolean {
-  return hostOf(url) !== '' && hostOf(url) === hostOf(other)
+  const [host, otherHost] = [url, other].map((address) => serverAt(address)?.host)
+  return !!host && host === otherHost
 }
 
 function isSamePortalUrl(url: string, other: string): boolean {
