@@ -1,6 +1,14 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { dropAndReopen, inPage, openApplication, signIn, stopDrawing } from './openPage'
+import {
+  answerPortal,
+  dropAndReopen,
+  inPage,
+  openApplication,
+  signIn,
+  signInAtPortal,
+  stopDrawing,
+} from './openPage'
 
 const address = '?config=configs/editing.json'
 const furniture = '/server/rest/services/PublicSpace/FeatureServer/1'
@@ -154,12 +162,18 @@ test('what waits for reception is saved under the name of whoever made it, whoev
   await inPage(first, signOut)
   await expect.poll(() => notices(first).innerText()).toContain('2 changes wait until publisher signs in')
   await context.setOffline(false)
-  await signIn(first, 'viewer')
   await first.close()
 
-  const next = await context.newPage()
-  await next.goto(`${inject('services')}/${address}`)
-  await expect.poll(() => notices(next).innerText()).toContain('2 changes wait until publisher signs in')
+  const openNext = async () => {
+    const page = await context.newPage()
+    await page.goto(`${inject('services')}/${address}`)
+    await expect.poll(() => notices(page).innerText()).toContain('2 changes wait until publisher signs in')
+    return page
+  }
+  const between = await openNext()
+  await signIn(between, 'viewer')
+  await between.close()
+  const next = await openNext()
   expect(await stored()).toEqual([['Deep', 'publisher']])
   await signIn(next)
   await expect.poll(stored).toEqual([
@@ -167,6 +181,76 @@ test('what waits for reception is saved under the name of whoever made it, whoev
     [null, 'publisher'],
   ])
   await expect.poll(() => notices(next).count()).toBe(0)
+})
+
+test('whoever comes next at the same computer has a page of their own, and nothing of the other’s', async () => {
+  const spot = emptySpot()
+  const [x, y] = spot
+  const bench = {
+    geometry: { x, y, spatialReference: { wkid: 4326 } },
+    attributes: { KIND: 1, REMARK: 'Hole' },
+  }
+  await ask(furniture, 'applyEdits', { adds: JSON.stringify([bench]) })
+  const remark = async () => (await storedAt(furniture, spot))[0]!.attributes['REMARK']
+  const { page } = await openApplication(address)
+  const context = page.context()
+  const questions: string[] = []
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.type())
+    void dialog.accept()
+  })
+  const field = page.getByRole('textbox', { name: 'Remark' })
+  const open = async () => {
+    await page.getByRole('button', { name: 'Edit', exact: true }).click()
+    await page.getByLabel('Pothole').waitFor()
+    await page.waitForFunction('_viewerMap.getLayer("furniture")?.graphics.length')
+    await page.mouse.click(...(await middleOf(page)))
+    await field.waitFor()
+  }
+  const write = async (text: string) => {
+    await field.fill(text)
+    await field.press('Enter')
+  }
+  const waits = (who: string) => page.getByText(`1 change waits until ${who} signs in`).waitFor()
+
+  await signInAtPortal(page, 'publisher')
+  await page.waitForFunction('_viewerMap.getLayer("furniture")?.loaded')
+  await page.evaluate(`_viewerMap.centerAndZoom(${JSON.stringify(spot)}, 16)`)
+  await open()
+  await context.route(/applyEdits/, (route) => route.abort())
+  await write('Hole at no. 12')
+  await page.getByText(/Not saved/).waitFor()
+  await Promise.all([page.waitForEvent('load'), page.getByText('Sign Out').click()])
+  await context.unroute(/applyEdits/)
+  await waits('publisher')
+
+  await signInAtPortal(page, 'viewer')
+  // The map is where it was.
+  await open()
+  expect(await page.getByRole('button', { name: 'Undo' }).isDisabled()).toBe(true)
+  await write('Gas, 40 people evacuated')
+  await expect.poll(remark).toBe('Gas, 40 people evacuated')
+
+  // The session ends while something is typed, and the first one signs in.
+  await context.clearCookies()
+  const tokens = await inPage<string[]>(
+    page,
+    "const { default: id } = await import('corvane/IdentityManager'); return id.credentials.map(({ token }) => token)",
+  )
+  await context.route(/\/rest\//, (route) => {
+    const request = route.request()
+    const sent = decodeURIComponent(request.url() + (request.postData() ?? ''))
+    const isOver = tokens.some((token) => sent.includes(token))
+    return isOver
+      ? route.fulfill({ json: { error: { code: 498, message: 'Invalid token.' } } })
+      : route.fallback()
+  })
+  const [popup] = await Promise.all([page.waitForEvent('popup'), write('All clear')])
+  await Promise.all([page.waitForEvent('load'), answerPortal(popup, 'publisher')])
+  await page.locator('.signin-section').getByText('publisher').waitFor()
+  await waits('viewer')
+  await page.getByText(/Somebody else has changed this since: Remark \(Gas, 40 people evacuated\)/).waitFor()
+  expect([await remark(), questions]).toEqual(['Gas, 40 people evacuated', []])
 })
 
 test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {

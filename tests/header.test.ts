@@ -1,5 +1,5 @@
 import { expect, inject, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { inPage, openApplication, phone, signInAtPortal } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const sample = (id: string, name: string, label: string) => ({
@@ -39,13 +39,9 @@ const config = {
 
 test('a user signs in from the header, and out from a phone’s panel of links', async () => {
   const { page, errors } = await openApplication('', { config })
-  const { username, password } = inject('accounts').viewer
+  const { username } = inject('accounts').viewer
   const section = page.locator('.signin-section')
-  const [signIn] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
-  await signIn.fill('input[name="username"]', username)
-  await signIn.fill('input[name="password"]', password)
-  await signIn.press('input[name="password"]', 'Enter')
-  await section.getByText(username).waitFor()
+  await signInAtPortal(page, 'viewer')
   expect(await section.getByText('Sign In').isVisible()).toBe(false)
   const account = await section.getByText(username).getAttribute('href')
   expect((await page.request.get(account!)).status()).toBe(200)

@@ -205,6 +205,21 @@ export async function dropAndReopen(page: Page): Promise<Page> {
   return next
 }
 
+/** From the header, on the portal's own page. */
+export async function signInAtPortal(page: Page, who: 'publisher' | 'viewer'): Promise<void> {
+  const section = page.locator('.signin-section')
+  const [popup] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
+  await answerPortal(popup, who)
+  await section.getByText(inject('accounts')[who].username).waitFor()
+}
+
+export async function answerPortal(popup: Page, who: 'publisher' | 'viewer'): Promise<void> {
+  const { username, password } = inject('accounts')[who]
+  await popup.fill('input[name="username"]', username)
+  await popup.fill('input[name="password"]', password)
+  await popup.press('input[name="password"]', 'Enter')
+}
+
 /** As the sign-in page would. */
 export async function signIn(page: Page, who: 'publisher' | 'viewer' = 'publisher'): Promise<void> {
   // Before that it doesn't know its portal.

@@ -160,6 +160,31 @@ test.each<Failure>(['missing', 'silence'])(
   },
 )
 
+test('who loads the page again for a tool goes on at the same place, and the tool is open', async () => {
+  let isWrong = true
+  const { page } = await openApplication('?center=-100,41', {
+    fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), 'missing'],
+  })
+  const tool = page.getByRole('button', { name: 'Layer List' })
+  await tool.waitFor()
+  const view = (code = '') =>
+    inPage<number[]>(
+      page,
+      `const { x, y } = (${code} _viewerMap).extent.getCenter()
+       return [x, y, _viewerMap.getScale()].map(Math.round)`,
+    )
+  const place = await view('await _viewerMap.centerAndZoom([-96.7, 40.8], 12),')
+  await tool.click()
+  await page.getByText(incomplete).waitFor()
+  isWrong = false
+  await Promise.all([
+    page.waitForEvent('load'),
+    page.locator('.kesto-message').getByRole('button', { name: 'Try again' }).click(),
+  ])
+  await page.getByText('Counties and States').waitFor()
+  expect(await view()).toEqual(place)
+})
+
 test('when a line that broke off is back, the icons come', async () => {
   let isBroken = true
   const { page } = await openApplication('', {

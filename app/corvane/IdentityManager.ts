@@ -60,12 +60,21 @@ export class IdentityManager extends Evented<IdentityEvents> {
   readonly declaredClass = 'corvane.IdentityManager'
   /** Puts another dialog in the place of the plain one. */
   signInPrompt: SignInPrompt | null = null
+  /**
+   * Gives the page to somebody else: its user has signed out, or another one has signed in at `server`. Without it
+   * whoever comes next goes on with it.
+   */
+  handOver: ((server?: string) => void) | null = null
 
   #credentials: Credential[] = []
+  /** Whom this page belongs to, by the roots of the servers; signing out doesn't change that. */
+  #owners = new Map<string, string>()
   #oAuthInfos: OAuthInfo[] = []
   #serverInfos: ServerInfo[] = []
   /** What is being obtained now, so that requests that fail together ask once. */
   #pending = new Map<string, Promise<Credential>>()
+  /** What is to end at the portals. */
+  #sessions = new Map<OAuthInfo, Credential>()
   /** Whom each portal knows from before; nobody any more once that was taken or the user signed out. */
   #recognised = new Map<string, Promise<Grant | null>>()
   /** Servers at which the user declined to sign in; only an explicit wish asks again. */
@@ -121,6 +130,14 @@ export class IdentityManager extends Evented<IdentityEvents> {
       known.resources = [...new Set([...known.resources, ...resources])]
       return known
     }
+    const [root, user] = [rootOf(record.server), record.userId?.toLowerCase()]
+    const owner = this.#owners.get(root)
+    if (this.handOver && owner && user && owner !== user) {
+      this.destroyCredentials()
+      this.handOver(record.server)
+      throw new SignInCancelled()
+    }
+    if (user) this.#owners.set(root, user)
     const credential = new Credential(record, (gone) => this.#remove(gone))
     this.#credentials.push(credential)
     this.#declined.clear()
@@ -198,16 +215,25 @@ export class IdentityManager extends Evented<IdentityEvents> {
 
   /** Here and at the portals; fails when one of them could not be reached. */
   async signOut(): Promise<void> {
-    const portals = new Map<OAuthInfo, Credential>()
     for (const credential of this.#credentials) {
       const info = this.findOAuthInfo(credential.server)
-      if (info) portals.set(info, credential)
+      if (info) this.#sessions.set(info, credential)
     }
+    await this.leave()
+    const end = async ([info, credential]: [OAuthInfo, Credential]) => {
+      await endSession(info, credential)
+      this.#sessions.delete(info)
+    }
+    await Promise.all([...this.#sessions].map(end))
+    this.handOver?.()
+  }
+
+  /** Forgets here who was signed in, once what they have begun has ended. */
+  async leave(): Promise<void> {
     const until: Promise<unknown>[] = []
     this.#announce('signing-out', { until })
     if (until.length) await settleWithin(longestEnd, until)
     this.destroyCredentials()
-    await Promise.all([...portals].map(([info, credential]) => endSession(info, credential)))
   }
 
   destroyCredentials(): void {
@@ -361,6 +387,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
     } catch (error) {
       const { code } = error as ServiceError
       if (code !== 498 && code !== 499) throw error
+      // Whoever declines to sign in again is signed out there, too.
+      owner.expires = Date.now()
       return exchange(await this.getCredential(sharing, { isSilent, failedToken: owner.token }))
     }
   }

@@ -20,6 +20,7 @@ import OnScreenWidgetIcon from './OnScreenWidgetIcon'
 import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
+import { reopened } from './reopenPage'
 import room, { type Theme } from './room'
 import showTitleBar from './showTitleBar'
 import tellMissing, { watchSheets } from './tellMissing'
@@ -214,6 +215,8 @@ export default class LayoutManager extends Control {
     console.timeEnd('Load widgetOnScreen')
     if (era !== this.#era) return
     topic.publish('preloadWidgetsLoaded')
+    for (const id of reopened?.toolIds?.splice(0) ?? [])
+      this.widgetManager.triggerWidgetOpen(id).catch((error) => console.error(error))
     this._doPostLoad()
   }
 

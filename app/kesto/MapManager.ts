@@ -31,6 +31,7 @@ import MapUrlParamsHandler from './MapUrlParamsHandler'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
+import { isReopening, reopened } from './reopenPage'
 import room from './room'
 import tellMissingLayers from './tellMissingLayers'
 import tokenUtils from './tokenUtils'
@@ -89,6 +90,8 @@ export default class MapManager {
   #hadMap = false
   /** Until the last visit's state was looked at, nothing may be written over it. */
   #isStateUnread = false
+  /** What the page showed that this one came in the place of. */
+  #former: AppState = {}
   /** What tools have put in the place of the map's own pop-ups; the last one stands there. */
   #guests: InfoWindowBase[] = []
 
@@ -105,6 +108,8 @@ export default class MapManager {
   ) {
     this.appConfig = appConfig
     this.urlParams = urlParams
+    // The page before this one was placed by them, and its user has gone on from there.
+    if (reopened) for (const name of ['extent', 'center']) delete urlParams[name]
     this.mapDivId = this.id = mapDivId
     this.appStateManager = AppStateManager.getInstance(urlParams as Record<string, string>)
     this.popupManager = PopupManager.getInstance(this)
@@ -154,6 +159,7 @@ export default class MapManager {
     IdentityManager.askAgain()
     let mapOptions: Record<string, unknown> = {}
     try {
+      if (reopened) this.#former = await this.appStateManager.getPfbAppState()
       mapOptions = this.prepareOptions()
       const response = await createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
         mapOptions,
@@ -216,6 +222,10 @@ export default class MapManager {
     const { extent, center, infoWindow } = configured as MapOptions
     if (extent) options['extent'] = new Extent(extent)
     if (center && !Array.isArray(center)) options['center'] = new Point(center as PointJSON)
+    // Where one was counts, whatever else places the map.
+    const { extent: former } = this.#former
+    if (former)
+      Object.assign(options, { extent: former, center: undefined, zoom: undefined, scale: undefined })
     if (infoWindow) {
       const node = document.createElement('div')
       this.element.append(node)
@@ -246,13 +256,15 @@ export default class MapManager {
 
   private async checkSavedState(): Promise<void> {
     const { map } = this
-    if (!map || !this.appConfig.keepAppState || placingParameters.some((name) => name in this.urlParams))
-      return
+    if (!map) return
+    const isPlaced = !!reopened || placingParameters.some((name) => name in this.urlParams)
     try {
-      const state = await this.appStateManager.getPfbAppState()
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       if (map !== this.map) return
       this.layerInfosObj = layerInfos
+      layerInfos.restoreState({ layerOptions: this.#former.layers ?? null })
+      if (isPlaced || !this.appConfig.keepAppState) return
+      const state = await this.appStateManager.getPfbAppState()
       if (wouldChange(map, layerInfos, state)) this.offerState(map, state).catch(console.error)
     } catch (error) {
       console.error(error)
@@ -431,7 +443,7 @@ export default class MapManager {
   }
 
   onBeforeUnload(): void {
-    if (this.appConfig.keepAppState && !this.#isStateUnread)
+    if (isReopening() || (this.appConfig.keepAppState && !this.#isStateUnread))
       this.appStateManager.savePfbAppState(this.map, this.layerInfosObj)
   }
 }

@@ -422,8 +422,8 @@ function startClosing(panel: BaseWidgetPanel): Fade | undefined {
   return fadeOut(panel.domNode, panel.animationDuration)
 }
 
-function tellFailure({ id, label = id }: ConfigElement): void {
-  tellMissing(kestoNls.panel.failure.replace('${label}', label))
+function tellFailure({ id, label = id, widgets }: ConfigElement): void {
+  tellMissing(kestoNls.panel.failure.replace('${label}', label), widgets?.[0]?.id ?? id)
 }
 
 function loadThemeTexts(uri: string): Promise<Texts> {

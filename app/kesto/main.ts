@@ -7,6 +7,7 @@ import topic from 'toolkit/topic'
 import ConfigManager from './ConfigManager'
 import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
+import separateUsers from './separateUsers'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
 import { getAncestorWindow } from './utils/dom'
@@ -46,6 +47,8 @@ export function initApp(): void {
   const urlParams = parseQuery(location.search)
   setBreakPoint(urlParams['mobileBreakPoint'])
   tokenUtils.startup()
+  // The builder's author goes on with what is open.
+  if (!tokenUtils.isInConfigOrPreviewWindow()) separateUsers()
   DataManager.getInstance()
   show(kestoConfig.loadingId, false)
   show(kestoConfig.mainPageId, true)

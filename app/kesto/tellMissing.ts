@@ -2,25 +2,28 @@ import type Handle from 'toolkit/Handle'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import Message from './controls/Message'
+import reopenPage from './reopenPage'
 import tokenUtils from './tokenUtils'
 
 let message: Message | undefined
 let list: HTMLElement
 const told = new Set<string>()
+const toolIds = new Set<string>()
 
 /**
  * Tells the user what the page misses: all of it in one message, since one cause often takes many parts away, and
- * loading the page again may bring them.
+ * loading the page again may bring them. The tool of that id opens then.
  */
-export default function tellMissing(what: string): void {
+export default function tellMissing(what: string, toolId?: string): void {
   if (!message || message.destroyed) {
     told.clear()
+    toolIds.clear()
     list = make('div', 'kesto-message-details')
     const again = {
       label: loadingTexts.tryAgain,
       onClick: () => {
         message?.disableButton()
-        void loadAgain()
+        reopenPage({ toolIds: [...toolIds] }, loadAgain)
       },
     }
     const ok = { label: kestoNls.common.ok }
@@ -31,6 +34,7 @@ export default function tellMissing(what: string): void {
     })
     message.contentContainerNode.append(list)
   }
+  if (toolId) toolIds.add(toolId)
   if (told.has(what)) return
   told.add(what)
   list.append(make('div', '', { textContent: what }))

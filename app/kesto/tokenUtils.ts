@@ -73,7 +73,12 @@ const tokenUtils = {
 
   signOutAll(): void {
     this.removePfbAuthCookie()
-    IdentityManager.signOut().catch(({ message }: Error) => new Message({ message }))
+    IdentityManager.signOut().catch(({ message }: Error) => {
+      new Message({ message })
+      // It ends as soon as the portal can be reached, unless they have come back.
+      const end = () => IdentityManager.credentials.length || this.signOutAll()
+      addEventListener('online', end, { once: true })
+    })
   },
 
   /** Registers a token of the page's address, if the portal knows it. */

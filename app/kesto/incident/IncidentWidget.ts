@@ -13,6 +13,7 @@ import { whenKnown } from 'corvane/map/inReference'
 import { areClicksTaken } from 'corvane/map/takeClicks'
 import Draw from 'corvane/toolbars/draw'
 import Edit from 'corvane/toolbars/edit'
+import { userAt } from 'corvane/unsaved/whoIsHere'
 import applicationKey from 'toolkit/applicationKey'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -87,6 +88,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private wanted: Geometry | null = null
   /** Whether the browser keeps an incident of this very widget. */
   private isStored = false
+  /** Whose incident it is, also once they have signed out. */
+  private user = ''
   /** What it takes of the page while it is open. */
   private taken: Handle | null = null
 
@@ -117,7 +120,12 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       if (this.incident && !canStoreIncident(...this.recordOf(this.incident))) event.preventDefault()
     })
     void this.followLayers()
-    this._restoreIncidents()
+    this.onSignIn()
+  }
+
+  override onSignIn(): void {
+    this.user = userAt('').toLowerCase()
+    if (!this.incident) this._restoreIncidents()
   }
 
   /** The builder's own record stays as it is. */
@@ -523,7 +531,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // What outlasts the map
 
   private get Incident_Local_Storage_Key(): string {
-    return `${this.name}_incident_${this.id}_${applicationKey()}`
+    return `${this.name}_incident_${this.id}_${applicationKey()}${this.user && ` ${this.user}`}`
   }
 
   _storeIncidents(): void {

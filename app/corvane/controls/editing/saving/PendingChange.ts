@@ -2,18 +2,21 @@ import isSameShape from '../../../geometry/isSameShape'
 import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import { changedValues } from '../../../layers/features/Selection'
+import { userAt } from '../../../unsaved/whoIsHere'
 import { copyOf } from '../history/Change'
 import type { Expectation } from './changedSince'
 
 /** How features were saved last, for those that aren't selected any more when their next change is saved. */
 const lastSaved = new WeakMap<Graphic, Graphic>()
+/** Who was signed in when that was saved. */
+const savers = new WeakMap<Graphic, string>()
 /** The last change of each feature that was handed in. */
 const lastHandedIn = new WeakMap<Graphic, PendingChange>()
 
-/** A feature that somebody knows as `seen`, with what was saved here since. */
+/** A feature that somebody knows as `seen`, with what they have saved here since. */
 export function withOwnChanges(feature: Graphic, seen: Graphic): Graphic {
   const saved = lastSaved.get(feature)
-  return saved ? merged(seen, saved) : seen
+  return saved && savers.get(saved) === userAt('') ? merged(seen, saved) : seen
 }
 
 /** What somebody changed in one feature, until the service has it. */
@@ -126,6 +129,7 @@ export default class PendingChange {
     if (!before) return null
     const stored = merged(before, after)
     lastSaved.set(feature, stored)
+    savers.set(stored, userAt(''))
     return stored
   }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import Point from '../../../geometry/Point'
 import Graphic, { type Attributes } from '../../../graphic'
+import kernel from '../../../kernel'
 import { plainMap } from '../../../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
@@ -58,6 +59,15 @@ it('saves what different tools do to a feature in their order, and takes none of
   )
   expect((await Promise.all(saving)).map(({ length }) => length)).toEqual([1, 1, 1])
   expect(await stored()).toBe('Third')
+})
+
+it('asks before it replaces what was saved here when somebody else was signed in, or nobody', async () => {
+  const { stored, change } = await putBench()
+  await new Saves(map).save([change('Gas', { REMARK: 'New' })])
+  kernel.id.registerToken({ server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' })
+  await new Saves(map).save([change('Hole', { REMARK: 'New' })])
+  kernel.id.destroyCredentials()
+  expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('Remark (Gas)')])
 })
 
 it('deletes what was changed without reception, too, without a question', async () => {
