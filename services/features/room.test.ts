@@ -62,6 +62,10 @@ test('nobody fills the disk: a file, those of a record and all that strangers ad
     await edit('publisher', { adds })
     // Whoever takes something away makes room.
     expect(await edit(null, { deletes: '1' })).toMatchObject({ deleteResults: [{ success: true }] })
+    const many = Array(10_000).fill({ attributes: { NAME: 'x'.repeat(50) } })
+    const { addResults } = await edit(null, { adds: JSON.stringify(many) })
+    await expect(edit(null, { adds })).rejects.toMatchObject({ code: 403 })
+    await edit(null, { deletes: String(addResults.map(({ objectId }) => objectId)) })
     await edit(null, { adds })
   } finally {
     await database.close()

@@ -1,4 +1,5 @@
 import ServiceFault from '../ServiceFault'
+import { type Asker, currentAsker } from '../turns/askers'
 
 /** Geometries as the services write them. */
 export type Coordinates = number[]
@@ -81,8 +82,11 @@ function outlineOf({ xmin, ymin, xmax, ymax }: Record<'xmin' | 'ymin' | 'xmax' |
 
 /** Points of a hole that are looked at: where it touches its outline, some lie on that. */
 const tries = 16
-/** Points of outlines that all holes together are held against. */
+/** Sides of outlines that all holes of a request are held against. */
 const mostSteps = 10_000_000
+/** Parts of an outline's height whose sides are known by themselves. */
+const mostStrips = 50
+const spent = new WeakMap<Asker, { steps: number }>()
 
 /** Clockwise rings are outer ones; every other ring is a hole of the smallest outer ring around it. */
 function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
@@ -90,27 +94,36 @@ function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
   const outer = closed.filter((ring) => signedArea(ring) <= 0)
   const holes = closed.filter((ring) => signedArea(ring) > 0)
   if (!outer.length) return holes.map((ring) => [ring])
-  const polygonOf = (ring: Coordinates[], size: number) => ({ rings: [ring], size, box: boxOf(ring) })
+  const asker = currentAsker() ?? { isGone: false }
+  const work = spent.get(asker) ?? { steps: 0 }
+  spent.set(asker, work)
+  const spend = (count: number) => {
+    work.steps += count
+    if (work.steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
+  }
+  const polygonOf = (ring: Coordinates[], size: number) => {
+    const box = boxOf(ring)
+    let sidesAt: ReturnType<typeof sidesByHeight> | undefined
+    const holds = (point: Coordinates) => {
+      sidesAt ??= sidesByHeight(ring, box, spend)
+      const sides = sidesAt(point)
+      spend(sides.length)
+      return sides.filter((end) => isBeside(point, ring[end], ring[end - 1])).length % 2 > 0
+    }
+    return { rings: [ring], size, box, holds }
+  }
   const polygons = outer
     .map((ring) => polygonOf(ring, Math.abs(signedArea(ring))))
     .sort((a, b) => a.size - b.size)
-  let steps = 0
-  const spend = (count: number) => {
-    steps += count
-    if (steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
-  }
   for (const hole of holes) {
     const alone = polygonOf(hole, Infinity)
     const [left, bottom, right, top] = alone.box
     const step = Math.ceil(hole.length / tries)
     const points = hole.filter((_, index) => index % step === 0)
-    const owner = polygons.find(({ rings: [ring], box }) => {
+    const owner = polygons.find(({ box, holds }) => {
       spend(1)
       if (box[0] > right || box[2] < left || box[1] > top || box[3] < bottom) return false
-      return points.some((point) => {
-        spend(ring.length)
-        return isInside(point, ring)
-      })
+      return points.some(holds)
     })
     if (owner) owner.rings.push(hole)
     else polygons.push(alone)
@@ -118,7 +131,22 @@ function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
   return polygons.map((polygon) => polygon.rings)
 }
 
-function boxOf(ring: Coordinates[]): [left: number, bottom: number, right: number, top: number] {
+/** Sorts a ring's sides into strips, so that a point is held only against those at its height. */
+function sidesByHeight(ring: Coordinates[], [, bottom, , top]: Box, spend: (count: number) => void) {
+  const last = Math.min(mostStrips, ring.length) - 1
+  const stripOf = ([, y]: Coordinates) => Math.floor(last * ((y - bottom) / (top - bottom))) || 0
+  const strips = Array.from({ length: last + 1 }, (): number[] => [])
+  for (let end = 1; end < ring.length; end++) {
+    const [from, to] = [stripOf(ring[end - 1]), stripOf(ring[end])]
+    spend(Math.abs(to - from))
+    for (let strip = Math.min(from, to); strip <= Math.max(from, to); strip++) strips[strip].push(end)
+  }
+  return (point: Coordinates) => strips[stripOf(point)] ?? []
+}
+
+type Box = [left: number, bottom: number, right: number, top: number]
+
+function boxOf(ring: Coordinates[]): Box {
   let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const [x, y] of ring) {
     left = Math.min(left, x)
@@ -144,14 +172,16 @@ function signedArea(ring: Coordinates[]): number {
   return sum / 2
 }
 
-export function isInside([x, y]: Coordinates, ring: Coordinates[]): boolean {
+export function isInside(point: Coordinates, ring: Coordinates[]): boolean {
   let inside = false
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    const [ax, ay] = ring[i]
-    const [bx, by] = ring[j]
-    if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) inside = !inside
-  }
+  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
+    if (isBeside(point, ring[i], ring[j])) inside = !inside
   return inside
+}
+
+/** Whether a side lies to the right of a point, at its height. */
+function isBeside([x, y]: Coordinates, [ax, ay]: Coordinates, [bx, by]: Coordinates): boolean {
+  return ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax
 }
 
 /** Writes what the database answers as a geometry of the kind that the caller expects. */

@@ -8,6 +8,8 @@ import { largestRequest } from './sizes'
 const [mostAtOnce, mostOfOne] = [4 * largestRequest, 3 * largestRequest]
 /** What is so little of a visitor's always comes in. */
 const little = largestRequest / 8
+/** Bytes that each piece of a body counts at least: however little is in it, it takes memory and time. */
+const leastPiece = 512
 /** Browsers read an answer only when they have sent all. So the rest of what is refused is passed over, up to a point. */
 const mostPassedOver = 8 * largestRequest
 
@@ -50,7 +52,7 @@ export default class Traffic {
       }
     })
     stream.on('data', (chunk: Buffer) => {
-      this.#grow(arrival, chunk.length)
+      this.#grow(arrival, Math.max(chunk.length, leastPiece))
       if (arrival.size > largestRequest) arrival.refuse?.(new ServiceFault(413, 'The request is too large.'))
       else this.#makeRoom()
     })
@@ -123,7 +125,8 @@ function passOver(raw: Readable, stream: Readable) {
   raw.unpipe()
   for (const each of [raw, stream]) each.removeAllListeners().on('error', () => {})
   raw.on('data', (chunk: Buffer) => {
-    size += chunk.length
+    // No browser sends small ones: whoever does is left sooner.
+    size += Math.max(chunk.length, 8 * leastPiece)
     if (size > mostPassedOver) raw.destroy()
   })
   raw.resume()
