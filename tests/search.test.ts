@@ -94,8 +94,9 @@ test('a layer that fails in whatever way leaves the rest to search, and comes ba
     await notice.waitFor()
     await clear()
   }
+  // The last one was only late: with its answer the notice goes by itself.
   await page.unrouteAll()
-  await again.click()
+  await notice.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'All', exact: true }).waitFor()
 })
 

@@ -138,6 +138,28 @@ it('searches the rest when a source is silent, and says so', async () => {
   await vi.waitUntil(() => textsOf(widget, '.notice')[0]!.includes('Nowhere'))
 })
 
+it('searches a late source as soon as it answers', async () => {
+  const map = await openMap()
+  const { fetch } = window
+  let answer = () => {}
+  const wait = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const late = vi.spyOn(window, 'fetch').mockImplementation(async (url, options) => {
+    if (String(url).startsWith(states)) await wait
+    return fetch(url, options)
+  })
+  const widget = await open({ sources: [places, records] }, map)
+  late.mockRestore()
+  const notice = widget.domNode.querySelector<HTMLElement>('.notice')!
+  expect(notice.textContent).toContain('States')
+  answer()
+  await vi.waitUntil(() => notice.hidden)
+  await userEvent.fill(widget.searchControl!.inputNode, 'orego')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitUntil(() => textsOf(widget, items).includes('Oregon'))
+})
+
 // The settings page
 
 async function openPage(config: SearchConfig): Promise<Setting> {

@@ -1,5 +1,6 @@
 import Search, { type SearchSource } from 'corvane/controls/Search'
 import type Graphic from 'corvane/graphic'
+import whenLoaded from 'corvane/layers/whenLoaded'
 import PopupBase from 'corvane/PopupBase'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -9,17 +10,18 @@ import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
+import within from 'toolkit/within'
 import type texts from './nls/strings.json'
 import ResultsMenu from './ResultsMenu'
 import roomAround from './roomAround'
 import type { ConfiguredSource, SearchConfig } from './SearchConfig'
 import toSearchSource from './toSearchSource'
-import utils from './utils'
+import utils, { patience } from './utils'
 
 interface Found {
   config: SearchConfig
   sources: SearchSource[]
-  /** What there would be to search, had it answered. */
+  /** What hasn't answered so far. */
   silent: string[]
 }
 
@@ -36,6 +38,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** What the page's address asked for last. */
   #asked: unknown
   #popupWatch: Handle | null = null
+  /** What the notice says that it hasn't answered. */
+  #silent: string[] = []
 
   override postCreate(): void {
     super.postCreate()
@@ -92,7 +96,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private begin(): void {
-    tellFailure(this.attached('noticeNode'))
+    this.tellSilent()
     void this.load(
       () => this.find(),
       (found) => this.show(found),
@@ -106,18 +110,32 @@ export default class Widget extends BaseWidget<typeof texts> {
     const layerInfosObj = await LayerInfos.getInstance(map, map.itemInfo)
     const onPortalFailure = () => silent.push(nls.portal)
     const config = await utils.getConfigInfo(this.config, { map, layerInfosObj, appConfig, onPortalFailure })
-    const convert = async (source: ConfiguredSource) => {
+    const convert = async (configured: ConfiguredSource) => {
+      let source: SearchSource | null = null
       try {
-        return await toSearchSource(source, layerInfosObj)
+        source = toSearchSource(configured, layerInfosObj)
+        if (source?.featureLayer) await within(patience, whenLoaded(source.featureLayer))
       } catch (error) {
         console.error(error)
-        silent.push(stripHTML(source.name) || source.url)
-        return null
+        const name = stripHTML(configured.name) || configured.url
+        silent.push(name)
+        if (source?.featureLayer?.loadError) return null
+        // One that is only late is searched as soon as it answers.
+        source?.featureLayer?.once('load', () => {
+          silent.splice(silent.indexOf(name), 1)
+          if (silent === this.#silent) this.tellSilent(silent)
+        })
       }
+      return source
     }
     const sources = (await Promise.all((config.sources ?? []).map(convert))).filter((one) => one !== null)
     if (!sources.length) throw new Error(silent.length ? this.describe(silent) : nls.noSources)
     return { config, sources, silent }
+  }
+
+  private tellSilent(silent: string[] = []): void {
+    this.#silent = silent
+    tellFailure(this.attached('noticeNode'), silent.length ? this.describe(silent) : '', () => this.begin())
   }
 
   private describe(silent: string[]): string {
@@ -156,9 +174,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     // The results of one text say nothing about the next.
     this.listen(control.inputNode, 'input', () => {
       this.results.clear()
-      tellFailure(this.attached('noticeNode'))
+      this.tellSilent()
     })
-    if (silent.length) tellFailure(this.attached('noticeNode'), this.describe(silent), () => this.begin())
+    this.tellSilent(silent)
     this.resize()
     this.fetchData('framework')
   }

@@ -1,7 +1,6 @@
 import type { SearchSource } from 'corvane/controls/Search'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
-import whenLoaded from 'corvane/layers/whenLoaded'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import Locator from 'corvane/tasks/locator'
@@ -9,15 +8,13 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { popupTemplateOf } from 'kesto/LayerInfos/popups'
 import { stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
-import within from 'toolkit/within'
 import { type ConfiguredSource, type LayerSource, type LocatorSource, usual } from './SearchConfig'
-import { patience } from './utils'
 
-/** A source as the search control takes it. Null for what isn't one; fails when a layer can't be read in time. */
-export default async function toSearchSource(
+/** A source as the search control takes it, which waits for its layer. Null for what isn't one. */
+export default function toSearchSource(
   source: ConfiguredSource,
   layerInfos: LayerInfos,
-): Promise<SearchSource | null> {
+): SearchSource | null {
   if (!source?.url) return null
   if (source.type === 'locator') return ofLocator(source)
   return source.type === 'query' ? ofLayer(source, layerInfos) : null
@@ -45,23 +42,25 @@ function ofLocator(source: LocatorSource): SearchSource {
   }
 }
 
-async function ofLayer(source: LayerSource, layerInfos: LayerInfos): Promise<SearchSource> {
+function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   const { url, layerId, searchFields, displayField } = source
   const layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
-  await within(patience, whenLoaded(layer))
-  const info = layerInfos.find({ id: layerId })
-  // A layer whose pop-up is off has none here either.
-  const infoTemplate = info ? info.getInfoTemplate() : templateOf(source, layer)
-  return {
+  const found: SearchSource = {
     ...common(source),
     featureLayer: layer,
-    searchFields: searchFields?.length ? searchFields : readableFields(layer),
     displayField,
     exactMatch: !!source.exactMatch,
     maxSuggestions: source.maxSuggestions || usual.maxSuggestions,
-    ...(infoTemplate && { infoTemplate }),
-    ...(layer.geometryType === 'corvaneGeometryPolygon' && { highlightSymbol: areaMark() }),
   }
+  layer.once('load', () => {
+    const info = layerInfos.find({ id: layerId })
+    // A layer whose pop-up is off has none here either.
+    const infoTemplate = info ? info.getInfoTemplate() : templateOf(source, layer)
+    found.searchFields = searchFields?.length ? searchFields : readableFields(layer)
+    if (infoTemplate) found.infoTemplate = infoTemplate
+    if (layer.geometryType === 'corvaneGeometryPolygon') found.highlightSymbol = areaMark()
+  })
+  return found
 }
 
 /** Whoever looks for an area wants to see what lies in it. */
