@@ -154,12 +154,13 @@ it('accepts free titles and services that fit the map, and keeps what is known o
   page._openEdit(page.basemaps[0])
   await expect.poll(() => ok().disabled).toBe(false)
   await userEvent.fill(field('Basemap Title'), 'Two')
-  expect(dialog().textContent).toContain("A basemap 'Two' exists already. Please choose another title.")
   expect(ok().disabled).toBe(true)
-  await userEvent.fill(field('Basemap Title'), 'Three')
   await userEvent.click(
     [...dialog().querySelectorAll('button')].find((button) => button.textContent === 'Add Basemap Layer')!,
   )
+  await userEvent.type(field('Layer URL'), 'http')
+  expect(dialog().textContent).toContain("A basemap 'Two' exists already. Please choose another title.")
+  await userEvent.fill(field('Basemap Title'), 'Three')
   expect(ok().disabled).toBe(true)
   const check = async (url: string) => {
     await userEvent.fill(field('Layer URL'), url)
@@ -169,6 +170,8 @@ it('accepts free titles and services that fit the map, and keeps what is known o
   await expect.poll(() => dialog().textContent).toContain(nls.invalidBasemapUrl1)
   await check(at('UnitedStates').url)
   await expect.poll(() => dialog().textContent).toContain(nls.invalidBasemapUrl2)
+  await userEvent.type(field('Layer URL'), '/')
+  expect(dialog().textContent).toContain(nls.invalidBasemapUrl2)
   await check(`${at('World').url}/`)
   await expect.poll(() => ok().disabled).toBe(false)
   await userEvent.click(ok())

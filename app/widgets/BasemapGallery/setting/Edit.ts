@@ -29,6 +29,8 @@ interface Field {
   input: ServiceURLInput
   /** The last address that was found good, or a stored one until its service says otherwise. */
   checked?: string
+  /** Why the last address won't do. */
+  problem?: string
   /** What the base map had here. */
   layer?: BasemapLayerJSON
 }
@@ -58,6 +60,7 @@ export default class Edit extends EntryEditor<typeof texts> {
   imageChooser: ImageChooser
   #title: ValidationTextBox
   #isTitleFree = false
+  #titleProblem = ''
   #fields: Field[] = []
   /** The title under which the list has what is edited. */
   #formerTitle = ''
@@ -115,7 +118,8 @@ export default class Edit extends EntryEditor<typeof texts> {
     const isTaken = !!title && !this._checkTitle(title)
     this.#isTitleFree = !!title && !isTaken
     const { invalidTitle1, invalidTitle2 } = this.nls
-    this._checkProceed(isTaken ? `${invalidTitle1}${title}${invalidTitle2}` : undefined)
+    this.#titleProblem = isTaken ? `${invalidTitle1}${title}${invalidTitle2}` : ''
+    this._checkProceed()
   }
 
   /** Whether no other base map has this title. */
@@ -123,23 +127,26 @@ export default class Edit extends EntryEditor<typeof texts> {
     return title === this.#formerTitle || !this.basemaps.some((basemap) => basemap.title === title)
   }
 
-  _checkProceed(message = ''): void {
-    const mayProceed = this.#isTitleFree && this.#fields.every(isChecked)
-    this.attached('errorMassage').textContent = mayProceed ? '' : message
-    this.allowOk(mayProceed)
+  /** What is wrong stands there until it is right. */
+  _checkProceed(): void {
+    const wrong = this.#fields.filter((field) => !isChecked(field))
+    const problems = [this.#titleProblem, ...wrong.map(({ problem }) => problem)]
+    this.attached('errorMassage').textContent = problems.find(Boolean) ?? ''
+    this.allowOk(this.#isTitleFree && !wrong.length)
   }
 
   _onServiceFetch(field: Field, { url, data }: ServiceAnswer<Service>): boolean {
     const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
-    let message = String(invalidBasemapUrl1)
     field.checked = undefined
+    field.problem = invalidBasemapUrl1
     if (/\/(Map|Image)Server\/*$/i.test(url)) {
       const extent = data.extent ?? data.initialExtent ?? data.fullExtent
       const reference = data.spatialReference ?? extent?.spatialReference
-      if (!this.map || utils.isSameReference(this.map.spatialReference, reference)) field.checked = url
-      message = String(invalidBasemapUrl2)
+      const isSame = !this.map || utils.isSameReference(this.map.spatialReference, reference)
+      field.checked = isSame ? url : undefined
+      field.problem = isSame ? undefined : invalidBasemapUrl2
     }
-    this._checkProceed(isChecked(field) ? '' : message)
+    this._checkProceed()
     return isChecked(field)
   }
 
@@ -180,12 +187,15 @@ export default class Edit extends EntryEditor<typeof texts> {
     input.placeAt(row.cells[1]!)
     // An address that is being changed is one that nobody has checked.
     this.listen(input.inputNode, 'input', () => this._checkProceed())
+    input.on('change', () => {
+      field.problem = undefined
+    })
     input.setProcessFunction(
       (answer) => this._onServiceFetch(field, answer),
       () => {
         // An answer that won't do has said why.
-        const message = this.attached('errorMassage')
-        if (input.value.trim() && !message.textContent) message.textContent = this.nls.noService
+        field.problem ??= input.value.trim() && this.nls.noService
+        this._checkProceed()
       },
     )
     return field

@@ -38,14 +38,13 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.style.value = style
   }
 
-  /** A configuration that doesn't say both is shown with the portal's units. */
-  protected override complete(config: Config) {
-    const { scalebarUnit, scalebarStyle } = config.scalebar ?? {}
-    if (scalebarUnit && scalebarStyle) return config
+  /** What a configuration leaves open is shown as the widget has it. */
+  protected override complete({ scalebar = {} }: Config) {
+    const whole = { ...scalebar, scalebarStyle: scalebar.scalebarStyle || 'line' }
+    if (scalebar.scalebarUnit) return { scalebar: whole }
     return async (): Promise<Config> => {
       const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
-      const unit = units === 'english' ? 'english' : 'metric'
-      return { scalebar: { scalebarUnit: unit, scalebarStyle: scalebarStyle || 'line' } }
+      return { scalebar: { ...whole, scalebarUnit: units === 'english' ? 'english' : 'metric' } }
     }
   }
 }

@@ -1,0 +1,16 @@
+import portalUtils from 'kesto/portalUtils'
+import saved from 'kesto/saved.fixture'
+import { expect, test, vi } from 'vitest'
+import { openSetting } from '../openWidget.fixture'
+import type Setting from './setting/Setting'
+
+test.each([
+  [{ scalebarUnit: 'metric', scalebarStyle: '' }, 'metric', 'line'],
+  [{ scalebarUnit: '', scalebarStyle: 'ruler' }, 'english', 'ruler'],
+  [undefined, 'english', 'line'],
+])('%j stays what it is when the settings are left as they are', async (scalebar, unit, style) => {
+  vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('english')
+  const page = await openSetting<Setting>('Scalebar', { config: { scalebar } })
+  await vi.waitUntil(() => page.selectUnit)
+  expect(saved(page)).toEqual({ scalebar: { scalebarUnit: unit, scalebarStyle: style } })
+})
