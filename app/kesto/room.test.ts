@@ -108,7 +108,9 @@ test('a button at the edge moves aside for what a layout has there, and comes ba
 })
 
 test('tools beneath a widget that has its corner stand beside it, in their order, and come back', () => {
-  const row = [0, 45, 90].map((right) => lay(`bottom: 20px; right: ${right}px; width: 40px; height: 40px`))
+  const at = (right: number) => `bottom: 20px; right: ${right}px; width: 40px; height: 40px`
+  // The last is a place that the builder shows.
+  const row = [lay(at(0)), lay(at(45)), lay(at(90), 'kesto-widget-placeholder')]
   const other = lay('top: 0; right: 0; width: 40px; height: 40px')
   const places = () => [...row, other].map((node) => Math.round(node.getBoundingClientRect().right))
   const before = places()

@@ -218,7 +218,9 @@ class Room {
     const fixed = this.#nodes('opened').filter((node) => node.matches('.kesto-widget') && isSeen(node))
     if (!map || !fixed.length) return
     const corners = fixed.map(endOf)
-    const tools = [...(map.parentElement?.querySelectorAll<HTMLElement>(standing) ?? [])].filter(
+    // In the builder the places that are free stand in one line with the tools.
+    const all = map.parentElement?.querySelectorAll<HTMLElement>(`${standing}, .kesto-widget-placeholder`)
+    const tools = [...(all ?? [])].filter(
       (node) =>
         !this.#movable.has(node) &&
         !node.closest('.kesto-over-map, .corvane-attribution') &&
