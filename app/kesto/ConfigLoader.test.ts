@@ -172,6 +172,16 @@ test('another web map opens at its own view', () => {
   expect(stored.map).toMatchObject({ itemId: 'b', mapOptions: { scale: 5000 } })
 })
 
+test('a configuration for any map takes its words from the one that is opened', async () => {
+  const config = { about: '<h3>${map.title}</h3>${map.description}', count: 1 }
+  const widgetPool = { widgets: [{ uri: 'widgets/About/Widget', config }] }
+  const stored = { title: '${map.title}', portalUrl, map: {}, widgetPool }
+  const loaded = await loaderOf(stored, { itemid: 'demonstration' }).loadConfig()
+  expect([loaded.title, document.title]).toEqual(['City Map', 'City Map'])
+  expect(loaded.widgetPool!.widgets![0]!.config).toEqual({ about: '<h3>City Map</h3>', count: 1 })
+  expect((await loaderOf(stored, { itemid: 'nowhere' }).loadConfig()).title).toBe('')
+})
+
 test.each([
   [[], false],
   ['text', false],

@@ -4,6 +4,7 @@ import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
 import decode from 'toolkit/decode'
 import { readFile, readJSON } from 'toolkit/files'
+import { stripHTML } from 'toolkit/html'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
 import { liesHere } from 'toolkit/ownFile'
 import settleWithin from 'toolkit/settleWithin'
@@ -112,6 +113,7 @@ export default class ConfigLoader {
 
   private async complete(loaded: AppConfig, titleSuffix = ''): Promise<AppConfig> {
     this.expectMap(loaded)
+    await this.quoteMap(loaded)
     await this.loadWidgetsManifest(loaded)
     if (loaded._appData) await this.mergeTemplate(loaded)
     await this._upgradeAllWidgetsConfig(loaded)
@@ -413,6 +415,21 @@ export default class ConfigLoader {
     const isOwn = !!portalUrl && (map.portalUrl ?? portalUrl) === portalUrl
     if (map.itemId && isOwn && !map['3D'] && !_appData && !globalThis.isBuilder)
       orluneUtils.expectItem(map.itemId)
+  }
+
+  /** Where it says "${map.title}" and the like stands what the web map's item says of itself. */
+  private async quoteMap(loaded: AppConfig): Promise<void> {
+    const { map, portalUrl = '', title, subtitle, widgetOnScreen, widgetPool } = loaded
+    // Where requests and tokens go was checked before, and stays.
+    const text = JSON.stringify({ title, subtitle, widgetOnScreen, widgetPool })
+    if (!text.includes('${map.')) return
+    const portal = portalUtils.getPortal(map.portalUrl ?? portalUrl)
+    // The map itself tells why it can't be had.
+    const item = map.itemId ? await portal?.getItemById(map.itemId).catch(() => undefined) : undefined
+    const quote = (_: string, name: string) => stripHTML(item?.[name])
+    const fill = (_: string, value: unknown) =>
+      typeof value === 'string' ? value.replace(/\$\{map\.(\w+)\}/g, quote) : value
+    Object.assign(loaded, JSON.parse(text, fill))
   }
 
   private async mergeTemplate(loaded: AppConfig): Promise<void> {

@@ -9,7 +9,7 @@ import { sessionUser } from './session'
 
 /** Where the application shows an item, if it can. */
 export function opensAt({ id, type }: Item): string | undefined {
-  if (type === 'Web Map') return `/?${new URLSearchParams({ itemid: id })}`
+  if (type === 'Web Map') return `/?config=configs/map.json&${new URLSearchParams({ itemid: id })}`
   // Only below the portal's own address does it know who is there.
   if (type === 'Web Mapping Application') return `/portal/apps/panelview/?${new URLSearchParams({ id })}`
   return undefined
