@@ -48,6 +48,19 @@ const map: WebMap = {
     [-96.7126, 40.8076],
     [-96.6926, 40.8196],
   ],
+  baseMap: {
+    title: 'Aerial Pictures',
+    baseMapLayers: [
+      {
+        id: 'ground',
+        url: `${server}/Light/MapServer`,
+        layerType: 'OrluneTiledMapServiceLayer',
+        visibility: true,
+        opacity: 1,
+      },
+      imagery({ id: 'from-above', title: 'Aerial Pictures', service: 'AerialPictures', visibility: true }),
+    ],
+  },
   layers: [
     imagery({
       id: 'heights',
@@ -87,7 +100,6 @@ const map: WebMap = {
       id: 'pictures',
       title: 'Aerial Pictures',
       service: 'AerialPictures',
-      visibility: true,
       popupInfo: pictureInfo,
     }),
     imagery({
