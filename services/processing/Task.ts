@@ -94,6 +94,8 @@ export interface Run {
   remoteAddress: string
   /** The page that asks: some tokens are good for it alone. */
   referer?: string
+  /** The one of some languages that whoever asks reads. */
+  languageOf(names: string[]): string
   /** The reference system that features are wanted in, as a request writes it. */
   outSR?: string
   /** Tells the task to stop: nobody waits for it any longer. */

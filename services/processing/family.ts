@@ -2,6 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 import Analyst from '../analysis/Analyst'
 import { action, expectForm, type Family, operation, originOf, parametersOf } from '../Family'
 import FileReader from '../formats/FileReader'
+import languageOf from '../languageOf'
 import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
 import Printer from '../printing/Printer'
@@ -187,6 +188,7 @@ const family: Family = (server, context) => {
         signal,
         user,
         remoteAddress: request.ip,
+        languageOf: (names) => languageOf(request, names),
         outSR: parametersOf(request)['env:outSR'],
         say: tell('Informative'),
         warn: tell('Warning'),

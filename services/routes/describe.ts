@@ -1,9 +1,11 @@
+import type { FastifyRequest } from 'fastify'
+import languageOf from '../languageOf'
 import { currentVersion } from '../layers/describe'
 import { routeLayer } from './addresses'
 import costs, { oneWay } from './attributes'
 import { languages } from './maneuvers'
 import { limits } from './readRequest'
-import { modeList } from './travelModes'
+import { modesFor } from './travelModes'
 
 const serviceDescription = 'Finds the way through the streets of the sample town, by car and on foot.'
 
@@ -19,8 +21,9 @@ export function describeService() {
 }
 
 /** The route layer: the network below it, what it takes and what it does without being asked. */
-export function describeLayer() {
-  const [usual] = modeList.supportedTravelModes
+export function describeLayer(request: FastifyRequest) {
+  const modes = describeModes(request)
+  const [usual] = modes.supportedTravelModes
   const trafficSupport = costs.TravelTime.trafficSupport
   return {
     currentVersion,
@@ -68,6 +71,10 @@ export function describeLayer() {
       ],
       trafficSupport,
     },
-    ...modeList,
+    ...modes,
   }
+}
+
+export function describeModes(request: FastifyRequest) {
+  return modesFor((names) => languageOf(request, names))
 }

@@ -2,11 +2,10 @@ import { DatabaseError } from '../database/Database'
 import { type Family, operation, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { layerAddress, networkAddress } from './addresses'
-import { describeLayer, describeService } from './describe'
+import { describeLayer, describeModes, describeService } from './describe'
 import { networkLayerPage, networkPage } from './pages'
 import Router from './Router'
 import solve from './solve'
-import { modeList } from './travelModes'
 
 /** Network services: ways through the streets. */
 const family: Family = (server, { database }) => {
@@ -16,7 +15,7 @@ const family: Family = (server, { database }) => {
 
   operation(server, networkAddress, describeService, networkPage)
   operation(server, layerAddress, describeLayer, networkLayerPage)
-  operation(server, `${layerAddress}/retrieveTravelModes`, () => modeList)
+  operation(server, `${layerAddress}/retrieveTravelModes`, describeModes)
   operation(server, `${layerAddress}/solve`, async (request) => {
     try {
       return await solve(database, router, parametersOf(request))

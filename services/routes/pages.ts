@@ -5,6 +5,7 @@ import frame from '../pages/frame'
 import html from '../pages/html'
 import list from '../pages/list'
 import type { describeLayer, describeService } from './describe'
+import travelModes from './travelModes'
 
 const title = (name: string) => name.replaceAll('_', ' ')
 
@@ -23,7 +24,7 @@ export const networkLayerPage: Page = (layer: ReturnType<typeof describeLayer>, 
     <p class="soft">Route layer</p>
     <p>${layer.serviceDescription}</p>
     <h2>Travel modes</h2>
-    <ul>${layer.supportedTravelModes.map(
+    <ul>${travelModes.map(
       ({ name, description }) => html`<li>${name} <span class="soft">${description}</span></li>`,
     )}</ul>
     <h2>About</h2>

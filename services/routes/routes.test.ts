@@ -336,6 +336,8 @@ test('the service is found and read, by programs and by people', async () => {
   expect(value.features.map(({ attributes }: any) => JSON.parse(attributes.TravelMode))).toEqual(
     modes.supportedTravelModes,
   )
+  const { supportedTravelModes: german } = await ask(`${layer}/retrieveTravelModes`, { locale: 'de' })
+  expect(german[0]).toEqual({ ...modes.supportedTravelModes[0], name: 'Fahrzeit' })
   const { services: listed } = await ask(`${root}/Transportation`)
   expect(listed).toContainEqual({ name: 'Transportation/Route', type: 'NAServer' })
   for (const path of [layer, layer.replace('/Route_World', ''), `${root}/Utilities/Routing/GPServer`]) {

@@ -1,7 +1,10 @@
 import { type CostName, oneWay } from './attributes'
+import allNames from './nls/travelModes.json'
+
+type Id = keyof typeof allNames.en
 
 export interface TravelMode {
-  id: string
+  id: Id
   name: string
   description: string
   type: 'AUTOMOBILE' | 'WALK'
@@ -17,26 +20,32 @@ export interface TravelMode {
 
 /** How people may travel; the first is what is usual. */
 const travelModes: TravelMode[] = [
-  modeOf('AUTOMOBILE', 'Driving Time', 'The fastest way by car', 'TravelTime'),
-  modeOf('AUTOMOBILE', 'Driving Distance', 'The shortest way by car', 'Miles'),
-  modeOf('WALK', 'Walking Time', 'The fastest way on foot', 'WalkTime'),
-  modeOf('WALK', 'Walking Distance', 'The shortest way on foot', 'Miles'),
+  modeOf('AUTOMOBILE', 'driving-time', 'The fastest way by car', 'TravelTime'),
+  modeOf('AUTOMOBILE', 'driving-distance', 'The shortest way by car', 'Miles'),
+  modeOf('WALK', 'walking-time', 'The fastest way on foot', 'WalkTime'),
+  modeOf('WALK', 'walking-distance', 'The shortest way on foot', 'Miles'),
 ]
 export default travelModes
 
-/** What every network service answers that knows them. */
-export const modeList = { supportedTravelModes: travelModes, defaultTravelMode: travelModes[0].id }
+/** What every network service answers that knows them, in that of some languages which the reader wants. */
+export function modesFor(languageOf: (names: string[]) => string) {
+  const names = allNames[languageOf(Object.keys(allNames)) as keyof typeof allNames]
+  return {
+    supportedTravelModes: travelModes.map((mode) => ({ ...mode, name: names[mode.id] })),
+    defaultTravelMode: travelModes[0].id,
+  }
+}
 
 function modeOf(
   type: TravelMode['type'],
-  name: string,
+  id: Id,
   description: string,
   impedanceAttributeName: CostName,
 ): TravelMode {
   const drives = type === 'AUTOMOBILE'
   return {
-    id: name.toLowerCase().replace(' ', '-'),
-    name,
+    id,
+    name: allNames.en[id],
     description,
     type,
     impedanceAttributeName,

@@ -1,3 +1,4 @@
+import { locale } from 'toolkit/i18n'
 import request from '../request'
 import type { UrlParts } from '../urlUtils'
 import Task from './Task'
@@ -118,7 +119,8 @@ function ask<Answer>(url: string, content?: Record<string, string> | null): Prom
   return request<Answer>({
     url,
     method: 'GET',
-    content: { ...content, f: 'json' },
+    // People read the names of travel modes.
+    content: { ...content, f: 'json', locale: locale.current },
     handleAs: 'json',
     callbackParamName: 'callback',
   })

@@ -1,4 +1,4 @@
-import travelModes, { modeList } from '../../routes/travelModes'
+import { modesFor } from '../../routes/travelModes'
 import task from '../Task'
 
 export default task({
@@ -17,12 +17,11 @@ export default task({
     supportedTravelModes: { label: 'Travel modes', dataType: 'GPRecordSet' },
     defaultTravelMode: { label: 'Usual travel mode', dataType: 'GPString' },
   },
-  run: () => ({
-    supportedTravelModes: {
-      features: travelModes.map((mode) => ({
-        attributes: { Name: mode.name, TravelModeId: mode.id, TravelMode: JSON.stringify(mode) },
-      })),
-    },
-    defaultTravelMode: modeList.defaultTravelMode,
-  }),
+  run: (_, { languageOf }) => {
+    const { supportedTravelModes, defaultTravelMode } = modesFor(languageOf)
+    const features = supportedTravelModes.map((mode) => ({
+      attributes: { Name: mode.name, TravelModeId: mode.id, TravelMode: JSON.stringify(mode) },
+    }))
+    return { supportedTravelModes: { features }, defaultTravelMode }
+  },
 })

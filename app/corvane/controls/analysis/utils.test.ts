@@ -154,7 +154,10 @@ test('the ways to travel are those of the portal, without markup in their names'
   const values = selectWidget.getOptions().map(({ value }) => value)
   expect(values).toEqual(['StraightLine', 'Driving', 'Walking'])
   expect(selectWidget.value).toBe('Driving')
-  expect(emit).toHaveBeenCalledWith('travelmodes-added', expect.anything())
+  const kinds = ['StraightLine', 'DrivingTime', 'WalkingTime'].map((kind) =>
+    expect.objectContaining({ kind }),
+  )
+  expect(emit).toHaveBeenCalledWith('travelmodes-added', { travelOptions: kinds })
 
   known.travelModes = [{ name: '<img src=x> Time', type: 'WALK' }]
   await utils.populateTravelModes({ widget, selectWidget, value: '' } as never)

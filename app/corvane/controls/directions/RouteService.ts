@@ -76,12 +76,13 @@ export default class RouteService {
     )
   }
 
-  /** The one that requests name. */
+  /** The one that requests name; a stored one may be called by its name in another language. */
   get travelMode(): TravelMode | undefined {
     const { travelMode: set } = this.parameters
-    const name = typeof set === 'object' ? set?.name : undefined
-    return this.travelModes.find(
-      (mode) => mode.name === name || (set && [mode.id, mode.itemId].includes(set as string)),
+    const { id, name } = typeof set === 'string' ? { id: set } : (set ?? {})
+    return (
+      this.travelModes.find((mode) => id && [mode.id, mode.itemId].includes(id)) ??
+      this.travelModes.find((mode) => mode.name === name)
     )
   }
 

@@ -42,7 +42,7 @@ export default class TravelField extends Field<string> {
 
   /** What decides how far one may go, such as "DrivingTime". */
   get type(): string {
-    return this.#select.option?.value ?? (this.addStraightLine ? straight : 'DrivingTime')
+    return this.#select.option?.kind ?? (this.addStraightLine ? straight : 'DrivingTime')
   }
 
   get isTimed(): boolean {

@@ -1,3 +1,4 @@
+import { locale } from 'toolkit/i18n'
 import { escapeHTML } from 'toolkit/template'
 import type FeatureSet from '../../../tasks/FeatureSet'
 import Geoprocessor from '../../../tasks/Geoprocessor'
@@ -13,6 +14,8 @@ type Traveller = Pick<ToolControl, 'get' | 'portalUrl' | 'signInPromise' | '_get
 /** A way to measure how far something is; without a travel mode, as the crow flies. */
 export interface TravelOption extends SelectOption {
   value: string
+  /** Whatever it is called, such as "DrivingTime". */
+  kind: string
   travelMode?: TravelMode
   modei18nKey?: string
   units?: Unit
@@ -45,7 +48,7 @@ export async function getTravelModes({ widget }: { widget?: Traveller } = {}): P
   const services = own?.['routingUtilities'] ? own : (await widget._getSelf(widget.portalUrl)).helperServices
   const url = services?.['routingUtilities']?.url
   if (!url) throw new Error('Missing Routing Utility Service to get Travel Modes')
-  const [modes, usual] = await new Geoprocessor(`${url}/GetTravelModes`).execute({})
+  const [modes, usual] = await new Geoprocessor(`${url}/GetTravelModes`).execute({ locale: locale.current })
   const features = (modes?.value as FeatureSet | null)?.features ?? []
   known.travelModes = features.map(({ attributes }) => JSON.parse(String(attributes['TravelMode'])))
   if (usual?.paramName === 'defaultTravelMode') known.defaultTravelModeId = usual.value as string
@@ -72,7 +75,7 @@ export async function populateTravelModes(options: TravelOptions): Promise<void>
 
 function straightLine(): TravelOption {
   const text = analysisTexts().straightLineDistance
-  return { value: 'StraightLine', ...labelled('corvaneStraightLineDistanceIcon', text) }
+  return { value: 'StraightLine', kind: 'StraightLine', ...labelled('corvaneStraightLineDistanceIcon', text) }
 }
 
 const categories: Record<string, string> = { AUTOMOBILE: 'Driving', TRUCK: 'Trucking', WALK: 'Walking' }
@@ -84,9 +87,11 @@ function optionFor(travelMode: TravelMode, options: TravelOptions): TravelOption
   if (allowmode !== 'all' && allowmode !== units.toLowerCase()) return null
   const category = Object.hasOwn(categories, type) ? categories[type]! : 'Other'
   const value = name.replace(/\s/g, () => separator)
+  const kind = `${category}${units}`
   return {
-    ...labelled(`corvane${category}${units}Icon`, name),
+    ...labelled(`corvane${kind}Icon`, name),
     value: allowmode === 'all' ? value : value.replace(units, ''),
+    kind,
     travelMode,
     disabled: enableTravelModes === false,
     modei18nKey: category.toLowerCase(),
