@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { availableParallelism, totalmem } from 'node:os'
+import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
 import { PassThrough } from 'node:stream'
 import startDatabaseServer from './databaseServer.mjs'
@@ -10,10 +10,10 @@ import installBrowser from './installBrowser.mjs'
 /** Not where a running application is served from. */
 const built = join(root, 'node_modules/.cache/tested-application')
 const modules = 'node_modules'
-/** Bytes without which the tests run one after the other. */
-const leastMemory = 14e9
+/** Each has a browser or services beside it. */
+const workers = Math.ceil(availableParallelism() * 0.75)
 
-/** Checks everything, side by side; a step that fails doesn't keep the others from running. */
+/** Checks everything; a step that fails doesn't keep the others from running. */
 export default async function test() {
   // What one of them lacks shouldn't leave the other half done.
   for (const { reason } of await Promise.allSettled([install(), installBrowser()])) if (reason) throw reason
@@ -32,44 +32,37 @@ export default async function test() {
     if (!isRight) failed.push(name)
     return isRight
   }
-  const counted = []
-  let before
-  /** The same for the tests of a project, with so many files at once for each processor. */
-  const checkTests = (name, project, share, ready) => {
-    counted.push(name)
-    rmSync(reportOf(name), { force: true })
-    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportOf(name)}`]
-    const workers = { VITEST_MAX_WORKERS: Math.ceil(availableParallelism() * share) }
-    // Each run has services and browsers of its own.
-    const turn = totalmem() < leastMemory && before
-    const env = Promise.all([ready, turn]).then(([more]) => ({ ...workers, ...more }))
-    before = check(name, [`${modules}/vitest/vitest.mjs`, 'run', '--project', project, ...reporters], env)
-    return before
-  }
 
+  // Side by side, and the quickest speaks first.
   check('format', [`${modules}/@biomejs/biome/bin/biome`, 'format', '.'])
   check('lint', [`${modules}/@biomejs/biome/bin/biome`, 'lint', '.'])
   check('types', [`${modules}/typescript/bin/tsc`, '-b', 'app', 'services', 'tests'])
   const build = check('build', [`${modules}/vite/bin/vite.js`, 'build', '--logLevel=warn', '--outDir', built])
+  const page = build.then((isBuilt) => isBuilt && { BUILT_APPLICATION: built })
   // All services begin with the same data: two that began at once would each make them.
-  const data = check('data', ['tests/serviceProcess.mjs', '{ "port": 0, "folder": null }']).then(() => ({}))
-  const page = Promise.all([build, data]).then(([isBuilt]) => isBuilt && { BUILT_APPLICATION: built })
-  checkTests('whole pages', 'page', 0.5, page)
-  checkTests('modules in the browser', 'app', 0.4, data)
-  // Meanwhile a database server's tests are the only ones that needn't wait for the data.
+  const data = check('data', ['tests/serviceProcess.mjs', '{ "port": 0, "folder": null }'])
+
+  const counted = []
+  let before
+  /** The tests of a project, after those of the one before: side by side they would be late, and fail for that. */
+  const checkTests = (name, project, ready) => {
+    counted.push(name)
+    rmSync(reportOf(name), { force: true })
+    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportOf(name)}`]
+    const env = Promise.all([ready, before]).then(([more]) => ({ VITEST_MAX_WORKERS: workers, ...more }))
+    before = check(name, [`${modules}/vitest/vitest.mjs`, 'run', '--project', project, ...reporters], env)
+  }
+  // A database server's tests are the only ones that needn't wait for the data.
   const again = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
     // On one's own machine that is no fault of the project's.
     if (process.env.CI) failed.push(again)
   })
-  const onServer = server && checkTests(again, 'services', 0.35, { DATABASE_URL: server.address })
-  checkTests(
-    'services',
-    'services',
-    0.35,
-    Promise.all([data, onServer]).then(() => ({})),
-  )
+  if (server) checkTests(again, 'services', { DATABASE_URL: server.address })
+  checkTests('services', 'services', data)
+  checkTests('modules in the browser', 'app')
+  checkTests('whole pages', 'page', page)
   for (const { name, output } of steps) {
     console.log(`\n== ${name}`)
     for await (const text of output) process.stdout.write(text)

@@ -19,4 +19,4 @@ test('a server that is closed ends, whoever still holds a connection', async () 
   await upgraded
   await expect(server.close()).resolves.toBeUndefined()
   socket.destroy()
-}, 15_000)
+})

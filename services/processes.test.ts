@@ -31,7 +31,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     processes = await startProcesses(2, { port: 0, folder: null, database: database.address })
     ;[one, other] = processes.addresses
     ;({ token } = await post(`${one}${portal}/generateToken`, { ...processes.accounts.publisher }))
-  }, 120_000)
+  })
   afterAll(async () => {
     await processes?.close()
     await database?.remove()

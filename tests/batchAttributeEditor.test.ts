@@ -183,7 +183,7 @@ test('who closes the widget during a save learns what failed, and can try again'
   await page.route('**/applyEdits', (route) => closed.then(() => route.abort()))
   await button(page, 'Save').click()
   await button(page, 'Batch Attribute Editor').click()
-  await page.getByText('Saving …').waitFor({ state: 'hidden' })
+  await page.getByRole('region', { name: 'Batch Attribute Editor' }).waitFor({ state: 'hidden' })
   answer()
   await page.getByText('“Street Lamps” did not say whether your work is saved.').waitFor()
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)

@@ -5,6 +5,7 @@ import {
   dropAndReopen,
   inPage,
   openApplication,
+  pressIfThere,
   signIn,
   signInAtPortal,
   stopDrawing,
@@ -126,7 +127,7 @@ test('two people at one record never replace a word or a shape of the other with
     await bob.locator('.notice').getByRole('button', { name: 'Close' }).click()
   }
   await expect.poll(() => undo.isDisabled()).toBe(true)
-}, 120_000)
+})
 
 test('what waits for reception is saved under the name of whoever made it, whoever comes between', async () => {
   const spot = emptySpot()
@@ -267,6 +268,6 @@ test('work for a service that is down when the next page opens is saved as soon 
   const again = next.getByRole('button', { name: 'Try again' })
   await again.waitFor()
   await context.unroute(/OwnRequests/)
-  await again.click()
+  await pressIfThere(again)
   await expect.poll(async () => (await storedAt(requests, spot)).length).toBe(1)
 })

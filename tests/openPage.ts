@@ -3,6 +3,7 @@ import {
   type BrowserContextOptions,
   chromium,
   type Frame,
+  type Locator,
   type Page,
   type Request,
 } from 'playwright-core'
@@ -178,6 +179,13 @@ export function inTurn(query?: string, visit: Visit = {}, goOn = configure) {
 /** Runs in the page, with the application's own modules at hand. */
 export function inPage<T>(page: Page | Frame, code: string): Promise<T> {
   return page.evaluate(`(async () => { ${code} })()`) as Promise<T>
+}
+
+/** For a button that goes when the page has done by itself what it offers: that may be any moment. */
+export function pressIfThere(button: Locator): Promise<void> {
+  return button.evaluateAll((nodes: HTMLElement[]) => {
+    for (const node of nodes) node.click()
+  })
 }
 
 /** Whether the browser would ask before it leaves the page. */

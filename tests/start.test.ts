@@ -4,7 +4,7 @@ import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import type { Failure } from './disturb'
-import { inPage, leaveMapBlank, openApplication } from './openPage'
+import { inPage, leaveMapBlank, openApplication, pressIfThere } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
 
@@ -212,10 +212,8 @@ test('layers that fail are asked for again, and what is open stays so', async ()
   await page.getByRole('button', { name: 'Legend' }).click()
   const legend = page.getByRole('region', { name: 'Legend' })
   await legend.waitFor()
-  const tryAgain = () => page.getByRole('button', { name: 'Try again' }).click({ timeout: 2000 })
   isWrong = false
-  // It may come by itself before.
-  await tryAgain().catch(() => {})
+  await pressIfThere(page.getByRole('button', { name: 'Try again' }))
   await text.waitFor({ state: 'detached' })
   expect(await legend.isVisible()).toBe(true)
 })

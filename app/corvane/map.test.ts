@@ -351,15 +351,17 @@ it('delivers a click that code makes like one of the user', () => {
 it('turns the wheel into whole levels around the pointer, and follows the keys', async () => {
   makeMap()
   const place = map.toMap({ x: 200, y: 150 })
+  // Between two turns the map may come to rest.
+  const zoomed = new Promise((end) => map.on('extent-change', () => map.getLevel() === 5 && setTimeout(end)))
   await userEvent.wheel(surface(), { delta: { y: -100 }, times: 2 })
-  await rested()
-  expect(map.getLevel()).toBe(5)
+  await zoomed
   expect(map.toScreen(place).toJson()).toEqual({ x: 200, y: 150 })
 
   surface().focus()
   const east = map.extent.getCenter().x
+  const moved = rested()
   await userEvent.keyboard('{ArrowRight}')
-  await rested()
+  await moved
   expect(map.extent.getCenter().x).toBeGreaterThan(east)
   map.disableKeyboardNavigation()
   const { extent } = map

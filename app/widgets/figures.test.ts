@@ -111,4 +111,4 @@ test('under filters and a time, and from a service that hands out few at once, e
   map.setTimeExtent(null)
   await expect.poll(figures).toEqual(all(800))
   table.destroy()
-}, 120_000)
+})

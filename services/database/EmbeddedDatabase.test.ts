@@ -80,12 +80,12 @@ test('a statement without an end is given up, and what was written stays', async
     rmSync(folder, { recursive: true, force: true })
   }
   await expect(database.query('SELECT 1')).rejects.toThrow('closed')
-}, 60_000)
+})
 
 test('the geometry library can be stopped, and when it fails, the database only loses that statement', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
-  const database = new EmbeddedDatabase(folder, { isPassing: true })
+  const database = new EmbeddedDatabase(folder)
   const restarts = vi.spyOn(console, 'error')
   try {
     await database.ready
@@ -110,7 +110,7 @@ test('the geometry library can be stopped, and when it fails, the database only 
     await database.close()
     rmSync(folder, { recursive: true, force: true })
   }
-}, 60_000)
+})
 
 test('one without records makes room for another when it cannot start again', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
@@ -127,4 +127,4 @@ test('one without records makes room for another when it cannot start again', as
     await database.close()
     rmSync(folder, { recursive: true, force: true })
   }
-}, 60_000)
+})

@@ -87,7 +87,7 @@ describe.skipIf(!server)('a database server', () => {
     await unwanted
     expect(await after).toEqual([{ value: 4 }])
     await narrow.close()
-  }, 10_000)
+  })
 
   test('transactions in each other’s way both happen, and a bad one not at all', async () => {
     const before = [await readValue(1), await readValue(2)]

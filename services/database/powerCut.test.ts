@@ -10,49 +10,45 @@ import { readStamps } from './stamps'
 
 const pathOf = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
-test.runIf(process.platform === 'linux')(
-  'a power cut takes nothing that was confirmed',
-  async () => {
-    const [folder, left] = ['before', 'after'].map((name) => mkdtempSync(join(tmpdir(), `${name}-`)))
-    const cache = pathOf('../../node_modules/.cache/services/')
-    const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))!
-    for (const copy of [folder, left]) cpSync(join(cache, made), copy, { recursive: true })
-    const worker = new Worker(pathOf('./worker.mjs'), {
-      workerData: { folder, readStamps },
-      execArgv: ['--require', pathOf('../../tests/onlySynced.cjs')],
-      env: { SYNCED_FOLDER: folder, SYNCED_FILES: left },
-    })
-    let database: EmbeddedDatabase | undefined
-    try {
-      await once(worker, 'message')
-      for (const texts of [
-        ['CREATE TABLE probe (id int)'],
-        ['INSERT INTO probe VALUES (1)'],
-        // From here on, the log alone no longer has what was before.
-        ['CHECKPOINT'],
-        ['INSERT INTO probe VALUES (2)'],
-        // Once the first part of a change counts, all do.
-        ['INSERT INTO probe VALUES (3)', "PREPARE TRANSACTION '0'"],
-        ['INSERT INTO probe VALUES (4)', "PREPARE TRANSACTION '1'"],
-        ["COMMIT PREPARED '0'"],
-      ]) {
-        worker.postMessage({ statements: texts.map((text) => ({ text })), transaction: texts.length > 1 })
-        expect((await once(worker, 'message'))[0]).not.toHaveProperty('error')
-      }
-      await worker.terminate()
-
-      database = new EmbeddedDatabase(left)
-      const read = () => database!.query('SELECT id FROM probe ORDER BY id')
-      expect(await read()).toEqual([1, 2, 3, 4].map((id) => ({ id })))
-      await database.transaction([{ text: 'DELETE FROM probe' }, { text: "PREPARE TRANSACTION '0'" }])
-      await database.close()
-      database = new EmbeddedDatabase(left)
-      expect(await read()).toHaveLength(4)
-    } finally {
-      await worker.terminate()
-      await database?.close()
-      for (const copy of [folder, left]) rmSync(copy, { recursive: true, force: true })
+test.runIf(process.platform === 'linux')('a power cut takes nothing that was confirmed', async () => {
+  const [folder, left] = ['before', 'after'].map((name) => mkdtempSync(join(tmpdir(), `${name}-`)))
+  const cache = pathOf('../../node_modules/.cache/services/')
+  const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))!
+  for (const copy of [folder, left]) cpSync(join(cache, made), copy, { recursive: true })
+  const worker = new Worker(pathOf('./worker.mjs'), {
+    workerData: { folder, readStamps },
+    execArgv: ['--require', pathOf('../../tests/onlySynced.cjs')],
+    env: { SYNCED_FOLDER: folder, SYNCED_FILES: left },
+  })
+  let database: EmbeddedDatabase | undefined
+  try {
+    await once(worker, 'message')
+    for (const texts of [
+      ['CREATE TABLE probe (id int)'],
+      ['INSERT INTO probe VALUES (1)'],
+      // From here on, the log alone no longer has what was before.
+      ['CHECKPOINT'],
+      ['INSERT INTO probe VALUES (2)'],
+      // Once the first part of a change counts, all do.
+      ['INSERT INTO probe VALUES (3)', "PREPARE TRANSACTION '0'"],
+      ['INSERT INTO probe VALUES (4)', "PREPARE TRANSACTION '1'"],
+      ["COMMIT PREPARED '0'"],
+    ]) {
+      worker.postMessage({ statements: texts.map((text) => ({ text })), transaction: texts.length > 1 })
+      expect((await once(worker, 'message'))[0]).not.toHaveProperty('error')
     }
-  },
-  60_000,
-)
+    await worker.terminate()
+
+    database = new EmbeddedDatabase(left)
+    const read = () => database!.query('SELECT id FROM probe ORDER BY id')
+    expect(await read()).toEqual([1, 2, 3, 4].map((id) => ({ id })))
+    await database.transaction([{ text: 'DELETE FROM probe' }, { text: "PREPARE TRANSACTION '0'" }])
+    await database.close()
+    database = new EmbeddedDatabase(left)
+    expect(await read()).toHaveLength(4)
+  } finally {
+    await worker.terminate()
+    await database?.close()
+    for (const copy of [folder, left]) rmSync(copy, { recursive: true, force: true })
+  }
+})

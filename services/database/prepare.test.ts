@@ -39,7 +39,7 @@ test('a newer version renews its own tables, and adds to edited ones what they l
     await database.close()
     rmSync(folder, { recursive: true, force: true })
   }
-}, 60_000)
+})
 
 test('data of another PostgreSQL are refused with a way to go on, and stay as they are', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
@@ -54,4 +54,4 @@ test('data of another PostgreSQL are refused with a way to go on, and stay as th
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }
-}, 60_000)
+})

@@ -71,4 +71,4 @@ test('nobody fills the disk: a file, those of a record and all that strangers ad
     await database.close()
     rmSync(folder, { recursive: true, force: true })
   }
-}, 60_000)
+})

@@ -28,4 +28,4 @@ it('without locks, pages ask each other who is there, and the oldest goes first'
   expect([act.mock.calls.length, older < ownKey]).toEqual([0, true])
   isDone = true
   expect(await found).toEqual([older, other])
-}, 10_000)
+})

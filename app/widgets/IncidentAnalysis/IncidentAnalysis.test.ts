@@ -142,7 +142,7 @@ test('a whole country is an incident, and the page goes on meanwhile', async () 
   const count = await new QueryTask(cities).executeForCount(new Query({ geometry }))
   await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
   expect(panel().textContent).toContain('Kilometers: 0')
-}, 120_000)
+})
 
 test('on a map with lengths of its own, a filtered layer is asked about the ground that is drawn', async () => {
   const summary: TabConfig = {

@@ -217,7 +217,7 @@ test('clusters stay until all that follows is there, be it nothing', async () =>
     const layer = widget.layerList[0]!.cluster!
     expect(layer.graphics.length).toBeGreaterThan(0)
     return layer
-  }, 15_000)
+  })
   const [drawn] = cluster.graphics
   const source = cluster.source.described as { url: string }
   const { url } = source

@@ -97,7 +97,7 @@ it('shows what the service says of the view, after any row of pans and filters',
   await expect.poll(() => map.extent.getWidth()).toBeGreaterThan(20_000_000)
   expect(layer.getDefinitionExpression()).toBe(million)
   await check()
-}, 60_000)
+})
 
 it('shows clusters in the place of a layer while it is open, and asks nothing when closed', async () => {
   const widget = await open()
@@ -197,7 +197,7 @@ it('counts all features, also where a service hands out fewer than it promises',
   const geometry = widget.map.extent
   expect(widget.sumData[0]).toBe(await task.executeForCount(new Query({ geometry })))
   expect(widget.sumData[0]).toBeGreaterThan(1000)
-}, 90_000)
+})
 
 const places: [string, number, number, number | null][] = [
   ['East', 179.5, 0, 1],

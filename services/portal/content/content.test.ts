@@ -29,7 +29,7 @@ test('every web map has a picture and names services that are there', async () =
     if (error) failed.push(`${id}: ${new URL(url).pathname} ${error.code}`)
   }
   expect(failed).toEqual(['water-network: /server/rest/services/Utilities/WaterNetwork/MapServer 499'])
-}, 60_000)
+})
 
 // biome-ignore lint/suspicious/noExplicitAny: answers of many kinds.
 async function read(url: string): Promise<any> {
