@@ -10,6 +10,7 @@ export default function faultOf(error: unknown): ServiceFault | undefined {
   // Computing with the caller's numbers may end beyond what a number holds.
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
   if (code.startsWith('54')) return new ServiceFault(400, 'The request asks for too much at once.', [message])
+  if (code === '23505') return new ServiceFault(409, 'There is a record with this id already.', [message])
   if (code === '53100') return new ServiceFault(500, 'The disk for the data is full.')
   if (code === 'XX000') return new ServiceFault(400, 'The geometries cannot be computed with.', [message])
   if (!code) return new ServiceFault(500, 'The data could not be computed with.', [message])

@@ -184,6 +184,8 @@ test('a record that was deleted comes back under its global id', async () => {
   for (let round = 0; round < 2; round++) {
     const { addResults } = await edit({ adds: [{ attributes, geometry: square }] })
     expect(addResults).toMatchObject([{ globalId: attributes.GLOBALID, success: true }])
+    const again = await edit({ adds: [{ attributes, geometry: square }] })
+    expect(again).toMatchObject({ addResults: [{ success: false, error: { code: 409 } }] })
     const { deleteResults } = await edit({ deletes: [attributes.GLOBALID] })
     expect(deleteResults).toMatchObject([{ globalId: attributes.GLOBALID, success: true }])
   }

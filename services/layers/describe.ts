@@ -40,6 +40,8 @@ export function describeField({ defaultValue, computed, ...field }: Field) {
   return { domain: null, ...field }
 }
 
+const isGlobalId = ({ type }: Field) => type === 'corvaneFieldTypeGlobalID'
+
 export function describeLayer(
   service: ServiceEntry,
   layer: LayerEntry,
@@ -78,7 +80,7 @@ export function describeLayer(
         allowGeometryUpdates: editable,
       }),
       objectIdField: 'OBJECTID',
-      globalIdField: layer.fields?.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
+      globalIdField: layer.fields?.find(isGlobalId)?.name ?? '',
       displayField: layer.displayField ?? '',
       typeIdField: layer.typeIdField ?? null,
       types: layer.types ?? [],
@@ -98,6 +100,7 @@ export function describeLayer(
       supportsStatistics: true,
       supportsAdvancedQueries: true,
       supportsRollbackOnFailureParameter: editable,
+      supportsApplyEditsWithGlobalIds: editable && layer.fields?.some(isGlobalId),
       advancedQueryCapabilities: abilitiesOf(layer.limits),
       isDataVersioned: false,
       hasStaticData: !editable,

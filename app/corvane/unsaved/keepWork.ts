@@ -184,7 +184,8 @@ function recordOf({ user, keeping }: Entry): KeptWork | null {
   return work && { ...work, user, address: keeping.address }
 }
 
-function write(): void {
+/** Has the browser keep all of it as it is by now. */
+export function write(): void {
   forgetTaken()
   const records = [...works].flatMap((entry) => {
     const record = recordOf(entry)

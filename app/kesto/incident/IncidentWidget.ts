@@ -7,6 +7,7 @@ import Polyline from 'corvane/geometry/Polyline'
 import { project } from 'corvane/geometry/projection'
 import { metresOf } from 'corvane/geometry/unitCodes'
 import Graphic from 'corvane/graphic'
+import type { Trace } from 'corvane/layers/features/arrivals'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
 import { whenKnown } from 'corvane/map/inReference'
@@ -64,6 +65,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   static twin: Twin
 
   declare config: IncidentConfig
+  /** By what the record is found that was saved of the present shape. */
+  protected savedAs: Trace | undefined
   /** Both in the map's coordinate system. */
   incident: Graphic | null = null
   buffer: Graphic | null = null
@@ -347,7 +350,10 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.distance = this.own(distance)
     this.attached('imgContainer').after(distance.domNode)
     distance.on('move', () => this.drawBuffer())
-    distance.on('change', () => this._bufferIncident())
+    distance.on('change', () => {
+      this.savedAs = undefined
+      this._bufferIncident()
+    })
     const options = { map, nls, url: config.geocodeService?.url, portalUrl: this.appConfig.portalUrl }
     this.address = this.own(new AddressPane(options, this.attached('div_reverse_geocoding')))
     for (const text of [nls.drawPoint, nls.drawLine, nls.drawPolygon, nls.clear_incidents]) this.addTool(text)
@@ -418,7 +424,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // The incident
 
   /** In the place of the one that there is, whatever system it is in. */
-  async setIncident(geometry: Geometry): Promise<void> {
+  async setIncident(geometry: Geometry, savedAs?: Trace): Promise<void> {
     const { spatialReference } = this.map
     this.wanted = geometry
     const place = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
@@ -428,6 +434,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (this.destroyed || this.wanted !== geometry) return
     this._clear()
     this._drawIncident({ geometry: onMap })
+    this.savedAs = savedAs
   }
 
   _drawIncident({ geometry }: { geometry: Geometry }): void {
@@ -451,6 +458,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   private lookAround(): void {
     const place = this.incident!.geometry
+    this.savedAs = undefined
     this._bufferIncident()
     if (place instanceof Point) this.address.tell(place)
   }
@@ -542,8 +550,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   private recordOf({ geometry }: Graphic): Parameters<typeof storeIncident> {
-    const { buffer, distance, config } = this
-    const state = { hasBuffer: !!buffer, buffer_dist: distance.value, unit: config.distanceUnits }
+    const { buffer, distance, config, savedAs } = this
+    const [buffer_dist, unit] = [distance.value, config.distanceUnits]
+    const state = { hasBuffer: !!buffer, buffer_dist, unit, savedAs }
     return [this.Incident_Local_Storage_Key, geometry!, state]
   }
 
@@ -556,6 +565,6 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const metres = metresOf(codes[stored.unit as typeof distanceUnits]) ?? own
     const value = (stored.buffer_dist * metres) / own
     if (Number.isFinite(value)) this.distance.setValue(Math.round(value * 100) / 100)
-    this.setIncident(stored.geometry).catch((error) => console.warn(error))
+    this.setIncident(stored.geometry, stored.savedAs).catch((error) => console.warn(error))
   }
 }

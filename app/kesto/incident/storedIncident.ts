@@ -1,5 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { fromJson } from 'corvane/geometry/jsonUtils'
+import type { Trace } from 'corvane/layers/features/arrivals'
 import store from 'toolkit/store'
 
 /** An incident as it outlasts the map or the page. */
@@ -9,6 +10,8 @@ interface StoredIncident {
   hasBuffer: boolean
   buffer_dist: number
   unit: string
+  /** What was saved of it. */
+  savedAs?: Trace
 }
 
 /** Storage may be full or blocked; the incident goes on without it. Answers whether it is kept. */

@@ -195,6 +195,9 @@ test('who closes the widget while its incident is deleted finds it cleared, too'
 test('an incident is saved once, though an answer got lost, and though somebody saves it again', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  // A colleague has marked the same place.
+  const older = new Graphic(widget.buffer!.geometry, null, { ...attributes })
+  await layer.applyEdits([older])
   const { fetch } = window
   const lost = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
     const answer = await fetch(...request)
@@ -208,9 +211,12 @@ test('an incident is saved once, though an answer got lost, and though somebody 
   await userEvent.click(button('Try again'))
   await userEvent.click(button('Save the incident'))
   await told('The incident has been saved.')
-  expect(await saved(layer)).toHaveLength(1)
+  expect(await saved(layer)).toHaveLength(2)
   await remove()
   await told('The feature has been deleted.')
+  const { OBJECTID } = older.attributes
+  expect((await saved(layer)).map(({ attributes }) => attributes['OBJECTID'])).toEqual([OBJECTID])
+  await layer.applyEdits(null, null, [older])
 })
 
 test('the map ends above the widget until that is closed, whoever gives it room or takes it', async () => {

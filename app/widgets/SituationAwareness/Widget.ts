@@ -5,7 +5,7 @@ import { equals } from 'corvane/geometry/geometryEngine'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import { mayHaveArrived } from 'corvane/layers/features/deliver'
+import { mayHaveArrived, traceOf } from 'corvane/layers/features/arrivals'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import tellWhile from 'corvane/map/tellWhile'
@@ -112,23 +112,25 @@ export default class Widget extends IncidentWidget {
       return
     }
     const { attributes = {} } = withOwnNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
-    const features = lyrBuffer.graphics.map(
-      ({ geometry }) => new Graphic(geometry, null, structuredClone(attributes)),
-    )
-    // An earlier page may have saved the same.
-    for (const feature of features) mayHaveArrived(feature, 0)
+    const { geometry } = lyrBuffer.graphics[0]!
+    const feature = new Graphic(geometry, null, structuredClone(attributes))
+    // Once more makes no second one, also from the next page.
+    if (this.savedAs !== undefined) mayHaveArrived(feature, this.savedAs)
+    this.savedAs = traceOf(lyrEdit, feature)
     // As long as it is on its way or waits on the map, it would be saved twice.
     saveButton.disabled = true
+    const isMarked = () => lyrBuffer.graphics[0]?.geometry === geometry
+    const idOf = () => feature.attributes[lyrEdit.objectIdField] as number
     const ended = (isSaved: boolean) => {
-      const [{ geometry, attributes }] = features as [Graphic]
-      if (isSaved) this.saved.set(attributes[lyrEdit.objectIdField], geometry)
+      if (isSaved) this.saved.set(idOf(), geometry)
+      // Where the service takes no ids, it is found in its place, and nothing older is.
+      if (isSaved && isMarked()) this.savedAs ??= idOf() - 1
       saveButton.disabled = !this.incident
     }
-    const saved = await new Saves(this.map).save([{ layer: lyrEdit, adds: features, ended }])
+    const saved = await new Saves(this.map).save([{ layer: lyrEdit, adds: [feature], ended }])
     if (!saved.length) return
     // Who marks the next incident meanwhile isn't to be led back to this one.
-    if (lyrBuffer.graphics.some(({ geometry }) => geometry === features[0]!.geometry))
-      await this._updatePopup(features[0]!.attributes[lyrEdit.objectIdField] as number)
+    if (isMarked()) await this._updatePopup(idOf())
     new Message({ message: nls.editComplete })
   }
 

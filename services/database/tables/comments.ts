@@ -1,4 +1,4 @@
-import { date, integer, objectId, text } from '../fields'
+import { date, globalId, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 import { Chance, person } from '../town'
 
@@ -14,6 +14,7 @@ const table: Table = {
   name: 'comments',
   fields: [
     objectId,
+    globalId,
     integer('REQUEST_ID', 'Request'),
     text('AUTHOR', 'Author', 80),
     text('COMMENT', 'Comment', 500),

@@ -1,4 +1,4 @@
-import { objectId, smallInteger, text } from '../fields'
+import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
 import { blocks, Chance, place } from '../town'
 
@@ -7,6 +7,7 @@ const table: Table = {
   geometryType: 'corvaneGeometryPoint',
   fields: [
     objectId,
+    globalId,
     text('HYDRANT_NO', 'Hydrant number', 10),
     smallInteger('PRESSURE_KPA', 'Pressure (kPa)'),
   ],

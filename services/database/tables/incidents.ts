@@ -1,4 +1,4 @@
-import { coded, date, integer, objectId, text, tracking, trackingFields } from '../fields'
+import { coded, date, globalId, integer, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
 import { place } from '../town'
 
@@ -21,6 +21,7 @@ const table: Table = {
   tracking,
   fields: [
     objectId,
+    globalId,
     text('KIND', 'Kind', 10, {
       nullable: false,
       defaultValue: 'fire',

@@ -1,4 +1,4 @@
-import { objectId, smallInteger, text } from '../fields'
+import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
 import { Chance, place, streets } from '../town'
 
@@ -7,6 +7,7 @@ const table: Table = {
   geometryType: 'corvaneGeometryPolyline',
   fields: [
     objectId,
+    globalId,
     text('STREET', 'Street', 60),
     text('MATERIAL', 'Material', 20),
     smallInteger('DIAMETER_MM', 'Diameter (mm)'),

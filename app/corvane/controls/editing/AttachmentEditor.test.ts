@@ -65,12 +65,17 @@ it('adds files, shows them with links, and deletes them', async () => {
 it('says what failed, and does it again', async () => {
   const layer = await open()
   const feature = await addRequest(layer)
+  // As long as the next one, but it says something else.
+  const older = new FormData()
+  older.append('attachment', new File(['A post.'], 'lamp.txt', { type: 'text/plain' }))
+  await layer.addAttachment(feature.attributes['OBJECTID'] as number, older)
   editor.showAttachments(feature)
+  await expect.poll(names).toEqual(['lamp.txt'])
   const add = vi.spyOn(layer, 'addAttachment').mockRejectedValueOnce(new Error('The line is down.'))
   choose('lamp.txt')
   await expect.poll(failures).toEqual(['lamp.txt was not added. The line is down.'])
   press('Try again')
-  await expect.poll(names).toEqual(['lamp.txt'])
+  await expect.poll(names).toEqual(['lamp.txt', 'lamp.txt'])
   expect(failures()).toEqual([])
 
   add.mockRejectedValueOnce(Object.assign(new Error('Bad'), { code: 400 }))
@@ -86,7 +91,7 @@ it('says what failed, and does it again', async () => {
   vi.spyOn(layer, 'deleteAttachments').mockResolvedValueOnce([refusal])
   press('Delete lamp.txt')
   await expect.poll(failures).toEqual(['lamp.txt was not deleted. This did not work. Try again later.'])
-  expect(names()).toEqual(['lamp.txt'])
+  expect(names()).toEqual(['lamp.txt', 'lamp.txt'])
   await layer.applyEdits(null, null, [feature])
 })
 

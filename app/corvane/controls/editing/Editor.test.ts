@@ -317,6 +317,21 @@ it('brings back attachments with what was deleted', async () => {
   await editor._redo()
   await editor._undo()
   await expect.poll(files).toEqual([['plan.txt', 12]])
+  // And when it was gone by the time that somebody heard of it.
+  vi.spyOn(console, 'error').mockReturnValue()
+  loseAnswer()
+  await editor._deleteFeature((await layer.selectFeatures({ geometry: map.extent }))[0])
+  vi.restoreAllMocks()
+  ;((await asked()) as HTMLElement).click()
+  await editor._undo()
+  await expect.poll(files).toEqual([['plan.txt', 12]])
+  vi.spyOn(console, 'error').mockReturnValue()
+  loseAnswer()
+  await editor._redo()
+  vi.restoreAllMocks()
+  await editor._redo()
+  await editor._undo()
+  await expect.poll(files).toEqual([['plan.txt', 12]])
 
   // A page in the place of the file isn't taken for it.
   const { fetch } = window

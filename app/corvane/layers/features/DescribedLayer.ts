@@ -44,6 +44,8 @@ export default abstract class DescribedLayer<
   editFieldsInfo: EditFieldsInfo | null = null
   ownershipBasedAccessControlForFeatures: OwnershipRules | null = null
   allowGeometryUpdates = true
+  /** New features may bring their global ids with them. */
+  takesGlobalIds = false
   supportsStatistics = false
   supportsAdvancedQueries = false
   advancedQueryCapabilities: Record<string, boolean | undefined> = {}

@@ -78,6 +78,7 @@ export interface LayerDefinitionJSON {
   allowGeometryUpdates?: boolean
   supportsStatistics?: boolean
   supportsAdvancedQueries?: boolean
+  supportsApplyEditsWithGlobalIds?: boolean
   advancedQueryCapabilities?: Record<string, boolean | undefined> | null
   definitionExpression?: string | null
 }
@@ -134,6 +135,7 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.ownershipBasedAccessControlForFeatures = json.ownershipBasedAccessControlForFeatures ?? null
   layer.allowGeometryUpdates = json.allowGeometryUpdates ?? true
   layer.supportsStatistics = json.supportsStatistics ?? false
+  layer.takesGlobalIds = !!(json.supportsApplyEditsWithGlobalIds && layer.globalIdField)
   layer.supportsAdvancedQueries = json.supportsAdvancedQueries ?? false
   layer.advancedQueryCapabilities = json.advancedQueryCapabilities ?? {}
   layer.renderer ??= readRenderer(json.drawingInfo?.renderer, layer.geometryType)

@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, inject, it } from 'vitest'
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import Point from '../../geometry/Point'
 import Graphic from '../../graphic'
 import CorvaneMap from '../../map'
 import RelationshipQuery from '../../tasks/RelationshipQuery'
 import FeatureLayer from '../FeatureLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
+import whenLoaded from '../whenLoaded'
 import type { EditResults } from './edits'
 
 const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
@@ -18,6 +19,7 @@ beforeEach(() => {
   map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
 })
 afterEach(() => {
+  vi.restoreAllMocks()
   map.destroy()
   map.container.remove()
 })
@@ -92,6 +94,49 @@ it('reports every feature of an edit that the service never took', async () => {
   ])
   expect(layer.graphics).toEqual([])
 })
+
+it.each([true, false])(
+  'finds what a lost answer was about, and nothing older; by ids: %s',
+  async (hasIds) => {
+    const others = await open()
+    const DESCRIPTION = `Lamp ${Math.random()}`
+    const lamp = () => new Graphic(place, null, { KIND: 1, DESCRIPTION, PRIORITY: 2 })
+    const older = lamp()
+    await others.applyEdits([older])
+    // This one has read nothing, and hides all that there is.
+    const layer = new FeatureLayer(others.url!, {
+      resourceInfo: JSON.stringify({ ...JSON.parse(others._json), supportsApplyEditsWithGlobalIds: hasIds }),
+      mode: FeatureLayer.MODE_SELECTION,
+      definitionExpression: 'PRIORITY > 4',
+    })
+    await whenLoaded(layer)
+    const idsOf = async () => {
+      const ids = await others.queryIds({ where: `DESCRIPTION LIKE '${DESCRIPTION}%'` })
+      return ids.map(Number).sort((one, other) => one - other)
+    }
+    vi.spyOn(console, 'error').mockReturnValue()
+    const own = lamp()
+    const { fetch } = window
+    for (const arrives of [false, true]) {
+      const line = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+        const isEdit = String(request[0]).includes('applyEdits')
+        const answer = !isEdit || arrives ? await fetch(...request) : null
+        if (isEdit) throw new TypeError('The line dropped.')
+        return answer!
+      })
+      await expect(layer.applyEdits([own])).rejects.toThrow('reached')
+      line.mockRestore()
+    }
+    const [first, OBJECTID, ...more] = await idsOf()
+    expect([first, more]).toEqual([older.attributes['OBJECTID'], []])
+    // Somebody has looked after it meanwhile.
+    const change = { OBJECTID, DESCRIPTION: `${DESCRIPTION} is lit` }
+    if (hasIds) await others.applyEdits(null, [new Graphic(null, null, change)])
+    await layer.applyEdits([own])
+    expect([own.attributes['OBJECTID'], await idsOf()]).toEqual([OBJECTID, [first, OBJECTID]])
+    await others.applyEdits(null, null, [older, own])
+  },
+)
 
 it('keeps files and related records with a feature', async () => {
   const layer = await open()

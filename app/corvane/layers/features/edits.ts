@@ -40,16 +40,22 @@ export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
   { rollbackOnFailure = true, timeout }: EditOptions = {},
+  /** Of all of them, where new features bring their own. */
+  globalIds: Map<Graphic, unknown> | null = null,
 ): CancellablePromise<EditAnswer> {
-  const rows = (graphics: Graphic[], isNew: boolean) =>
-    graphics.length ? JSON.stringify(graphics.map((graphic) => featureOf(graphic, layer, isNew))) : null
+  const rows = (graphics: Graphic[], isNew: boolean) => {
+    const features = graphics.map((graphic) => featureOf(graphic, layer, isNew, globalIds?.get(graphic)))
+    return features.length ? JSON.stringify(features) : null
+  }
+  const idOf = (graphic: Graphic) => globalIds?.get(graphic) ?? graphic.attributes[layer.objectIdField]
   return request<EditAnswer>({
     url: addressBelow(layer.url!, 'applyEdits'),
     content: {
       f: 'json',
       adds: rows(adds, true),
       updates: rows(updates, false),
-      deletes: deletes.map(({ attributes }) => attributes[layer.objectIdField]).join() || null,
+      deletes: deletes.map(idOf).join() || null,
+      useGlobalIds: !!globalIds || null,
       rollbackOnFailure,
       gdbVersion: layer.gdbVersion,
     },
@@ -60,11 +66,17 @@ export function sendEdits(
 }
 
 /** A feature as the service takes it, without the values that are the service's own to set. */
-function featureOf({ attributes, geometry }: Graphic, layer: FeatureLayer, isNew: boolean): object {
+function featureOf(
+  { attributes, geometry }: Graphic,
+  layer: FeatureLayer,
+  isNew: boolean,
+  globalId: unknown,
+): object {
   const values: Record<string, unknown> = {}
   for (const { name, editable } of layer.fields)
     if (editable && attributes[name] !== undefined) values[name] = attributes[name]
   if (!isNew) values[layer.objectIdField] = attributes[layer.objectIdField]
+  if (globalId) values[layer.globalIdField] = globalId
   // A shape that the page sends back would have lost its measures.
   const isSent = geometry && (isNew || (layer.allowGeometryUpdates && !layer.hasM))
   return { attributes: values, ...(isSent && { geometry: normalize(geometry).toJson() }) }

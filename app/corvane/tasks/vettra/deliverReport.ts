@@ -1,6 +1,6 @@
-import Extent from '../../geometry/Extent'
 import type Geometry from '../../geometry/Geometry'
 import Polygon from '../../geometry/Polygon'
+import withMargin from '../../geometry/withMargin'
 import Graphic, { type GraphicJSON } from '../../graphic'
 import { isUnanswered } from '../../layers/features/deliver'
 import beforeSignOut from '../../unsaved/beforeSignOut'
@@ -56,7 +56,9 @@ async function hasArrived(
     new Date(Date.now() + way).toISOString().slice(0, 19).replace('T', ' '),
   )
   filters.addRangeFilter('reviewDateUtc', yesterday, tomorrow)
-  filters.addSpatialFilter(around(place))
+  // Of another layer somebody may have said the same.
+  filters.addAttributeFilter('FEATUREOBJECTCLASS', attributes.resourceName || null)
+  filters.addSpatialFilter(Polygon.fromExtent(withMargin(place.getExtent()!)))
   try {
     const { dashboardResult } = await new DashboardTask(url).getDashboardResults('SESSIONID', filters)
     return dashboardResult.counts.length > 0
@@ -65,13 +67,4 @@ async function hasArrived(
     if (isUnanswered(error)) throw error
     return false
   }
-}
-
-/** Services keep coordinates a little rounded. */
-function around(place: Geometry): Polygon {
-  const { xmin, ymin, xmax, ymax, spatialReference } = place.getExtent()!
-  const margin = spatialReference.isGeographic() ? 1e-7 : 0.01
-  return Polygon.fromExtent(
-    new Extent(xmin - margin, ymin - margin, xmax + margin, ymax + margin, spatialReference),
-  )
 }

@@ -8,7 +8,7 @@ import tellOnMap from '../../../map/tellOnMap'
 import jsapi from '../../../nls/jsapi'
 import beforeSignOut from '../../../unsaved/beforeSignOut'
 import type KeptFile from '../../../unsaved/KeptFile'
-import keepWork, { type Kept } from '../../../unsaved/keepWork'
+import keepWork, { type Kept, write } from '../../../unsaved/keepWork'
 import { addressOf, type LayerWork } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
 
@@ -25,6 +25,8 @@ export interface KeptUpload extends LayerWork {
   kind: 'file'
   objectId: number
   file: string
+  /** The files that the feature had before this one was sent. */
+  before?: number[]
 }
 
 /** What becomes of the files of this page, for the forms that show them. */
@@ -42,24 +44,24 @@ export default class Upload {
   /** No further try would help. */
   isRefused = false
   #work: Kept
+  #before: number[] | undefined
   #notice: Handle | null = null
 
   constructor(
     readonly file: KeptFile,
     readonly place: Place,
-    /** Sent before and not answered for. */
-    private isUnsure = false,
-    /** Who chose it on an earlier page. */
-    user?: string,
+    /** As an earlier page has left it. */
+    { user, before }: Partial<KeptUpload> = {},
   ) {
     const { layer, objectId } = place
+    this.#before = before
     this.#work = keepWork<KeptUpload>({
       address: addressOf(layer),
       user,
       read: () =>
         this.isRefused || !layer.isServed
           ? null
-          : { kind: 'file', layer: { id: layer.id }, objectId, file: file.key },
+          : { kind: 'file', layer: { id: layer.id }, objectId, file: file.key, before: this.#before },
       letGo: () => this.#leave(),
     })
     all.add(this)
@@ -80,13 +82,19 @@ export default class Upload {
     news.emit('change', {})
     try {
       await place.layer._introduceUser()
+      const infos = await place.layer.queryAttachmentInfos(place.objectId).catch((error) => {
+        // Some take files, and list none.
+        if (isUnanswered(error)) throw error
+        return []
+      })
+      const before = (this.#before ??= infos.map(({ id }) => id))
+      const arrived = infos.find((info) => !before.includes(info.id) && isOf(file, info))
+      write()
       if (!this.#work.maySend(isAsked)) throw new Error(texts.NLS_error)
-      const info =
-        (this.isUnsure && (await findSent(file, place))) || (await beforeSignOut(send(file, place)))
+      const info = arrived ?? (await beforeSignOut(send(file, place)))
       this.giveUp()
       news.emit('sent', { place, info, file })
     } catch (error) {
-      this.isUnsure = isUnanswered(error)
       this.#fail(error as Error & { code?: unknown; details?: string[] })
     }
   }
@@ -135,13 +143,8 @@ async function send(file: File, { layer, objectId }: Place): Promise<AttachmentI
   return { id, name: storedName(file.name), url, objectId, contentType: file.type, size: file.size }
 }
 
-/** What was sent and not answered for may be there. */
-async function findSent(
-  { name, size }: File,
-  { layer, objectId }: Place,
-): Promise<AttachmentInfo | undefined> {
-  const infos = await layer.queryAttachmentInfos(objectId)
-  return infos.find((info) => info.size === size && storedName(info.name) === storedName(name))
+function isOf({ name, size }: File, info: AttachmentInfo): boolean {
+  return info.size === size && storedName(info.name) === storedName(name)
 }
 
 /** Services keep names without blanks. */

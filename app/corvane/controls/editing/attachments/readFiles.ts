@@ -10,8 +10,21 @@ const most = { features: 10, bytes: 20_000_000, milliseconds: 5000 }
 /** The files that belonged to features; null stands for those that couldn't be read. */
 export type DeletedFiles = Map<Graphic, (File | null)[]>
 
-/** The files of features that are about to be deleted, so that an undo brings them back, too. */
-export default async function readFiles(layer: FeatureLayer, features: Graphic[]): Promise<DeletedFiles> {
+/**
+ * Adds to `known` the files of features that are about to be deleted, so that an undo brings them back, too. Where an
+ * earlier try has deleted a feature, there is nothing to read any more: what that one has read stays.
+ */
+export default async function readFiles(
+  layer: FeatureLayer,
+  features: Graphic[],
+  known: DeletedFiles,
+): Promise<void> {
+  const found = await findFiles(layer, features)
+  for (const [feature, files] of found)
+    if (!known.has(feature) || (files.length && !files.includes(null))) known.set(feature, files)
+}
+
+async function findFiles(layer: FeatureLayer, features: Graphic[]): Promise<DeletedFiles> {
   if (!layer.hasAttachments || !layer.isServed) return new Map()
   if (features.length > most.features) return new Map(features.map((feature) => [feature, [null]]))
   const end = Date.now() + most.milliseconds

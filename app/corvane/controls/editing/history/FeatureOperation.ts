@@ -1,12 +1,13 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import readStored from '../../../layers/features/readStored'
 import tellOnMap from '../../../map/tellOnMap'
 import jsapi from '../../../nls/jsapi'
 import OperationBase, { type OperationOptions } from '../../../OperationBase'
 import KeptFile from '../../../unsaved/KeptFile'
 import readFiles, { type DeletedFiles } from '../attachments/readFiles'
 import Upload from '../attachments/Upload'
-import changedSince, { readStored, wholeOf } from '../saving/changedSince'
+import changedSince, { wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
 import Change, { copyOf } from './Change'
 
@@ -43,7 +44,7 @@ export default abstract class FeatureOperation extends OperationBase {
   #changes: Change[]
   /** How the added and the deleted features were. */
   #known = new Map<Graphic, Graphic>()
-  /** What belonged to features that are deleted now. */
+  /** What belongs to features that are deleted. */
   #files: DeletedFiles
   /** What of all this is still there, as far as that was asked. */
   #stored: Map<unknown, Graphic> | null = null
@@ -84,7 +85,8 @@ export default abstract class FeatureOperation extends OperationBase {
     const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
     const changes = this.#changes.map((change) => change.turnTo(isDone, objectIdField))
     const deletes = isDone ? this.#deleted : this.#added
-    const stored = await readStored(layer, [...changes.map(({ after }) => after), ...deletes].map(idOf))
+    const objectIds = [...changes.map(({ after }) => after), ...deletes].map(idOf)
+    const stored = await readStored(layer, { objectIds })
     this.#stored = stored
     this.isLost = layer.isServed && changes.some(({ after }) => !stored.has(idOf(after)))
     const known = deletes.map((graphic) => wholeOf(layer, this.#known.get(graphic)!, idOf(graphic), !isDone))
@@ -120,7 +122,7 @@ export default abstract class FeatureOperation extends OperationBase {
 
   async #save(adds: Graphic[], updates: Graphic[], deletes: Graphic[]): Promise<void> {
     const layer = this.#layer
-    const files = layer?.hasAttachments && deletes.length ? await readFiles(layer, deletes) : null
+    if (layer && deletes.length) await readFiles(layer, deletes, this.#files)
     const isGone = (objectId: number) => !!layer?.isServed && this.#stored?.has(objectId) === false
     const edits = [given(adds), given(updates), given(deletes)] as const
     const results = await layer?.applyEdits(...edits, null, null, { isGone })
@@ -132,10 +134,10 @@ export default abstract class FeatureOperation extends OperationBase {
       for (const file of this.#files.get(graphic) ?? [])
         if (file) new Upload(new KeptFile(file), place())
         else isWhole = false
+      this.#files.delete(graphic)
     }
     const map = layer?.getMap()
     if (map && !isWhole) tellOnMap(map, jsapi.widgets.attachmentEditor.NLS_notRestored)
-    this.#files = files ?? new Map()
   }
 }
 

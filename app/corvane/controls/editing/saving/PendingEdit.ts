@@ -2,7 +2,8 @@ import type Geometry from '../../../geometry/Geometry'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import FeatureLayer from '../../../layers/FeatureLayer'
-import { isUnanswered, lastIdOf } from '../../../layers/features/deliver'
+import { isUnanswered } from '../../../layers/features/deliver'
+import readStored from '../../../layers/features/readStored'
 import jsapi from '../../../nls/jsapi'
 import type KeptFile from '../../../unsaved/KeptFile'
 import Add from '../Add'
@@ -14,7 +15,7 @@ import { copyOf } from '../history/Change'
 import type FeatureOperation from '../history/FeatureOperation'
 import Union from '../Union'
 import Update from '../Update'
-import changedSince, { readStored, wholeOf } from './changedSince'
+import changedSince, { wholeOf } from './changedSince'
 import type LayerEdit from './LayerEdit'
 import PendingChange, { withOwnChanges } from './PendingChange'
 import refusalIn from './refusalIn'
@@ -41,11 +42,12 @@ export default class PendingEdit {
   files: KeptFile[]
   /** A try that wasn't answered may have arrived all the same. */
   isUnsure = false
-  /** What is added gets a higher object id. */
-  readonly lastId: number
   /** What is to be deleted, as the user knows it; and what others have made of it, of which they were told. */
   #seen: Map<Graphic, Graphic>
   #others = new Map<Graphic, Graphic>()
+  /** As it was last, with its files: the try that has deleted it may not be the one that hears of it. */
+  #deleted = new Map<Graphic, Graphic>()
+  #files: DeletedFiles = new Map()
 
   readonly isBatch: boolean
   readonly putRight: LayerEdit['putRight']
@@ -66,7 +68,6 @@ export default class PendingEdit {
     this.ended = more.ended
     this.#sent = more.sent
     this.#seen = new Map(this.deletes.map((graphic) => [graphic, copyOf(graphic)]))
-    this.lastId = adds?.length ? lastIdOf(layer) : 0
     this.changes = (updates ?? []).map(
       (graphic, index) => new PendingChange(layer, graphic, preUpdates?.[index], this.isBatch),
     )
@@ -136,12 +137,16 @@ export default class PendingEdit {
     const updates = changes.map(({ update }) => update)
     const idOf = ({ attributes }: Graphic) => attributes[layer.objectIdField] as number
     let stored = new Map<unknown, Graphic>()
-    let files: DeletedFiles | undefined
     let hasLeft = false
     const check = async () => {
-      stored = await readStored(layer, [...looked.map(({ update }) => update), ...deletes].map(idOf))
+      const objectIds = [...looked.map(({ update }) => update), ...deletes].map(idOf)
+      stored = await readStored(layer, { objectIds })
       this.#ask(looked, stored)
-      if (this.step && deletes.length) files = await readFiles(layer, deletes)
+      for (const graphic of deletes) {
+        const last = stored.get(idOf(graphic))
+        if (last) this.#deleted.set(graphic, last)
+      }
+      if (this.step && deletes.length) await readFiles(layer, deletes, this.#files)
       if (!maySend()) throw new Error('')
       hasLeft = true
     }
@@ -154,7 +159,7 @@ export default class PendingEdit {
       this.isUnsure = false
       // Who brings them back brings back what others have written, too.
       for (const graphic of deletes) {
-        const { geometry, attributes } = stored.get(idOf(graphic)) ?? graphic
+        const { geometry, attributes } = this.#deleted.get(graphic) ?? graphic
         Object.assign(graphic, { geometry, attributes: { ...graphic.attributes, ...attributes } })
       }
       const isSaved = (list: { success: boolean }[]) => (_: unknown, index: number) => !!list[index]?.success
@@ -162,7 +167,6 @@ export default class PendingEdit {
         adds.filter(isSaved(results.adds)),
         changes.filter(isSaved(results.updates)),
         deletes.filter(isSaved(results.deletes)),
-        files,
       )
       return { operation, failure: refusalIn(results) }
     } catch (error) {
@@ -235,12 +239,7 @@ export default class PendingEdit {
   }
 
   /** Takes out what is saved, as an operation that can be undone. */
-  #take(
-    adds: Graphic[],
-    changes: PendingChange[],
-    deletes: Graphic[],
-    deletedFiles?: DeletedFiles,
-  ): FeatureOperation | undefined {
+  #take(adds: Graphic[], changes: PendingChange[], deletes: Graphic[]): FeatureOperation | undefined {
     const rest = <T>(all: T[], gone: T[]) => all.filter((one) => !gone.includes(one))
     this.adds = rest(this.adds, adds)
     this.changes = rest(this.changes, changes)
@@ -260,7 +259,7 @@ export default class PendingEdit {
         featureLayer: this.layer,
         addedGraphics: adds,
         deletedGraphics: deletes,
-        deletedFiles,
+        deletedFiles: this.#files,
         preUpdatedGraphics: known.map(({ before }) => before!),
         postUpdatedGraphics: known.map(({ feature }) => feature),
         postUpdatedStates: states,

@@ -7,7 +7,7 @@ import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import type UndoManager from '../../../undoManager'
 import beforeSignOut from '../../../unsaved/beforeSignOut'
-import keepWork, { type Kept } from '../../../unsaved/keepWork'
+import keepWork, { type Kept, write } from '../../../unsaved/keepWork'
 import { addressOf } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
 import sketch from '../../../unsaved/sketch'
@@ -129,9 +129,12 @@ export default class Saves {
     const shapes = entries.flatMap(({ edit }) => edit.adds.flatMap(({ geometry }) => geometry ?? []))
     const drawn = sketch(this.map, shapes)
     const task = async () => {
-      const sending = Promise.all(
-        entries.map(({ edit, kept }) => edit.send(isAsked, () => kept.maySend(isAsked))),
-      )
+      const maySend = ({ edit, kept }: Unsaved) => {
+        // By what it is found again is only known now.
+        if (edit.adds.length) write()
+        return kept.maySend(isAsked)
+      }
+      const sending = Promise.all(entries.map((entry) => entry.edit.send(isAsked, () => maySend(entry))))
       const outcomes = await tellWhile(this.map, texts.NLS_saving, sending)
       drawn.remove()
       return outcomes.map(({ operation, failure }, index) => {

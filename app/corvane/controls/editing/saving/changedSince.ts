@@ -5,7 +5,6 @@ import Polygon from '../../../geometry/Polygon'
 import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import isSameValue from '../../../layers/features/isSameValue'
-import readPages from '../../../layers/features/readPages'
 import fieldText from '../../../layers/fieldText'
 import jsapi from '../../../nls/jsapi'
 
@@ -34,16 +33,6 @@ export function wholeOf(
     if (editable && value !== undefined) named[name] = value
   }
   return { before: new Graphic(geometry, null, { ...named, [layer.objectIdField]: objectId }) }
-}
-
-/** Features as the service has them now, also those that the layer's filter hides; who is deleted is missing. */
-export async function readStored(layer: FeatureLayer, objectIds: number[]): Promise<Map<unknown, Graphic>> {
-  const stored = new Map<unknown, Graphic>()
-  if (!layer.isServed || !objectIds.length) return stored
-  const query = { ...layer._complete({ objectIds, outFields: ['*'] }), where: null }
-  for await (const { features } of readPages(layer.url!, query))
-    for (const feature of features) stored.set(feature.attributes[layer.objectIdField], feature)
-  return stored
 }
 
 /**

@@ -27,9 +27,9 @@ export default async function goOn(map: CorvaneMap): Promise<void> {
   )
 }
 
-async function goOnWithFile({ file, objectId, user }: KeptUpload, layer: FeatureLayer): Promise<void> {
-  const kept = await KeptFile.find(file)
-  if (kept) new Upload(kept, { layer, objectId }, true, user)
+async function goOnWithFile(work: KeptUpload, layer: FeatureLayer): Promise<void> {
+  const kept = await KeptFile.find(work.file)
+  if (kept) new Upload(kept, { layer, objectId: work.objectId }, work)
 }
 
 async function goOnWithEdit(work: KeptEdit, layer: FeatureLayer, saves: Saves): Promise<void> {

@@ -1,6 +1,6 @@
 import Graphic, { type GraphicJSON } from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import { mayHaveArrived } from '../../../layers/features/deliver'
+import { mayHaveArrived, type Trace, traceOf } from '../../../layers/features/arrivals'
 import type KeptFile from '../../../unsaved/KeptFile'
 import type { LayerWork } from '../../../unsaved/keptLayer'
 import { copyOf } from '../history/Change'
@@ -14,7 +14,10 @@ export interface KeptEdit extends LayerWork {
   deletes: GraphicJSON[]
   /** The keys of what the first new feature gets. */
   files: string[]
-  lastId: number
+  /** By what those are found that are to be added; null for what was never sent. */
+  traces?: (Trace | null)[]
+  /** The same for all, from an earlier version. */
+  lastId?: number
   isBatch?: boolean
   /** Whoever made it wasn't done. */
   isDraft?: boolean
@@ -22,7 +25,7 @@ export interface KeptEdit extends LayerWork {
 
 /** Null for what only this page has. */
 export function recordOf(edit: PendingEdit): Omit<KeptEdit, 'user' | 'address'> | null {
-  const { layer, adds, changes, seenDeletes, files, lastId, isBatch } = edit
+  const { layer, adds, changes, seenDeletes, files, isBatch } = edit
   if (!layer.isServed) return null
   return {
     kind: 'edit',
@@ -34,15 +37,16 @@ export function recordOf(edit: PendingEdit): Omit<KeptEdit, 'user' | 'address'> 
     })),
     deletes: seenDeletes.map((graphic) => graphic.toJson()),
     files: files.map(({ key }) => key),
-    lastId,
+    traces: adds.map((graphic) => traceOf(layer, graphic) ?? null),
     isBatch,
   }
 }
 
 export function editOf(kept: KeptEdit, layer: FeatureLayer, files: KeptFile[]): PendingEdit {
-  const { lastId, isBatch } = kept
+  const { lastId = null, traces = kept.adds.map(() => lastId), isBatch } = kept
   const [adds, deletes] = [kept.adds, kept.deletes].map((list) => list.map((json) => new Graphic(json)))
-  for (const graphic of [...adds!, ...deletes!]) mayHaveArrived(graphic, lastId)
+  for (const graphic of deletes!) mayHaveArrived(graphic)
+  for (const [index, trace] of traces.entries()) if (trace !== null) mayHaveArrived(adds![index]!, trace)
   return new PendingEdit({
     layer,
     adds,

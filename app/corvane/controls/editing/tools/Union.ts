@@ -1,11 +1,11 @@
 import Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import readStored from '../../../layers/features/readStored'
 import tellOnMap from '../../../map/tellOnMap'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import { copyOf } from '../history/Change'
-import { readStored } from '../saving/changedSince'
 import type LayerEdit from '../saving/LayerEdit'
 import ButtonToolBase from './ButtonToolBase'
 import shapeLayers from './shapeLayers'
@@ -68,7 +68,7 @@ export default class Union extends ButtonToolBase {
     if (!geometryService) throw new Error(texts.NLS_noService)
     const { objectIdField, isServed } = layer
     const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
-    const stored = await readStored(layer, chosen.map(idOf))
+    const stored = await readStored(layer, { objectIds: chosen.map(idOf) })
     // Their values stay as the user knows them: others may have changed those of what is deleted.
     const shapes = [...stored.values()].map(
       (now) => new Graphic(now.geometry, null, { [objectIdField]: idOf(now) }),

@@ -1,0 +1,7 @@
+import Extent from './Extent'
+
+/** Room for coordinates as services keep them: a little rounded. */
+export default function withMargin({ xmin, ymin, xmax, ymax, spatialReference }: Extent): Extent {
+  const margin = spatialReference.isGeographic() ? 1e-7 : 0.01
+  return new Extent(xmin - margin, ymin - margin, xmax + margin, ymax + margin, spatialReference)
+}
