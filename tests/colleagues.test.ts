@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import {
   answerPortal,
+  crashAndReopen,
   dropAndReopen,
   inPage,
   openApplication,
@@ -270,4 +271,33 @@ test('work for a service that is down when the next page opens is saved as soon 
   await context.unroute(/OwnRequests/)
   await pressIfThere(again)
   await expect.poll(async () => (await storedAt(requests, spot)).length).toBe(1)
+})
+
+test('what was typed on a page that crashed is offered as it last stood, and stored only by a word', async () => {
+  const spot = emptySpot()
+  const [x, y] = spot
+  const attributes = { KIND: 1, MODEL: 1, REMARK: 'Loose' }
+  const bench = { geometry: { x, y, spatialReference: { wkid: 4326 } }, attributes }
+  await ask(furniture, 'applyEdits', { adds: JSON.stringify([bench]) })
+  const remark = async () => (await storedAt(furniture, spot))[0]!.attributes['REMARK']
+  const { page } = await openApplication(address)
+  await begin(page, spot)
+  await page.mouse.click(...(await middleOf(page)))
+  const field = page.getByRole('textbox', { name: 'Remark' })
+  await field.press('End')
+  await field.pressSequentially(', and a nail sticks out')
+  await expect.poll(() => page.evaluate('Object.values(localStorage).join()')).toContain('sticks out')
+  expect([await field.evaluate((node) => node.matches(':focus')), await remark()]).toEqual([true, 'Loose'])
+
+  const offer = 'The change is not saved in “Street furniture”. Remark (Loose, and a nail sticks out)'
+  let next = await crashAndReopen(page)
+  await next.getByText(offer).waitFor()
+  // Who doesn't answer is asked again.
+  next = await crashAndReopen(next)
+  await next.getByText(offer).waitFor()
+  await next.evaluate("dispatchEvent(new Event('online'))")
+  await next.getByText(offer).waitFor()
+  expect(await remark()).toBe('Loose')
+  await next.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(remark).toBe('Loose, and a nail sticks out')
 })

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { dropAndReopen, inPage, openApplication } from './openPage'
+import { crashAndReopen, dropAndReopen, inPage, openApplication } from './openPage'
 
 const incidents = `${inject('services')}/server/rest/services/Incidents/FeatureServer/0/query`
 const countOf = async (where: string) => {
@@ -51,10 +51,11 @@ test('a changed, a new and a half-typed incident outlast a page without receptio
   await next.getByText('The incident has been saved.').waitFor()
   await button(next, 'OK').click()
   expect(await countOf("NAME = 'Fire'")).toBe(fires + 1)
-  await note(next).fill(houses)
+  await note(next).pressSequentially(houses)
 
-  const last = await dropAndReopen(next)
-  await last.getByText('The change is not saved').waitFor()
+  await expect.poll(() => next.evaluate('Object.values(localStorage).join()')).toContain(houses)
+  const last = await crashAndReopen(next)
+  await last.getByText(`The change is not saved in “Incidents”. Note (${houses})`).waitFor()
   expect(await countOf(`NOTE = '${houses}'`)).toBe(0)
   await button(last, 'Try again').click()
   await expect.poll(() => countOf(`NOTE = '${houses}'`)).toBe(1)

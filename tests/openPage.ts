@@ -195,12 +195,17 @@ export function asksToLeave(page: Page): Promise<boolean> {
 
 /** Opens the application in the place of a page that a phone has dropped in the background, without another word. */
 export async function dropAndReopen(page: Page): Promise<Page> {
-  const [context, address] = [page.context(), page.url()]
   await inPage(
     page,
     `Object.defineProperty(document, 'hidden', { value: true })
     document.dispatchEvent(new Event('visibilitychange'))`,
   )
+  return crashAndReopen(page)
+}
+
+/** The same for a page that crashes while somebody is at it. */
+export async function crashAndReopen(page: Page): Promise<Page> {
+  const [context, address] = [page.context(), page.url()]
   const tools = await context.newCDPSession(page)
   const gone = page.waitForEvent('crash')
   // Nobody is left to answer.

@@ -158,6 +158,31 @@ it('gives each field the editor that suits it, and tells values in the field’s
   expect(own.destroyed).toBe(false)
 })
 
+it('says what stands in the middle of a word, but no half number', async () => {
+  const fields = [field('NAME', 'String', { length: 5 }), field('GIRTH', 'Double'), field('NOTE', 'String')]
+  const layer = await layerOf(fields, [{ NAME: 'Lime', GIRTH: 7, NOTE: 'Old' }])
+  open({ featureLayer: layer, htmlFields: ['NOTE'] })
+  inspector.showFeature(layer.graphics[0]!)
+  const heard = vi.fn()
+  inspector.domNode.addEventListener('input', heard)
+  await userEvent.fill(rowOf('NOTE').box, 'New')
+  expect([heard.mock.calls.length > 0, told]).toEqual([true, []])
+  await userEvent.type(rowOf('GIRTH').box, '{Control>}a{/Control}12.5e')
+  const name = rowOf('NAME').box
+  await userEvent.type(name, ' tree')
+  expect(inspector.entered).toEqual({
+    before: { NAME: 'Lime', GIRTH: 7 },
+    after: { NAME: 'Lime tree', GIRTH: 12.5 },
+  })
+  expect(name.value).toBe('Lime tree')
+  inspector.forgetDrafts()
+  expect([inspector.entered, name.value, rowOf('GIRTH').box.value]).toEqual([
+    { before: {}, after: {} },
+    'Lime',
+    '7',
+  ])
+})
+
 it('empties a date together with its time, and takes a time alone for one of today', async () => {
   const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date(2020, 4, 17, 15, 20).getTime() }])
   open({ featureLayer: layer, fieldInfos: [{ fieldName: 'SEEN', format: { time: true } }] })

@@ -6,7 +6,7 @@ import type FeatureEditResult from '../layers/FeatureEditResult'
 import FeatureLayer from '../layers/FeatureLayer'
 import tellOnMap from '../map/tellOnMap'
 import jsapi from '../nls/jsapi'
-import AttributeTable from './attributeInspector/AttributeTable'
+import AttributeTable, { type Entered } from './attributeInspector/AttributeTable'
 import { texts } from './attributeInspector/FieldEditor'
 import { complete, type FieldInfo, type LayerInfo, stringOptions } from './attributeInspector/layerInfos'
 import Saves, { type RollbackInfo } from './attributeInspector/Saves'
@@ -187,6 +187,11 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
    */
   replacedIn(fieldName: string): unknown {
     return this.#table.replacedIn(fieldName)
+  }
+
+  /** What is being typed for the feature shown, and isn't told of yet. */
+  get entered(): Entered {
+    return this.#table.entered
   }
 
   /** Shows what is stored again, of every feature. */

@@ -27,7 +27,7 @@ function warn(error: unknown): void {
   console.warn('This browser keeps no files.', error)
 }
 
-async function inStore<T>(act: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+export async function inStore<T>(act: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {
   const opening = indexedDB.open('unsaved')
   opening.onupgradeneeded = () => opening.result.createObjectStore('files')
   const database = await done(opening)

@@ -10,6 +10,8 @@ import { userAt } from './whoIsHere'
 export interface Work {
   /** What failed, and why. */
   text: string
+  /** Whoever made it wasn't done: only they can have it sent. */
+  isDraft?: boolean
   /** `isAsked`: by the user, who has read the text; else the network is back. */
   tryAgain(isAsked: boolean): void
   giveUp?(): void
@@ -56,7 +58,9 @@ export default class WaitingWork {
   }
 
   #tryAll(isAsked: boolean): void {
-    const works = [...this.#works].filter((work) => isAsked || makers.get(work) === userAt(''))
+    const works = [...this.#works].filter(
+      (work) => isAsked || (!work.isDraft && makers.get(work) === userAt('')),
+    )
     for (const work of works) this.#works.delete(work)
     this.#update()
     for (const work of works) work.tryAgain(isAsked)

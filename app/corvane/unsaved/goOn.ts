@@ -2,6 +2,7 @@ import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import kernel from '../kernel'
 import type CorvaneMap from '../map'
+import { restore } from './copies'
 import { countWaiting, keptKinds, leaveToOthers, news } from './keepWork'
 import tellWaiting from './tellWaiting'
 
@@ -26,8 +27,10 @@ const patience = 3000
 export default function goOn(map: CorvaneMap): void {
   let notice: Handle | undefined
   let turn = 0
+  const restored = restore()
   const save = async (isStart = false) => {
     const own = ++turn
+    await restored
     const kinds = [...keptKinds()]
     for (const load of new Set(kinds.flatMap((kind) => takers[kind] ?? []))) {
       const { default: take } = await load()

@@ -2,6 +2,7 @@ import applicationKey from 'toolkit/applicationKey'
 import store from 'toolkit/store'
 import { afterEach, expect, it, vi } from 'vitest'
 import kernel from '../kernel'
+import copy, { restore } from './copies'
 import keepWork, { countWaiting, hasWork, type KeptWork, leaveToOthers, takeKept } from './keepWork'
 import { ownKey } from './openPages'
 
@@ -69,6 +70,44 @@ it('keeps work for whoever made it, whoever comes next', async () => {
   expect(await take()).toEqual([])
   signIn('Ann')
   expect([await take(), [...(await countWaiting())]]).toEqual([['lamp ann'], []])
+})
+
+it('keeps what is being typed after each short pause, as long as there is work', async () => {
+  let text = 'H'
+  const type = (more: string) => {
+    text += more
+    document.body.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  const read = vi.fn(() => ({ kind: text }))
+  const kept = keepWork({ address, read, letGo() {} })
+  for (const more of ['o', 'l', 'e']) type(more)
+  expect(read).toHaveBeenCalledTimes(1)
+  await vi.waitUntil(() => store.get<KeptWork[]>(ownKey)![0]!.kind === 'Hole')
+  expect(read).toHaveBeenCalledTimes(2)
+  kept.remove()
+  type('s')
+  expect(store.get(ownKey)).toBeUndefined()
+})
+
+it('has what the whole browser had not written to the disk when it ended', async () => {
+  const key = `${prefix}1 ended`
+  const [lamp, photo] = ['lamp', 'photo'].map((kind) => [{ kind, user: '', address }])
+  const startAgain = async (disk: object) => {
+    localStorage.clear()
+    Object.assign(localStorage, disk)
+    await restore()
+    return store.get(key)
+  }
+  const empty = { ...localStorage }
+  store.set(key, lamp)
+  copy(key, lamp!)
+  const withLamp = { ...localStorage }
+  await vi.waitUntil(async () => (await startAgain(empty)) !== undefined)
+  expect(store.get(key)).toEqual(lamp)
+  // A page that crashed has left the last word there.
+  expect(await startAgain({ ...withLamp, [key]: JSON.stringify(photo) })).toEqual(photo)
+  copy(key, [])
+  await vi.waitUntil(async () => (await startAgain(withLamp)) === undefined)
 })
 
 it('gives nobody’s work a name only if its user asks for that', () => {

@@ -2,6 +2,7 @@ import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import store from 'toolkit/store'
+import copy from './copies'
 import { leftKey, markPage, maySleep, ownKey, prefix, whileAlone } from './openPages'
 import { isHere, userAt } from './whoIsHere'
 
@@ -20,7 +21,7 @@ export interface KeptWork {
 
 export interface Keeping<T extends KeptWork> {
   address: string
-  /** Gives the work as it is then, null when there is nothing to lose any more. */
+  /** Gives the work as it is then, null when there is nothing to lose any more. It is asked in the middle of a word. */
   read(): Omit<T, 'user' | 'address'> | null
   /** It isn't this page's any more: whoever made it has signed out, or another page has gone on with it. */
   letGo(): void
@@ -48,8 +49,12 @@ interface Entry {
 /** Tells when something was left for somebody who isn't signed in, or isn't any more. */
 export const news = new Evented<{ left: object }>()
 
+/** Milliseconds of typing that a page may lose that crashes. */
+const pause = 500
+
 const works = new Set<Entry>()
 let listening: Handle | null = null
+let isDue = false
 
 /**
  * Until its handle is removed, the page isn't left without a question; should it go all the same, the work is there
@@ -62,6 +67,8 @@ export default function keepWork<T extends KeptWork>(keeping: Keeping<T>): Kept 
   markPage()
   listening ??= handles(
     listen(window, 'beforeunload', (event) => hasWork() && event.preventDefault()),
+    listen(document, 'input', writeSoon, { capture: true }),
+    listen(document, 'click', writeSoon, { capture: true }),
     // A phone may discard a page in the background without another word.
     listen(document, 'visibilitychange', write),
     listen(window, 'pagehide', write),
@@ -88,6 +95,15 @@ export default function keepWork<T extends KeptWork>(keeping: Keeping<T>): Kept 
       listening = null
     },
   }
+}
+
+function writeSoon(): void {
+  if (isDue) return
+  isDue = true
+  setTimeout(() => {
+    isDue = false
+    write()
+  }, pause)
 }
 
 /** Whether something would be lost if the page were left for good. */
@@ -214,8 +230,10 @@ function forgetTaken(): void {
 /** An empty list stands there only if that says something. */
 function save(key: string, kept: KeptWork[], isTold = false): boolean {
   try {
-    if (kept.length || isTold) store.set(key, kept)
-    else store.remove(key)
+    if (!kept.length && !isTold) store.remove(key)
+    else if (JSON.stringify(store.get(key)) === JSON.stringify(kept)) return true
+    else store.set(key, kept)
+    copy(key, kept)
     return true
   } catch (error) {
     console.warn('This browser keeps nothing that is unsaved, or no more of it.', error)

@@ -8,7 +8,8 @@ import WaitingWork from './WaitingWork'
 
 /**
  * Says what failed, and keeps the shapes of the work on the map until it is tried again or given up, or until the
- * handle is removed. It is also tried as soon as the network is back: `isAsked` tells whether the user wished it.
+ * handle is removed. But for a draft it is also tried as soon as the network is back: `isAsked` tells whether the user
+ * wished it.
  */
 export default function offerAgain(
   map: CorvaneMap,
@@ -16,10 +17,12 @@ export default function offerAgain(
   shapes: Geometry[],
   tryAgain: (isAsked: boolean) => void,
   giveUp?: () => void,
+  isDraft = false,
 ): Handle {
   const kept = handles(sketch(map, shapes), keepPage())
   const waiting = WaitingWork.of(map).add({
     text,
+    isDraft,
     tryAgain(isAsked) {
       kept.remove()
       tryAgain(isAsked)

@@ -1,14 +1,12 @@
 import AttributeInspector from 'corvane/controls/AttributeInspector'
-import type { KeptEdit } from 'corvane/controls/editing/saving/keptEdits'
 import type LayerEdit from 'corvane/controls/editing/saving/LayerEdit'
 import Saves from 'corvane/controls/editing/saving/Saves'
+import TypedValues from 'corvane/controls/editing/saving/TypedValues'
 import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import Graphic, { type Attributes } from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import jsapi from 'corvane/nls/jsapi'
-import keepWork, { type Kept } from 'corvane/unsaved/keepWork'
-import { addressOf } from 'corvane/unsaved/keptLayer'
 import Message from 'kesto/controls/Message'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
@@ -33,8 +31,7 @@ export default class FeatureEditor extends Control {
   private seen: Graphic
   /** Not the feature's until they are saved, and all that is sent. */
   private changes: Attributes = {}
-  /** From the first letter until it is handed in. */
-  private kept: Kept | null = null
+  private typed: TypedValues
 
   constructor(private options: Options) {
     super({ baseClass: 'kesto-saved-incident' })
@@ -51,8 +48,10 @@ export default class FeatureEditor extends Control {
     })
     this.inspector = this.own(inspector)
     this.domNode.append(inspector.domNode)
-    inspector.showFeature(feature, layer)
-    inspector.on('attribute-change', ({ fieldName, fieldValue }) => {
+    // What is entered stays there, whatever becomes of the feature.
+    inspector.showFeature(new Graphic(null, null, { ...feature.attributes }), layer)
+    inspector.on('attribute-change', ({ feature: { attributes }, fieldName, fieldValue }) => {
+      attributes[fieldName] = fieldValue
       if (fieldValue === (this.seen.attributes[fieldName] ?? null)) delete this.changes[fieldName]
       else this.changes[fieldName] = fieldValue
     })
@@ -60,7 +59,14 @@ export default class FeatureEditor extends Control {
     const update = make('button', 'atiButton', { type: 'button', textContent: nls.update_btn })
     update.addEventListener('click', () => void this.update())
     inspector.deleteBtn.domNode.before(update)
-    this.listen(this.domNode, 'input', () => this.keep())
+    const read = () => ({
+      before: this.seen.attributes,
+      after: { ...this.changes, ...inspector.entered.after },
+    })
+    this.typed = new TypedValues(inspector, read, () => {
+      this.take()
+      if (!map.destroyed) map.infoWindow.hide()
+    })
     // On a phone the window folds up, and comes back with what stands in it.
     this.watchSize(
       () => this.domNode.checkVisibility() || map.infoWindow.isShowing || this.leave(),
@@ -71,24 +77,6 @@ export default class FeatureEditor extends Control {
   override destroy(): void {
     this.leave()
     super.destroy()
-  }
-
-  private keep(): void {
-    const { layer, map } = this.options
-    this.kept ??= keepWork<KeptEdit>({
-      address: addressOf(layer),
-      read: () => {
-        this.inspector.commit()
-        const isEntered = Object.keys(this.changes).length || !this.inspector.isValid()
-        const changes = [{ before: this.seen.toJson(), after: this.changed.toJson() }]
-        const none = { adds: [], deletes: [], files: [], lastId: 0 }
-        return isEntered ? { kind: 'edit', layer: { id: layer.id }, ...none, changes, isDraft: true } : null
-      },
-      letGo: () => {
-        this.take()
-        if (!map.destroyed) map.infoWindow.hide()
-      },
-    })
   }
 
   private get changed(): Graphic {
@@ -127,8 +115,7 @@ export default class FeatureEditor extends Control {
 
   private take(): void {
     this.changes = {}
-    this.kept?.remove()
-    this.kept = null
+    this.typed.end()
   }
 
   private askToRemove(): void {

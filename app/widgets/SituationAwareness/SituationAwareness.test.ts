@@ -126,6 +126,9 @@ test('what a colleague has saved is seen, stays, and isn’t replaced without a 
   await change({ LAND_USE: 'public', NAME: 'Spill 2' })
   await userEvent.fill(nameField(), 'Spill 3')
   expect(isAsked()).toBe(true)
+  await userEvent.tab()
+  layer.onEditsComplete([], [{ objectId: OBJECTID, success: true } as never], [])
+  await expect.element(nameField()).toHaveValue('Spill 3')
   // Whatever else shows there.
   map.infoWindow.setContent('')
   await expect.element(page.getByText('The change is not saved in “Projects”.')).toBeVisible()

@@ -1,11 +1,18 @@
 import Control from 'toolkit/Control'
 import type Graphic from '../../graphic'
+import type { Attributes } from '../../graphic'
 import Domain from '../../layers/Domain'
 import type FeatureType from '../../layers/FeatureType'
 import { typeOf } from '../../layers/fieldText'
 import FieldRow, { type Draft } from './FieldRow'
 import { type FieldInfo, type LayerInfo, trackingFieldsOf } from './layerInfos'
 import type { Conditions } from './makeEditor'
+
+/** Values by field, as they were and as they are by now. */
+export interface Entered {
+  before: Attributes
+  after: Attributes
+}
 
 const template = '<table class="atiTable"><tbody data-attach-point="containerNode"></tbody></table>'
 
@@ -74,13 +81,23 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return this.#rows.some(({ draft, info }) => !!draft && info.fieldName === fieldName)
   }
 
+  get entered(): Entered {
+    const entered: Entered = { before: {}, after: {} }
+    for (const { info, entered: values } of this.#rows) {
+      if (!values) continue
+      entered.before[info.fieldName] = values.before
+      entered.after[info.fieldName] = values.after
+    }
+    return entered
+  }
+
   replacedIn(fieldName: string): unknown {
     return this.#rows.find(({ info }) => info.fieldName === fieldName)?.replaced
   }
 
   forgetDrafts(): void {
     this.#drafts = new WeakMap()
-    for (const row of this.#rows) if (row.draft) row.show(...this.#valueOf(row.info))
+    for (const row of this.#rows) row.show(...this.#valueOf(row.info))
   }
 
   isValid(): boolean {

@@ -37,6 +37,8 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
   replaced: unknown
   #shown: unknown = null
   #begun: unknown = null
+  /** What was entered last that can be kept: half a number can't. */
+  #typed: unknown = null
   #isTouched = false
   #isRequired: boolean
   #timer = 0
@@ -126,6 +128,11 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.replaced = undefined
   }
 
+  /** What stands there and isn't reported yet, and what stood there before. */
+  get entered(): { before: unknown; after: unknown } | null {
+    return this.#isTouched ? { before: this.#begun, after: this.#typed } : null
+  }
+
   isValid(): boolean {
     return this.draft?.isRefused || !this.#isEntered || !this.getProblem()
   }
@@ -150,11 +157,13 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
 
   /** What can't be taken is told at once; that something is missing only when the user is done. */
   #follow(): void {
-    if (!this.#isTouched) this.#begun = this.#shown
+    if (!this.#isTouched) this.#begun = this.#typed = this.#shown
     this.#isTouched = true
     this.#note.textContent = ''
+    const value = this.editor.getValue()
     const reason = this.editor.getProblem()
-    this.draft = reason ? { value: this.editor.getValue(), reason } : undefined
+    if (!reason || typeof value === 'string') this.#typed = value
+    this.draft = reason ? { value, reason } : undefined
     this.#tell()
   }
 

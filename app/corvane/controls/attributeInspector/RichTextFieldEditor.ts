@@ -26,7 +26,9 @@ export default class RichTextFieldEditor extends FieldEditor {
     // What is entered for a tool, a colour or an address, isn't the text yet.
     for (const type of ['input', 'change'])
       this.listen(this.#editor.domNode, type, (event) => event.stopPropagation())
-    this.own(this.#editor.on('change', () => this.domNode.dispatchEvent(new Event('input'))))
+    this.own(
+      this.#editor.on('change', () => this.domNode.dispatchEvent(new Event('input', { bubbles: true }))),
+    )
   }
 
   /** What is empty but for its markup is empty. */

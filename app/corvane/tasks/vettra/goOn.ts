@@ -5,6 +5,7 @@ import type CorvaneMap from '../../map'
 import jsapi from '../../nls/jsapi'
 import keepWork, { takeKept } from '../../unsaved/keepWork'
 import offerAgain from '../../unsaved/offerAgain'
+import quote from '../../unsaved/quote'
 import deliverReport, { type KeptReport } from './deliverReport'
 
 /** Sends the reports that pages of this application had not sent when they went. */
@@ -32,9 +33,10 @@ export function goOnWith(
       offer?.remove()
     },
   })
-  const tell = ({ message: reason }: Error) => {
+  const tell = ({ message }: Error) => {
+    const { resourceName: layer, notes } = report.attributes
     const text = substitute(
-      { layer: report.attributes.resourceName, reason },
+      { layer, reason: report.isDraft ? quote(notes ?? '') : message },
       jsapi.widgets.editor.saving.NLS_notReported,
     )
     const place = new Graphic(report.graphic).geometry!
@@ -44,12 +46,12 @@ export function goOnWith(
       [place],
       (isAsked) => void send(isAsked),
       () => kept.remove(),
+      report.isDraft,
     )
   }
   const send = async (isAsked: boolean) => {
     try {
-      // Nobody has said yet that a draft is to be sent.
-      if ((report.isDraft && !isAsked) || !kept.maySend(isAsked)) throw new Error('')
+      if (!kept.maySend(isAsked)) throw new Error('')
       report.isDraft = false
       await deliverReport(address, report)
       kept.remove()

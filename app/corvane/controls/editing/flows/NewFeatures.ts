@@ -120,18 +120,20 @@ export default class NewFeatures {
   #ask(graphic: Graphic, layer: FeatureLayer, files: KeptFile[] = []): void {
     const { editor, settings } = this
     const edit = new PendingEdit({ layer, adds: [graphic] })
+    settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
+    editor._showUnsaved(graphic, layer)
+    const { attributeInspector: inspector } = editor
     const kept = keepWork<KeptEdit>({
       address: addressOf(layer),
       read() {
         const record = recordOf(edit)
-        const all = [...files, ...editor.attributeInspector.attachmentEditor.files]
+        Object.assign(record?.adds[0]?.attributes ?? {}, inspector.entered.after)
+        const all = [...files, ...inspector.attachmentEditor.files]
         return record && { ...record, files: all.map(({ key }) => key), isDraft: true }
       },
       letGo: () => this.#leaveUnsaved(),
     })
     this.unsaved = { graphic, layer, files, kept }
-    settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
-    editor._showUnsaved(graphic, layer)
     this.#offerWayOut()
   }
 

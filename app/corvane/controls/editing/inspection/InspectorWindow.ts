@@ -12,6 +12,7 @@ import type CorvaneMap from '../../../map'
 import jsapi from '../../../nls/jsapi'
 import AttributeInspector, { type LayerInfo } from '../../AttributeInspector'
 import type Popup from '../../Popup'
+import TypedValues from '../saving/TypedValues'
 import spotBesideFeature from './spotBesideFeature'
 
 export interface InspectorWindowOptions {
@@ -90,6 +91,7 @@ export default class InspectorWindow {
     this.setPages([])
     this.#handle = handles(
       connect(inspector),
+      new TypedValues(inspector),
       // What was typed last counts, however the window is closed.
       this.#window.on('hide', () => {
         inspector.commit()

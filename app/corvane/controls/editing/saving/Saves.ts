@@ -1,5 +1,6 @@
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
+import isolateText from 'toolkit/isolateText'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type CorvaneMap from '../../../map'
@@ -11,6 +12,7 @@ import keepWork, { type Kept, write } from '../../../unsaved/keepWork'
 import { addressOf } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
 import sketch from '../../../unsaved/sketch'
+import { nameOf } from './changedSince'
 import { type KeptEdit, recordOf } from './keptEdits'
 import type LayerEdit from './LayerEdit'
 import PendingEdit from './PendingEdit'
@@ -34,6 +36,8 @@ interface Unsaved {
   failure: Error | null
   /** Said on the map; else its values stand in their fields, with the reason. */
   isTold: boolean
+  /** Nobody has said yet that it is to be sent. */
+  isDraft: boolean
   /** Waits for the user, or for the network. */
   offer: Handle | null
 }
@@ -111,7 +115,14 @@ export default class Saves {
 
   /** Offers an edit that was never sent. */
   offer(edit: PendingEdit, user?: string): void {
-    this.#fail(this.#keep(edit, user), new Error(''))
+    const { layer, adds, changes } = edit
+    const isSaid = (name: string, { attributes }: Graphic) => !adds.length || attributes[name] != null
+    const entered = [...adds, ...changes.map(({ after }) => after)].flatMap((feature) =>
+      Object.keys(feature.attributes).flatMap((name) =>
+        isSaid(name, feature) ? nameOf(layer, name, feature) : [],
+      ),
+    )
+    this.#fail(this.#keep(edit, user, true), new Error(isolateText(entered.join(', '))))
   }
 
   /** Sends edits together, and answers for each whether it is saved. */
@@ -147,12 +158,13 @@ export default class Saves {
     return beforeSignOut(this.inTurn(task))
   }
 
-  #keep(edit: PendingEdit, user?: string): Unsaved {
+  #keep(edit: PendingEdit, user?: string, isDraft = false): Unsaved {
     const entry: Unsaved = {
       edit,
       owner: this,
       failure: null,
       isTold: false,
+      isDraft,
       offer: null,
       kept: { remove() {}, maySend: () => true },
     }
@@ -163,7 +175,10 @@ export default class Saves {
     entry.kept = keepWork<KeptEdit>({
       address: addressOf(edit.layer),
       user,
-      read: () => (isDropped() ? null : recordOf(edit)),
+      read() {
+        const record = isDropped() ? null : recordOf(edit)
+        return record && { ...record, isDraft: entry.isDraft }
+      },
       letGo: () => drop(entry),
     })
     return entry
@@ -193,7 +208,7 @@ export default class Saves {
 
   #tryAgain(entry: Unsaved, isAsked = false): void {
     entry.offer?.remove()
-    Object.assign(entry, { failure: null, isTold: false, offer: null })
+    Object.assign(entry, { failure: null, isTold: false, isDraft: false, offer: null })
     attend(entry.edit.adds, isAsked)
     void this.#send([entry], isAsked)
   }
@@ -217,6 +232,7 @@ export default class Saves {
         for (const file of edit.files) void file.forget()
         void edit.forget()
       },
+      entry.isDraft,
     )
   }
 }

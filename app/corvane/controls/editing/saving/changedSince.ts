@@ -1,4 +1,3 @@
-import isolateText from 'toolkit/isolateText'
 import type Geometry from '../../../geometry/Geometry'
 import { planarArea, planarLength } from '../../../geometry/geometryEngine'
 import Polygon from '../../../geometry/Polygon'
@@ -7,9 +6,7 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import isSameValue from '../../../layers/features/isSameValue'
 import fieldText from '../../../layers/fieldText'
 import jsapi from '../../../nls/jsapi'
-
-/** Letters of a value that a question shows. */
-const longest = 100
+import quote from '../../../unsaved/quote'
 
 /** A feature as it was, with nothing but what is about to be replaced. */
 export interface Expectation {
@@ -58,11 +55,10 @@ export default function changedSince(
   return [...new Set(names)]
 }
 
-function nameOf(layer: FeatureLayer, field: string, now: Graphic | null): string {
+export function nameOf(layer: FeatureLayer, field: string, now: Graphic | null): string {
   const name = layer.getField(field)?.alias || field
   const value = now ? fieldText(now.attributes, field, layer) : ''
-  const shown = value.length > longest ? `${value.slice(0, longest)} …` : value
-  return shown ? `${name} (${isolateText(shown)})` : name
+  return value ? `${name} (${quote(value)})` : name
 }
 
 /**

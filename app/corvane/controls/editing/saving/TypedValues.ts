@@ -1,0 +1,67 @@
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+import type Graphic from '../../../graphic'
+import type { Attributes } from '../../../graphic'
+import keepWork from '../../../unsaved/keepWork'
+import { addressOf } from '../../../unsaved/keptLayer'
+import type AttributeInspector from '../../AttributeInspector'
+import type { KeptEdit } from './keptEdits'
+
+/** Keeps what is typed for stored features, letter by letter, until somebody hands it in. */
+export default class TypedValues implements Handle {
+  #feature: Graphic | null = null
+  #kept: Handle | null = null
+  #typing: Handle
+
+  constructor(
+    private inspector: AttributeInspector,
+    /** How the values were, and how they are by now; without it, as far as the inspector hasn't told of them. */
+    private read = () => inspector.entered,
+    private letGo = () => {},
+  ) {
+    this.#typing = listen(inspector.domNode, 'input', () => this.#begin())
+  }
+
+  /** They are kept elsewhere by now, or given up. */
+  end(): void {
+    this.#kept?.remove()
+    this.#kept = null
+  }
+
+  remove(): void {
+    this.#typing.remove()
+    this.end()
+  }
+
+  #begin(): void {
+    const { _currentFeature: feature, _currentLInfo: info } = this.inspector
+    if (this.#kept && feature === this.#feature) return
+    this.end()
+    this.#feature = feature
+    const layer = info?.featureLayer
+    const objectId = layer && feature?.attributes[layer.objectIdField]
+    // A new one is kept as a whole.
+    if (objectId == null || !layer?.isServed) return
+    this.#kept = keepWork<KeptEdit>({
+      address: addressOf(layer),
+      read: () => {
+        const { before, after } = this.read()
+        const names = Object.keys(after).filter((name) => after[name] !== (before[name] ?? null))
+        const jsonOf = (values: Attributes) => {
+          const entries = names.map((name) => [name, values[name] ?? null])
+          return { attributes: { ...Object.fromEntries(entries), [layer.objectIdField]: objectId } }
+        }
+        const changes = [{ before: jsonOf(before), after: jsonOf(after) }]
+        const none = { adds: [], deletes: [], files: [] }
+        return names.length
+          ? { kind: 'edit', layer: { id: layer.id }, ...none, changes, isDraft: true }
+          : null
+      },
+      letGo: () => {
+        this.#kept = null
+        this.inspector.forgetDrafts()
+        this.letGo()
+      },
+    })
+  }
+}
