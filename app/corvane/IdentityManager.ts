@@ -237,7 +237,6 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   destroyCredentials(): void {
-    this.#announce('signing-out', { until: [] })
     this.#declined.clear()
     for (const root of this.#recognised.keys()) this.#recognised.set(root, nobody)
     this.#credentials.splice(0)
