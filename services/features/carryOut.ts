@@ -1,3 +1,4 @@
+import addTo from '../addTo'
 import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
 import { DatabaseError, type Row, type Statement } from '../database/Database'
@@ -48,9 +49,7 @@ function unplaced(tasks: Task[]): Task[][] {
   for (const task of tasks) {
     const { shape } = task.cells ?? {}
     if (!shape || typeof shape === 'string') continue
-    const others = systems.get(shape.srid)
-    if (others) others.push(task)
-    else systems.set(shape.srid, [task])
+    addTo(systems, shape.srid, task)
   }
   return [...systems.values()].flatMap(inPortions)
 }

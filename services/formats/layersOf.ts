@@ -1,3 +1,4 @@
+import addTo from '../addTo'
 import type { GeoJson, Kind } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import type { Attributes, FileFeature, FileField, FileLayer } from './FileLayer'
@@ -30,10 +31,7 @@ export default function layersOf(name: string, features: FileFeature[]): FileLay
   for (const { geometry, attributes } of features) {
     const isGroup = hasGroups && geometry?.type === 'Point'
     const kind = isGroup ? 'corvaneGeometryMultipoint' : kindOf(name, geometry)
-    const record = { geometry, attributes: valuesOf(attributes, fields) }
-    const group = groups.get(kind)
-    if (group) group.push(record)
-    else groups.set(kind, [record])
+    addTo(groups, kind, { geometry, attributes: valuesOf(attributes, fields) })
   }
   // Records without a place stay with the others.
   const placeless = groups.size > 1 ? groups.get(undefined) : undefined

@@ -1,3 +1,5 @@
+import addTo from '../addTo'
+
 /** Words that follow each other in the alphabet's order, the last one left out, and how well they fit. */
 interface Match {
   from: number
@@ -17,11 +19,7 @@ export default class WordIndex {
     const found = new Map<string, number[]>()
     let thing = 0
     for (const words of texts) {
-      for (const word of new Set(words)) {
-        const list = found.get(word)
-        if (list) list.push(thing)
-        else found.set(word, [thing])
-      }
+      for (const word of new Set(words)) addTo(found, word, thing)
       thing++
     }
     this.words = [...found.keys()].sort(compare)

@@ -1,3 +1,4 @@
+import boundsOf from '../maps/boundsOf'
 import ServiceFault from '../ServiceFault'
 import { type Asker, currentAsker } from '../turns/askers'
 
@@ -48,7 +49,7 @@ export function toGeoJson(geometry: GeometryJson): GeoJson {
     return { type: 'MultiLineString', coordinates: paths }
   }
   if ('points' in geometry) return { type: 'MultiPoint', coordinates: flat(geometry.points) }
-  if ('xmin' in geometry) return { type: 'Polygon', coordinates: [outlineOf(geometry)] }
+  if ('xmin' in geometry) return { type: 'Polygon', coordinates: [flat(outlineOf(geometry))] }
   if ('x' in geometry)
     return { type: 'Point', coordinates: flat([[Number(geometry.x), Number(geometry.y)]])[0] }
   throw notGeometry()
@@ -70,14 +71,15 @@ function flat(points: Coordinates[]): Coordinates[] {
   })
 }
 
-function outlineOf({ xmin, ymin, xmax, ymax }: Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>) {
-  return flat([
+/** The corners of a box, the first one once more at the end. */
+export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xmin: number }>) {
+  return [
     [xmin, ymin],
     [xmin, ymax],
     [xmax, ymax],
     [xmax, ymin],
     [xmin, ymin],
-  ])
+  ]
 }
 
 /** Points of a hole that are looked at: where it touches its outline, some lie on that. */
@@ -102,7 +104,7 @@ function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
     if (work.steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
   }
   const polygonOf = (ring: Coordinates[], size: number) => {
-    const box = boxOf(ring)
+    const box = boundsOf(ring)
     let sidesAt: ReturnType<typeof sidesByHeight> | undefined
     const holds = (point: Coordinates) => {
       sidesAt ??= sidesByHeight(ring, box, spend)
@@ -117,12 +119,12 @@ function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
     .sort((a, b) => a.size - b.size)
   for (const hole of holes) {
     const alone = polygonOf(hole, Infinity)
-    const [left, bottom, right, top] = alone.box
+    const { xmin, ymin, xmax, ymax } = alone.box
     const step = Math.ceil(hole.length / tries)
     const points = hole.filter((_, index) => index % step === 0)
     const owner = polygons.find(({ box, holds }) => {
       spend(1)
-      if (box[0] > right || box[2] < left || box[1] > top || box[3] < bottom) return false
+      if (box.xmin > xmax || box.xmax < xmin || box.ymin > ymax || box.ymax < ymin) return false
       return points.some(holds)
     })
     if (owner) owner.rings.push(hole)
@@ -131,10 +133,12 @@ function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
   return polygons.map((polygon) => polygon.rings)
 }
 
+type Box = ReturnType<typeof boundsOf>
+
 /** Sorts a ring's sides into strips, so that a point is held only against those at its height. */
-function sidesByHeight(ring: Coordinates[], [, bottom, , top]: Box, spend: (count: number) => void) {
+function sidesByHeight(ring: Coordinates[], { ymin, ymax }: Box, spend: (count: number) => void) {
   const last = Math.min(mostStrips, ring.length) - 1
-  const stripOf = ([, y]: Coordinates) => Math.floor(last * ((y - bottom) / (top - bottom))) || 0
+  const stripOf = ([, y]: Coordinates) => Math.floor(last * ((y - ymin) / (ymax - ymin))) || 0
   const strips = Array.from({ length: last + 1 }, (): number[] => [])
   for (let end = 1; end < ring.length; end++) {
     const [from, to] = [stripOf(ring[end - 1]), stripOf(ring[end])]
@@ -142,19 +146,6 @@ function sidesByHeight(ring: Coordinates[], [, bottom, , top]: Box, spend: (coun
     for (let strip = Math.min(from, to); strip <= Math.max(from, to); strip++) strips[strip].push(end)
   }
   return (point: Coordinates) => strips[stripOf(point)] ?? []
-}
-
-type Box = [left: number, bottom: number, right: number, top: number]
-
-function boxOf(ring: Coordinates[]): Box {
-  let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const [x, y] of ring) {
-    left = Math.min(left, x)
-    bottom = Math.min(bottom, y)
-    right = Math.max(right, x)
-    top = Math.max(top, y)
-  }
-  return [left, bottom, right, top]
 }
 
 function close(ring: Coordinates[]): Coordinates[] {

@@ -1,6 +1,5 @@
 import type Database from '../database/Database'
 import KeptAnswers from '../database/KeptAnswers'
-import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
 
@@ -13,14 +12,11 @@ export default class Imagery extends Thread {
     this.#kept = new KeptAnswers(database, 32 * 1024 * 1024)
   }
 
-  async ask<Name extends keyof Answers>(
+  ask<Name extends keyof Answers>(
     name: Name,
     ...parameters: Parameters<Answers[Name]>
   ): Promise<ReturnType<Answers[Name]>> {
-    const answer = await this.call<ReturnType<Answers[Name]> | { fault: ServiceFault }>([name], parameters)
-    if (answer && typeof answer === 'object' && 'fault' in answer)
-      throw new ServiceFault(answer.fault.code, answer.fault.message)
-    return answer as ReturnType<Answers[Name]>
+    return this.call([name], parameters)
   }
 
   /** No table is asked: the same picture is never drawn twice. */

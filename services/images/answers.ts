@@ -6,7 +6,7 @@ import encodeLerc from './formats/lerc'
 import encodePicture from './formats/picture'
 import encodeRaw from './formats/raw'
 import applyRule from './functions/applyRule'
-import type { Look, Rule, Stage } from './functions/RasterFunction'
+import { grey, type Look, type Rule, type Stage } from './functions/RasterFunction'
 import { ColorRamp, ExtractBand } from './functions/values'
 import type { Choice } from './Raster'
 import rasters, { type RasterName } from './rasters'
@@ -65,16 +65,9 @@ function stageOf(name: RasterName, { rule, bandIds, ...choice }: Wanted, isPictu
   return bandIds ? ExtractBand(stage, { BandIDs: bandIds }) : stage
 }
 
-/** What a single band is drawn with where nothing says how. */
-const grey = {
-  Colors: [
-    [0, 0, 0],
-    [255, 255, 255],
-  ],
-}
-
+/** A single band is drawn in grey where nothing says how. */
 function lookOf(stage: Stage): Stage {
-  return stage.bands.length < 3 ? ColorRamp(stage, grey) : stage
+  return stage.bands.length < 3 ? ColorRamp(stage, { Colors: grey }) : stage
 }
 
 const answers = {
@@ -119,19 +112,5 @@ const answers = {
   },
 }
 
-/** Faults of the caller come back as such; all others end the request. */
-function told<Given extends unknown[], Answer>(answer: (...given: Given) => Answer) {
-  return (...given: Given): Answer | { fault: { code: number; message: string } } => {
-    try {
-      return answer(...given)
-    } catch (error) {
-      if (error instanceof ServiceFault) return { fault: { code: error.code, message: error.message } }
-      throw error
-    }
-  }
-}
-
 export type Answers = typeof answers
-export default Object.fromEntries(
-  Object.entries(answers).map(([name, answer]) => [name, told(answer as (...given: unknown[]) => unknown)]),
-)
+export default answers

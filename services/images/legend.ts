@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas'
-import type { Colour, Look } from './functions/RasterFunction'
+import { type Colour, colourAt, type Look } from './functions/RasterFunction'
 
 const size = 20
 
@@ -57,12 +57,6 @@ function partsOf({ colours, least, most }: Extract<Look, { kind: 'ramp' }>): Swa
       paint: [from, (from + to) / 2, to].map((part) => colourAt(colours, part)),
     }
   })
-}
-
-function colourAt(colours: Colour[], part: number): Colour {
-  const place = part * (colours.length - 1)
-  const step = Math.min(colours.length - 2, Math.floor(place))
-  return colours[step].map((from, band) => from + (colours[step + 1][band] - from) * (place - step)) as Colour
 }
 
 const css = (colour: Colour, alpha = 1) => `rgba(${colour.map(Math.round).join(', ')}, ${alpha})`

@@ -19,51 +19,32 @@ export interface LayerCall extends ServiceCall {
   layer: LayerEntry
 }
 
-/** Answers an address that only reads, below every service of some kinds, whatever folder it lies in. */
-export function serviceOperation(
+type Register<Call> = (
   server: FastifyInstance,
   context: Context,
   kinds: Kind[],
   path: string,
-  handler: (call: ServiceCall) => unknown,
+  handler: (call: Call) => unknown,
   page?: Page,
-) {
+) => void
+
+/** Answers an address that only reads, below every service of some kinds, whatever folder it lies in. */
+export const serviceOperation: Register<ServiceCall> = (server, context, kinds, path, handler, page) => {
   for (const [url, answer] of answersOf(context, kinds, path, handler)) operation(server, url, answer, page)
 }
 
 /** The same for an address that changes something. */
-export function serviceAction(
-  server: FastifyInstance,
-  context: Context,
-  kinds: Kind[],
-  path: string,
-  handler: (call: ServiceCall) => unknown,
-) {
+export const serviceAction: Register<ServiceCall> = (server, context, kinds, path, handler) => {
   for (const [url, answer] of answersOf(context, kinds, path, handler)) action(server, url, answer)
 }
 
 /** Answers an address that only reads, below every layer. */
-export function layerOperation(
-  server: FastifyInstance,
-  context: Context,
-  kinds: Kind[],
-  path: string,
-  handler: (call: LayerCall) => unknown,
-  page?: Page,
-) {
+export const layerOperation: Register<LayerCall> = (server, context, kinds, path, handler, page) =>
   serviceOperation(server, context, kinds, belowLayer + path, ofLayer(context, handler), page)
-}
 
 /** The same for an address that changes something. */
-export function layerAction(
-  server: FastifyInstance,
-  context: Context,
-  kinds: Kind[],
-  path: string,
-  handler: (call: LayerCall) => unknown,
-) {
+export const layerAction: Register<LayerCall> = (server, context, kinds, path, handler) =>
   serviceAction(server, context, kinds, belowLayer + path, ofLayer(context, handler))
-}
 
 const belowLayer = '/:layer(^\\d+$)'
 

@@ -1,8 +1,10 @@
+import addTo from '../addTo'
 import type Database from '../database/Database'
 import type { Field, GeometryTypeName } from '../database/Table'
 import { type GeometryJson, kindOf } from '../geometry/json'
 import { computeEach } from '../geometry/Operation'
 import { type ReferenceJson, readReference } from '../geometry/references'
+import boundsOf from './boundsOf'
 import type { ChosenLayer } from './chooseLayers'
 import type { GivenRecord } from './drawing/records'
 import type { Attributes, DrawingInfo, MapSymbol } from './drawing/types'
@@ -103,12 +105,8 @@ export function pointsOf(geometry: GeometryJson): number[][] {
 /** Who drew beyond the date line did so on another round of the world. */
 function inFirstWorld(geometry: GeometryJson, round: number): GeometryJson {
   if (!round || 'xmin' in geometry) return geometry
-  let [left, right] = [Infinity, -Infinity]
-  for (const [x] of pointsOf(geometry)) {
-    left = Math.min(left, x)
-    right = Math.max(right, x)
-  }
-  const shift = Math.round((left + right) / 2 / round) * round
+  const { xmin, xmax } = boundsOf(pointsOf(geometry))
+  const shift = Math.round((xmin + xmax) / 2 / round) * round
   if (!shift || !Number.isFinite(shift)) return geometry
   const line = (points: number[][]) => points.map(([x, y]) => [x - shift, y])
   if ('rings' in geometry) return { rings: geometry.rings.map(line) }
@@ -119,11 +117,6 @@ function inFirstWorld(geometry: GeometryJson, round: number): GeometryJson {
 
 export function groupsOf<T>(list: T[], keyOf: (item: T) => string | undefined): Map<string | undefined, T[]> {
   const groups = new Map<string | undefined, T[]>()
-  for (const item of list) {
-    const key = keyOf(item)
-    const group = groups.get(key)
-    if (group) group.push(item)
-    else groups.set(key, [item])
-  }
+  for (const item of list) addTo(groups, keyOf(item), item)
   return groups
 }

@@ -1,3 +1,4 @@
+import addTo from '../addTo'
 import { isInside } from '../geometry/json'
 import type Network from './Network'
 import type { Point, Spot } from './Network'
@@ -29,9 +30,7 @@ export default class Closures {
   }
 
   #close({ way, part }: Spot, end = part) {
-    const list = this.#closed.get(way) ?? []
-    list.push([part, end])
-    this.#closed.set(way, list)
+    addTo(this.#closed, way, [part, end])
   }
 
   #closePlace(point: Point) {

@@ -1,4 +1,5 @@
 import { getCountryCode, countries as known } from 'countries-list'
+import addTo from '../addTo'
 import sampleTown from '../geocode/sampleTown'
 import { countries, states, toWorld } from '../maps/basemap/geodata'
 import { readTowns, roomsOf, smallest } from '../maps/basemap/labels'
@@ -52,10 +53,7 @@ function sorted(): Name[] {
     // Land that reaches over the date line may be told of beyond it.
     name.place[0] -= Math.floor(name.place[0])
     const [column, row] = name.place.map((part) => Math.floor(part * 2 ** cellLevel))
-    const key = `${row} ${column}`
-    const cell = cells.get(key)
-    if (cell) cell.push(name)
-    else cells.set(key, [name])
+    addTo(cells, `${row} ${column}`, name)
   }
   return names.filter(({ from }) => from < cellLevel)
 }

@@ -129,10 +129,12 @@ const styles: Record<string, object> = Object.fromEntries(
 )
 export default styles
 
-type Stops = [zoom: number, value: number][]
+/** Values by the zoom levels at which they hold; between two of them they change evenly. */
+type Stops = Record<number, number>
 
 function grow(stops: Stops, base = 1.4) {
-  return ['interpolate', ['exponential', base], ['zoom'], ...stops.flat()]
+  const pairs = Object.entries(stops).flatMap(([zoom, value]) => [Number(zoom), value])
+  return ['interpolate', ['exponential', base], ['zoom'], ...pairs]
 }
 
 function layer(id: string, type: string, from: string, more: object) {
@@ -149,67 +151,22 @@ function ground(colors: Colors): object[] {
       ...more,
     })
   const kind = (name: string) => ['==', ['get', 'kind'], name]
-  const street = (kinds: string, widths: Stops, minzoom: number) => [
-    { filter: kind(kinds), minzoom },
-    grow(widths, 1.9),
-    grow(
-      widths.map(([zoom, width]) => [zoom, width + (zoom < 13 ? 0.8 : 2)]),
-      1.9,
-    ),
-  ]
+  const street = (id: string, minzoom: number, widths: Stops) => {
+    const curbs = Object.entries(widths).map(([zoom, width]) => [zoom, width + (Number(zoom) < 13 ? 0.8 : 2)])
+    const width = grow(widths, 1.9)
+    return { id, which: { filter: kind(id), minzoom }, width, curbs: grow(Object.fromEntries(curbs), 1.9) }
+  }
   const streets = [
-    [
-      'local',
-      ...street(
-        'local',
-        [
-          [12, 0.6],
-          [14, 3],
-          [17, 25],
-        ],
-        12,
-      ),
-    ],
-    [
-      'collector',
-      ...street(
-        'collector',
-        [
-          [10, 0.6],
-          [14, 4.5],
-          [17, 29],
-        ],
-        10,
-      ),
-    ],
-    [
-      'arterial',
-      ...street(
-        'arterial',
-        [
-          [9, 0.8],
-          [14, 6],
-          [17, 33],
-        ],
-        9,
-      ),
-    ],
-  ] as [string, object, unknown, unknown][]
+    street('local', 12, { 12: 0.6, 14: 3, 17: 25 }),
+    street('collector', 10, { 10: 0.6, 14: 4.5, 17: 29 }),
+    street('arterial', 9, { 9: 0.8, 14: 6, 17: 33 }),
+  ]
   return [
     { id: 'water', type: 'background', paint: { 'background-color': colors.water } },
     ...[22, 13, 6].map((width, index) =>
-      line(
-        `shore-${index}`,
-        'coast',
-        colors.shore,
-        grow([
-          [0, width * 0.35],
-          [5, width],
-        ]),
-        {
-          filter: kind('sea'),
-        },
-      ),
+      line(`shore-${index}`, 'coast', colors.shore, grow({ 0: width * 0.35, 5: width }), {
+        filter: kind('sea'),
+      }),
     ),
     fill('land', 'land', colors.land),
     layer('lakes', 'fill', 'lake', {
@@ -222,46 +179,12 @@ function ground(colors: Colors): object[] {
     fill('industry', 'ground', colors.industry, kind('industry')),
     fill('parks', 'ground', colors.park, kind('park')),
     line('counties', 'county', colors.county, 0.9),
-    line(
-      'states',
-      'state',
-      colors.state,
-      grow([
-        [2, 0.5],
-        [8, 1.4],
-      ]),
-      {},
-      { 'line-dasharray': [5, 3] },
-    ),
-    line(
-      'border-bands',
-      'border',
-      colors.borderBand,
-      grow([
-        [2, 2],
-        [8, 9],
-      ]),
-    ),
-    line(
-      'borders',
-      'border',
-      colors.border,
-      grow([
-        [0, 0.6],
-        [8, 1.6],
-      ]),
-    ),
-    line(
-      'coasts',
-      'coast',
-      colors.coast,
-      grow([
-        [0, 0.5],
-        [8, 1.1],
-      ]),
-    ),
-    ...streets.map(([id, which, , width]) => line(`${id}-curbs`, 'street', colors.curb, width, which)),
-    ...streets.map(([id, which, width]) =>
+    line('states', 'state', colors.state, grow({ 2: 0.5, 8: 1.4 }), {}, { 'line-dasharray': [5, 3] }),
+    line('border-bands', 'border', colors.borderBand, grow({ 2: 2, 8: 9 })),
+    line('borders', 'border', colors.border, grow({ 0: 0.6, 8: 1.6 })),
+    line('coasts', 'coast', colors.coast, grow({ 0: 0.5, 8: 1.1 })),
+    ...streets.map(({ id, which, curbs }) => line(`${id}-curbs`, 'street', colors.curb, curbs, which)),
+    ...streets.map(({ id, which, width }) =>
       line(`${id}-streets`, 'street', id === 'arterial' ? colors.arterial : colors.street, width, which),
     ),
     layer('buildings', 'fill', 'building', {
@@ -292,7 +215,7 @@ function names(colors: Colors): object[] {
     })
   const beside = { 'text-anchor': 'left', 'text-offset': [0.5, 0], 'text-max-width': 20 }
   const larger = (least: number, step: number) => ['+', least, ['*', step, ['get', 'size']]]
-  const streetNames = (id: string, minzoom: number, filter: unknown[]) => [
+  const streetNames = (id: string, minzoom: number, filter: unknown[]) =>
     layer(id, 'symbol', 'street', {
       minzoom,
       filter,
@@ -301,17 +224,13 @@ function names(colors: Colors): object[] {
         'symbol-spacing': 320,
         'text-field': ['get', 'name'],
         'text-font': regular,
-        'text-size': grow([
-          [14, 10.5],
-          [finestLevel, 14],
-        ]),
+        'text-size': grow({ 14: 10.5, [finestLevel]: 14 }),
       },
       paint: { 'text-color': colors.country, 'text-halo-color': colors.halo, 'text-halo-width': 1.4 },
-    }),
-  ]
+    })
   return [
-    ...streetNames('street-names', 15, ['==', ['get', 'kind'], 'local']),
-    ...streetNames('main-street-names', 14, ['!=', ['get', 'kind'], 'local']),
+    streetNames('street-names', 15, ['==', ['get', 'kind'], 'local']),
+    streetNames('main-street-names', 14, ['!=', ['get', 'kind'], 'local']),
     text('sights', 'sight', regular, 12, colors.city, { 'icon-image': ['get', 'icon'], ...beside }),
     text('state-names', 'state', regular, 12, colors.stateName, {
       'text-transform': 'uppercase',

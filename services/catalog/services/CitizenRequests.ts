@@ -1,8 +1,10 @@
 import { coded } from '../../database/fields'
 import comments from '../../database/tables/comments'
 import requests, { requestKinds } from '../../database/tables/requests'
+import { toMany, toOne } from '../relationships'
 import source from '../source'
 import { type Colour, marker, uniqueValues } from '../symbols'
+import template from '../template'
 import type { ServiceEntry } from '../types'
 
 const colours: Colour[] = [
@@ -47,43 +49,16 @@ const service: ServiceEntry = {
         id: code,
         name,
         domains: { STATUS: code === graffiti ? quickStatus : inherited, PRIORITY: inherited },
-        templates: [
-          {
-            name,
-            description: '',
-            drawingTool: 'corvaneFeatureEditToolPoint',
-            prototype: { attributes: { KIND: code, STATUS: 'new', PRIORITY: code === 3 ? 1 : 3 } },
-          },
-        ],
+        templates: [template(name, 'Point', { KIND: code, STATUS: 'new', PRIORITY: code === 3 ? 1 : 3 })],
       })),
-      relationships: [
-        {
-          id: 0,
-          name: 'Comments',
-          relatedTableId: 1,
-          role: 'corvaneRelRoleOrigin',
-          cardinality: 'corvaneRelCardinalityOneToMany',
-          keyField: 'OBJECTID',
-          relatedKeyField: 'REQUEST_ID',
-        },
-      ],
+      relationships: [toMany(0, 'Comments', 1, 'OBJECTID', 'REQUEST_ID')],
     },
     {
       id: 1,
       name: 'Comments',
       ...source(comments),
       displayField: 'COMMENT',
-      relationships: [
-        {
-          id: 0,
-          name: 'Request',
-          relatedTableId: 0,
-          role: 'corvaneRelRoleDestination',
-          cardinality: 'corvaneRelCardinalityOneToMany',
-          keyField: 'REQUEST_ID',
-          relatedKeyField: 'OBJECTID',
-        },
-      ],
+      relationships: [toOne(0, 'Request', 0, 'REQUEST_ID', 'OBJECTID')],
     },
   ],
 }

@@ -2,6 +2,7 @@ import bicycleRoutes from '../../database/tables/bicycle_routes'
 import projects from '../../database/tables/projects'
 import source from '../source'
 import { type Colour, fill, line, uniqueValues } from '../symbols'
+import template from '../template'
 import type { ServiceEntry } from '../types'
 
 const area = (code: string, name: string, [r, g, b]: number[]): [string, string, object] => [
@@ -33,12 +34,7 @@ const service: ServiceEntry = {
         line([120, 120, 120, 255], 2),
       ),
       templates: [
-        {
-          name: 'Proposed route',
-          description: 'A route to talk about',
-          drawingTool: 'corvaneFeatureEditToolLine',
-          prototype: { attributes: { STATE: 'proposed', WIDTH_CM: 350 } },
-        },
+        template('Proposed route', 'Line', { STATE: 'proposed', WIDTH_CM: 350 }, 'A route to talk about'),
       ],
     },
     {
@@ -59,18 +55,8 @@ const service: ServiceEntry = {
         fill([160, 160, 160, 110], [90, 90, 90, 255], 1.5),
       ),
       templates: [
-        {
-          name: 'New project',
-          description: '',
-          drawingTool: 'corvaneFeatureEditToolPolygon',
-          prototype: { attributes: { NAME: 'New project', LAND_USE: 'mixed' } },
-        },
-        {
-          name: 'New park',
-          description: '',
-          drawingTool: 'corvaneFeatureEditToolAutoCompletePolygon',
-          prototype: { attributes: { NAME: 'New park', LAND_USE: 'park' } },
-        },
+        template('New project', 'Polygon', { NAME: 'New project', LAND_USE: 'mixed' }),
+        template('New park', 'AutoCompletePolygon', { NAME: 'New park', LAND_USE: 'park' }),
       ],
     },
   ],

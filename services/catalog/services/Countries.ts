@@ -1,11 +1,3 @@
-import type { ServiceEntry } from '../types'
+import baseMap from '../baseMap'
 
-const service: ServiceEntry = {
-  name: 'Countries',
-  description: 'The countries of the world in colours',
-  copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
-  kinds: ['MapServer'],
-  tiled: 'countries',
-  layers: [],
-}
-export default service
+export default baseMap('Countries', 'countries', 'The countries of the world in colours')

@@ -1,11 +1,3 @@
-import type { ServiceEntry } from '../types'
+import baseMap from '../baseMap'
 
-const service: ServiceEntry = {
-  name: 'Dark',
-  description: 'A dark base map of the world',
-  copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
-  kinds: ['MapServer'],
-  tiled: 'dark',
-  layers: [],
-}
-export default service
+export default baseMap('Dark', 'dark', 'A dark base map of the world')

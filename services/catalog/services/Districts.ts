@@ -2,29 +2,12 @@ import budgets from '../../database/tables/budgets'
 import districts from '../../database/tables/districts'
 import meetings from '../../database/tables/meetings'
 import votes from '../../database/tables/votes'
+import { toMany, toOne } from '../relationships'
 import source from '../source'
 import { fill, labels, marker, simple } from '../symbols'
-import type { RelationshipEntry, ServiceEntry } from '../types'
+import type { ServiceEntry } from '../types'
 
-const byDistrict = { keyField: 'DISTRICT_NO', relatedKeyField: 'DISTRICT_NO' }
-const cardinality = 'corvaneRelCardinalityOneToMany'
-
-const toTable = (id: number, name: string, relatedTableId: number): RelationshipEntry => ({
-  id,
-  name,
-  relatedTableId,
-  cardinality,
-  role: 'corvaneRelRoleOrigin',
-  ...byDistrict,
-})
-const toDistrict = (id: number): RelationshipEntry => ({
-  id,
-  name: 'District',
-  relatedTableId: 0,
-  cardinality,
-  role: 'corvaneRelRoleDestination',
-  ...byDistrict,
-})
+const toDistrict = (id: number) => toOne(id, 'District', 0, 'DISTRICT_NO')
 
 const service: ServiceEntry = {
   name: 'Districts',
@@ -44,7 +27,11 @@ const service: ServiceEntry = {
           placement: 'corvaneServerPolygonPlacementAlwaysHorizontal',
         }),
       ],
-      relationships: [toTable(0, 'Budgets', 1), toTable(1, 'Votes', 2), toTable(2, 'Meeting places', 3)],
+      relationships: [
+        toMany(0, 'Budgets', 1, 'DISTRICT_NO'),
+        toMany(1, 'Votes', 2, 'DISTRICT_NO'),
+        toMany(2, 'Meeting places', 3, 'DISTRICT_NO'),
+      ],
     },
     { id: 1, name: 'Budgets', ...source(budgets), displayField: 'YEAR', relationships: [toDistrict(0)] },
     { id: 2, name: 'Votes', ...source(votes), displayField: 'LIST', relationships: [toDistrict(1)] },

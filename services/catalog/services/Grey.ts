@@ -1,11 +1,3 @@
-import type { ServiceEntry } from '../types'
+import baseMap from '../baseMap'
 
-const service: ServiceEntry = {
-  name: 'Grey',
-  description: 'A map of the world in greys, for coloured data',
-  copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
-  kinds: ['MapServer'],
-  tiled: 'grey',
-  layers: [],
-}
-export default service
+export default baseMap('Grey', 'grey', 'A map of the world in greys, for coloured data')

@@ -1,6 +1,7 @@
 import incidents, { incidentKinds } from '../../database/tables/incidents'
 import source from '../source'
 import { type Colour, fill, uniqueValues } from '../symbols'
+import template from '../template'
 import type { ServiceEntry } from '../types'
 
 const colours: Record<string, [red: number, green: number, blue: number]> = {
@@ -29,12 +30,9 @@ const service: ServiceEntry = {
           return [kind, name, fill([...colour, 60] as Colour, [...colour, 255] as Colour, 2)]
         }),
       ),
-      templates: Object.entries(incidentKinds).map(([kind, name]) => ({
-        name,
-        description: '',
-        drawingTool: 'corvaneFeatureEditToolPolygon',
-        prototype: { attributes: { KIND: kind, NAME: name, STATE: 'active' } },
-      })),
+      templates: Object.entries(incidentKinds).map(([kind, name]) =>
+        template(name, 'Polygon', { KIND: kind, NAME: name, STATE: 'active' }),
+      ),
     },
   ],
 }

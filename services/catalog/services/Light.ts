@@ -1,11 +1,3 @@
-import type { ServiceEntry } from '../types'
+import baseMap from '../baseMap'
 
-const service: ServiceEntry = {
-  name: 'Light',
-  description: 'A light base map of the world',
-  copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
-  kinds: ['MapServer'],
-  tiled: 'light',
-  layers: [],
-}
-export default service
+export default baseMap('Light', 'light', 'A light base map of the world')

@@ -1,11 +1,3 @@
-import type { ServiceEntry } from '../types'
+import baseMap from '../baseMap'
 
-const service: ServiceEntry = {
-  name: 'Night',
-  description: "The lights of the world's towns at night",
-  copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
-  kinds: ['MapServer'],
-  tiled: 'night',
-  layers: [],
-}
-export default service
+export default baseMap('Night', 'night', "The lights of the world's towns at night")

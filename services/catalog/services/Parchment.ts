@@ -1,11 +1,3 @@
-import type { ServiceEntry } from '../types'
+import baseMap from '../baseMap'
 
-const service: ServiceEntry = {
-  name: 'Parchment',
-  description: 'The world as an old map shows it',
-  copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
-  kinds: ['MapServer'],
-  tiled: 'parchment',
-  layers: [],
-}
-export default service
+export default baseMap('Parchment', 'parchment', 'The world as an old map shows it')

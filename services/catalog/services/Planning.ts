@@ -4,6 +4,7 @@ import parcels from '../../database/tables/parcels'
 import streets from '../../database/tables/streets'
 import trees from '../../database/tables/trees'
 import zoning from '../../database/tables/zoning'
+import { toMany, toOne } from '../relationships'
 import source from '../source'
 import { type Colour, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
@@ -44,26 +45,7 @@ const service: ServiceEntry = {
         [8, '5 to 8', house([146, 138, 140, 255])],
         [20, 'More than 8', house([96, 90, 102, 255])],
       ]),
-      relationships: [
-        {
-          id: 0,
-          name: 'Inspections',
-          relatedTableId: 8,
-          role: 'corvaneRelRoleOrigin',
-          cardinality: 'corvaneRelCardinalityOneToMany',
-          keyField: 'BUILDING_NO',
-          relatedKeyField: 'BUILDING_NO',
-        },
-        {
-          id: 1,
-          name: 'Parcel',
-          relatedTableId: 6,
-          role: 'corvaneRelRoleDestination',
-          cardinality: 'corvaneRelCardinalityOneToMany',
-          keyField: 'PARCEL_NO',
-          relatedKeyField: 'PARCEL_NO',
-        },
-      ],
+      relationships: [toMany(0, 'Inspections', 8, 'BUILDING_NO'), toOne(1, 'Parcel', 6, 'PARCEL_NO')],
     },
     { id: 2, name: 'Streets and trees', type: 'Group Layer' },
     {
@@ -119,17 +101,7 @@ const service: ServiceEntry = {
       displayField: 'ADDRESS',
       minScale: 16_000,
       renderer: simple(fill([255, 255, 255, 40], [150, 150, 150, 255], 0.5), 'Parcel'),
-      relationships: [
-        {
-          id: 1,
-          name: 'Buildings',
-          relatedTableId: 1,
-          role: 'corvaneRelRoleOrigin',
-          cardinality: 'corvaneRelCardinalityOneToMany',
-          keyField: 'PARCEL_NO',
-          relatedKeyField: 'PARCEL_NO',
-        },
-      ],
+      relationships: [toMany(1, 'Buildings', 1, 'PARCEL_NO')],
     },
     {
       id: 7,
@@ -154,17 +126,7 @@ const service: ServiceEntry = {
       name: 'Inspections',
       ...source(inspections),
       displayField: 'KIND',
-      relationships: [
-        {
-          id: 0,
-          name: 'Building',
-          relatedTableId: 1,
-          role: 'corvaneRelRoleDestination',
-          cardinality: 'corvaneRelCardinalityOneToMany',
-          keyField: 'BUILDING_NO',
-          relatedKeyField: 'BUILDING_NO',
-        },
-      ],
+      relationships: [toOne(0, 'Building', 1, 'BUILDING_NO')],
     },
   ],
 }

@@ -6,6 +6,7 @@ import lamps from '../../database/tables/lamps'
 import signs, { type Sign, signs as signTexts } from '../../database/tables/signs'
 import source from '../source'
 import { type Colour, fill, line, marker, simple, uniqueValues, words } from '../symbols'
+import template from '../template'
 import type { ServiceEntry, TypeEntry } from '../types'
 
 const white: Colour = [255, 255, 255, 255]
@@ -55,10 +56,6 @@ const care: Record<string, Record<string, string>> = {
   flowers: { summer: 'Planted each summer', lasting: 'Perennials' },
   shrubs: { cut: 'Cut each autumn', free: 'Left to grow' },
   playground: { sand: 'Sand changed', bark: 'Bark filled up' },
-}
-
-function template(name: string, tool: string, attributes: object, description = '') {
-  return { name, description, drawingTool: `corvaneFeatureEditTool${tool}`, prototype: { attributes } }
 }
 
 function greeneryType(kind: string, name: string): TypeEntry {

@@ -8,6 +8,18 @@ export interface Rule {
 
 export type Colour = [red: number, green: number, blue: number]
 
+export const grey: Colour[] = [
+  [0, 0, 0],
+  [255, 255, 255],
+]
+
+/** The colour some part of the way through a ramp. */
+export function colourAt(colours: Colour[], part: number): Colour {
+  const place = part * (colours.length - 1)
+  const step = Math.min(colours.length - 2, Math.floor(place))
+  return colours[step].map((from, band) => from + (colours[step + 1][band] - from) * (place - step)) as Colour
+}
+
 /** What a legend says of a picture. */
 export type Look =
   | { kind: 'classes'; entries: { label: string; colour: Colour; alpha?: number }[] }

@@ -1,7 +1,6 @@
 import type Block from '../Block'
 import { pixelMetres, widened } from '../Frame'
-import type { Colour, Look, RasterFunction } from './RasterFunction'
-import { numberOf } from './RasterFunction'
+import { type Colour, grey, type Look, numberOf, type RasterFunction } from './RasterFunction'
 
 /** How steep the surface is to the east and to the north, at every pixel of a frame. */
 type Slopes = (visit: (index: number, east: number, north: number, value: number) => void) => void
@@ -54,11 +53,6 @@ function ofSurface(
     },
   })
 }
-
-const grey: Colour[] = [
-  [0, 0, 0],
-  [255, 255, 255],
-]
 
 /** How much light falls on a slope, from 0 to 1. */
 function lightFrom({ Azimuth, Altitude, ZFactor }: Record<string, unknown>) {

@@ -1,6 +1,6 @@
 import ServiceFault from '../../ServiceFault'
 import type Block from '../Block'
-import { type Colour, numberOf, type RasterFunction, type Stage } from './RasterFunction'
+import { type Colour, colourAt, grey, numberOf, type RasterFunction, type Stage } from './RasterFunction'
 
 /** The values as they are. */
 export const None: RasterFunction = (input) => input
@@ -33,15 +33,7 @@ export const Stretch: RasterFunction = (input, given) => {
     range: [0, 255],
     look:
       input.bands.length < 3
-        ? {
-            kind: 'ramp',
-            colours: [
-              [0, 0, 0],
-              [255, 255, 255],
-            ],
-            least,
-            most,
-          }
+        ? { kind: 'ramp', colours: grey, least, most }
         : { kind: 'bands', names: input.bands.slice(0, 3) },
     read: (frame) =>
       mapped(input.read(frame), 'U8', (value) => Math.max(0, Math.min(255, (value - least) * scale))),
@@ -53,14 +45,10 @@ export const NDVI: RasterFunction = (input, { VisibleBandID, InfraredBandID }) =
   const [red, infrared] = [numberOf(VisibleBandID, 0), numberOf(InfraredBandID, 3)]
   if (!input.bands[red] || !input.bands[infrared])
     throw new ServiceFault(400, 'The raster function needs a visible and an infrared band.')
-  const colours: Colour[] = [
-    [0, 0, 0],
-    [255, 255, 255],
-  ]
   return {
     bands: ['Vegetation'],
     range: [-1, 1],
-    look: { kind: 'ramp', colours, least: -1, most: 1 },
+    look: { kind: 'ramp', colours: grey, least: -1, most: 1 },
     read: (frame) => {
       const { bands, ...block } = input.read(frame)
       const values = Float32Array.from(bands[red], (value, index) => {
@@ -78,13 +66,7 @@ export const ColorRamp: RasterFunction = (input, given) => {
   if (!Array.isArray(colours) || colours.length < 2 || !colours.every(isColour))
     throw new ServiceFault(400, 'The raster function needs two colours or more.')
   const [least, most] = [numberOf(given.Min, input.range[0]), numberOf(given.Max, input.range[1])]
-  const table = Array.from({ length: 256 }, (_, index): Colour => {
-    const part = (index / 255) * (colours.length - 1)
-    const step = Math.min(colours.length - 2, Math.floor(part))
-    return colours[step].map(
-      (from, band) => from + (colours[step + 1][band] - from) * (part - step),
-    ) as Colour
-  })
+  const table = Array.from({ length: 256 }, (_, index) => colourAt(colours, index / 255))
   const scale = 255 / (most - least || 1)
   const of = (value: number) => table[Math.max(0, Math.min(255, Math.round((value - least) * scale)))]
   return painted(input, of, { kind: 'ramp', colours, least, most })

@@ -1,3 +1,4 @@
+import addTo from '../../addTo'
 import { type Building, buildings, footprintOf } from '../../database/tables/buildings'
 import { type Block, blockSize, blocks, metresTo, place, streets, townSize } from '../../database/town'
 import type { Box } from '../../maps/readMap'
@@ -31,10 +32,8 @@ function plan(): Plan {
   if (made) return made
   const houses = new Map<string, Standing[]>()
   for (const building of buildings()) {
-    const key = keyOf(building.lot.west, building.lot.south)
-    const list = houses.get(key) ?? []
-    list.push({ building, ...footprintOf(building) })
-    houses.set(key, list)
+    const { west, south } = building.lot
+    addTo(houses, keyOf(west, south), { building, ...footprintOf(building) })
   }
   const all = streets()
   const halves = (isAlong: boolean) =>

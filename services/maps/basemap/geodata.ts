@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { neighbors } from 'topojson-client'
 import type { GeometryCollection, MultiPolygon, Polygon, Topology } from 'topojson-specification'
+import { boundsOf } from '../drawing/shapes'
 import { greatLakes, islands } from './lakes'
 import simplify, { type Line } from './simplify'
 
@@ -86,14 +88,9 @@ export function countryGroups(level: number, count: number): Boxed[][] {
     const { atlas, arcs } = world.countries
     const { geometries } = atlas.objects.countries
     const lines = simplifiedFor(key, arcs)
-    const group = apart(
-      geometries.map((geometry) =>
-        arcsOf(geometry as Polygon)
-          .flat()
-          .map((arc) => (arc < 0 ? ~arc : arc)),
-      ),
-      count,
-    )
+    // Some areas touch themselves.
+    const others = neighbors(geometries).map((near, area) => near.filter((other) => other !== area))
+    const group = apart(others, count)
     grouped = Array.from({ length: count }, (_, index) =>
       geometries
         .filter((_, country) => group[country] === index)
@@ -105,18 +102,14 @@ export function countryGroups(level: number, count: number): Boxed[][] {
   return grouped
 }
 
-/** A group for each area, so that those which share an arc are apart; the groups grow evenly. */
-function apart(areas: number[][], count: number): number[] {
-  const users = new Map<number, number[]>()
-  for (const [area, arcs] of areas.entries())
-    for (const arc of arcs) users.set(arc, [...(users.get(arc) ?? []), area])
-  const neighbours = areas.map((arcs) => new Set(arcs.flatMap((arc) => users.get(arc)!)))
+/** A group for each area, so that neighbours are apart; the groups grow evenly. */
+function apart(neighbours: number[][], count: number): number[] {
   const sizes = new Array<number>(count).fill(0)
   const group: number[] = []
   // Who has the most neighbours chooses first.
-  const order = [...areas.keys()].sort((a, b) => neighbours[b].size - neighbours[a].size)
+  const order = [...neighbours.keys()].sort((a, b) => neighbours[b].length - neighbours[a].length)
   for (const area of order) {
-    const taken = new Set([...neighbours[area]].map((other) => group[other]))
+    const taken = new Set(neighbours[area].map((other) => group[other]))
     const free = [...sizes.keys()].filter((index) => !taken.has(index))
     const chosen = (free.length ? free : [0]).reduce((a, b) => (sizes[b] < sizes[a] ? b : a))
     group[area] = chosen
@@ -278,12 +271,5 @@ function aroundTheWorld(line: Line): Boxed[] {
 }
 
 function boxed(line: Line): Boxed {
-  const box: Box = [Infinity, Infinity, -Infinity, -Infinity]
-  for (let i = 0; i < line.length; i += 2) {
-    if (line[i] < box[0]) box[0] = line[i]
-    if (line[i] > box[2]) box[2] = line[i]
-    if (line[i + 1] < box[1]) box[1] = line[i + 1]
-    if (line[i + 1] > box[3]) box[3] = line[i + 1]
-  }
-  return { line, box }
+  return { line, box: boundsOf([line]) }
 }

@@ -1,6 +1,8 @@
 import { createCanvas } from '@napi-rs/canvas'
+import addTo from '../../addTo'
 import { readCities, sampleCity } from '../../database/atlas'
 import { type Font, fontText } from '../drawing/fonts'
+import Taken, { type Box, cellRows, cellsOf } from '../drawing/Taken'
 import { lastLevel } from '../tileInfo'
 import { type Area, type Boxed, countries, states, toWorld } from './geodata'
 import roomiestPlace from './roomiestPlace'
@@ -25,9 +27,6 @@ interface Candidate extends Omit<Label, 'x' | 'y' | 'dot'> {
   place: [number, number]
   dot?: { radius: number; ring: boolean }
 }
-
-/** More rows than the finest grid has. */
-const cellRows = 2 ** 26
 
 const levels = new Map<number, Labels>()
 const ruler = createCanvas(1, 1).getContext('2d')
@@ -160,7 +159,7 @@ const townsByTile = new Map<number, Town[]>()
 function townsAround(level: number, row: number, column: number): Town[] {
   if (!townsByTile.size) {
     for (const town of towns())
-      add(townsByTile, cellsOf([...town.place, ...town.place], 1 / 2 ** townLevel)[0], town)
+      addTo(townsByTile, cellsOf([...town.place, ...town.place], 1 / 2 ** townLevel)[0], town)
   }
   const [left, top, right, bottom] = [column - 2, row - 2, column + 3, row + 3].map(
     (side) => side / 2 ** level,
@@ -224,7 +223,7 @@ function broken(name: string, longest: number): string[] {
 }
 
 function place(candidates: Candidate[], size: number): Labels {
-  const taken = new Map<number, [number, number, number, number][]>()
+  const taken = new Taken()
   const labels: Labels = new Map()
   for (const { place, dot, ...candidate } of candidates) {
     const { font, lines, spacing } = candidate
@@ -242,18 +241,17 @@ function place(candidates: Candidate[], size: number): Labels {
         ]
       : [[0, 0]]
     for (const [dx, dy] of offsets) {
-      const box: [number, number, number, number] = [
+      const box: Box = [
         x + dx - width / 2 - 3,
         y + dy - height / 2 - 1,
         x + dx + width / 2 + 3,
         y + dy + height / 2 + 1,
       ]
-      const own: typeof box = dot
+      const own: Box = dot
         ? [Math.min(box[0], x - 4), Math.min(box[1], y - 4), Math.max(box[2], x + 4), Math.max(box[3], y + 4)]
         : box
-      const cells = cellsOf(own, 64)
-      if (cells.some((cell) => taken.get(cell)?.some((other) => overlap(other, own)))) continue
-      for (const cell of cells) add(taken, cell, own)
+      if (taken.has(own)) continue
+      taken.add(own)
       const label: Label = { ...candidate, x: x + dx, y: y + dy, dot: dot && { ...dot, x, y } }
       const tiles = size / 256
       for (const tile of cellsOf(own, 256)) {
@@ -262,7 +260,7 @@ function place(candidates: Candidate[], size: number): Labels {
         const around = Math.floor(column / tiles) * tiles
         const key = tile - around * cellRows
         const shifted = around ? shift(label, -around * 256) : label
-        add(labels, key, shifted)
+        addTo(labels, key, shifted)
       }
       break
     }
@@ -270,31 +268,8 @@ function place(candidates: Candidate[], size: number): Labels {
   return labels
 }
 
-function add<T>(lists: Map<number, T[]>, key: number, item: T) {
-  const list = lists.get(key)
-  if (list) list.push(item)
-  else lists.set(key, [item])
-}
-
 function shift(label: Label, distance: number): Label {
   return { ...label, x: label.x + distance, dot: label.dot && { ...label.dot, x: label.dot.x + distance } }
-}
-
-function overlap(a: number[], b: number[]): boolean {
-  return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
-}
-
-/** The cells of a grid that a box touches, each as one number. */
-function cellsOf(box: number[], size: number): number[] {
-  const cells: number[] = []
-  const left = Math.floor(box[0] / size)
-  const right = Math.floor(box[2] / size)
-  const top = Math.floor(box[1] / size)
-  const bottom = Math.floor(box[3] / size)
-  for (let column = left; column <= right; column++) {
-    for (let row = top; row <= bottom; row++) cells.push(column * cellRows + row)
-  }
-  return cells
 }
 
 /** Summed up from its letters: a level may have a hundred thousand names. */

@@ -1,6 +1,7 @@
 import { attributeOf } from './rendering'
 import { boundsOf, type Shape } from './shapes'
 import type Symbols from './symbols'
+import Taken, { type Box } from './Taken'
 import type { Attributes, LabelClass, TextSymbol } from './types'
 import valueText, { readWording } from './valueText'
 
@@ -9,20 +10,15 @@ interface Entry {
   symbol: TextSymbol
   x: number
   y: number
-  width: number
-  height: number
   angle: number
 }
-
-type Box = [left: number, top: number, right: number, bottom: number]
 
 /** Texts of all layers, placed so that none covers another; who comes first keeps its place. */
 export default class Labels {
   #entries: Entry[] = []
   #measured: LabelClass | undefined
   #height = 0
-  /** What is taken, by the cells of a grid that it touches. */
-  #taken = new Map<number, Box[]>()
+  #taken = new Taken()
 
   constructor(
     private symbols: Symbols,
@@ -35,7 +31,7 @@ export default class Labels {
   keepFree({ lines: [[x, y]] }: Shape, reach: number) {
     // Far outside there's nothing to keep free, and cells have no end there.
     const isSeen = x > -reach && y > -reach && x < this.width + reach && y < this.height + reach
-    if (isSeen && reach > 3 && reach < 200) this.#take([x - reach, y - reach, x + reach, y + reach])
+    if (isSeen && reach > 3 && reach < 200) this.#taken.add([x - reach, y - reach, x + reach, y + reach])
   }
 
   /** `reach` is half the size of the feature's marker, in pixels. */
@@ -53,23 +49,11 @@ export default class Labels {
       const wide = Math.abs(Math.cos(angle)) * width + height * Math.abs(Math.sin(angle))
       const box: Box = [x - wide / 2 - 2, y - tall / 2, x + wide / 2 + 2, y + tall / 2]
       const isOutside = box[0] < 0 || box[1] < 0 || box[2] > this.width || box[3] > this.height
-      if (isOutside || this.#isTaken(box)) continue
-      this.#take(box)
-      this.#entries.push({ text, symbol, x, y, width, height, angle })
+      if (isOutside || this.#taken.has(box)) continue
+      this.#taken.add(box)
+      this.#entries.push({ text, symbol, x, y, angle })
       return
     }
-  }
-
-  #take(box: Box) {
-    for (const cell of cellsOf(box)) {
-      const boxes = this.#taken.get(cell)
-      if (boxes) boxes.push(box)
-      else this.#taken.set(cell, [box])
-    }
-  }
-
-  #isTaken(box: Box): boolean {
-    return cellsOf(box).some((cell) => this.#taken.get(cell)?.some((other) => overlap(box, other)))
   }
 
   draw(context: {
@@ -136,18 +120,6 @@ export default class Labels {
   }
 }
 
-const cellSize = 64
-const rows = 1e4
-
-function cellsOf([left, top, right, bottom]: Box): number[] {
-  const cells: number[] = []
-  for (let column = Math.floor(left / cellSize); column <= right / cellSize; column++) {
-    for (let row = Math.floor(top / cellSize); row <= bottom / cellSize; row++)
-      cells.push(column * rows + row)
-  }
-  return cells
-}
-
 /** The widest free stretch inside a polygon, on a few lines across the part of it that can be seen. */
 function roomWithin({ lines }: Shape, width: number, height: number) {
   const largest = lines
@@ -179,12 +151,8 @@ function roomWithin({ lines }: Shape, width: number, height: number) {
   return best
 }
 
-function sizeOf([left, top, right, bottom]: [number, number, number, number]): number {
+function sizeOf([left, top, right, bottom]: Box): number {
   return (right - left) * (bottom - top)
-}
-
-function overlap(a: Box, b: Box): boolean {
-  return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
 }
 
 // The page reads expressions alike: what changes here changes in app/corvane/layers/labels/labelText.ts, too.

@@ -1,4 +1,4 @@
-import type { GeometryJson } from '../../geometry/json'
+import { type GeometryJson, outlineOf } from '../../geometry/json'
 
 /** A geometry ready to draw: its lines in pixels, each x, y, x, y. */
 export interface Shape {
@@ -14,15 +14,7 @@ export function shapeOf(geometry: GeometryJson, toPixels: ToPixels): Shape {
   if ('paths' in geometry) return { kind: 'line', lines: geometry.paths.map(line) }
   if ('points' in geometry) return { kind: 'point', lines: geometry.points.map((point) => line([point])) }
   if ('x' in geometry) return { kind: 'point', lines: [line([[Number(geometry.x), Number(geometry.y)]])] }
-  const { xmin, ymin, xmax, ymax } = geometry
-  const corners = [
-    [xmin, ymin],
-    [xmin, ymax],
-    [xmax, ymax],
-    [xmax, ymin],
-    [xmin, ymin],
-  ]
-  return { kind: 'polygon', lines: [line(corners)] }
+  return { kind: 'polygon', lines: [line(outlineOf(geometry))] }
 }
 
 /** Reads geometries that follow each other in the database's binary form, and brings them to pixels. */

@@ -46,14 +46,38 @@ export const wholeTown: WebMap['extent'] = [
 
 export const mercator = { wkid: 102100, latestWkid: 3857 }
 
+/** A layer of any kind. */
+export function layer(id: string, title: string, layerType: string, url: string, more: object = {}) {
+  const type = layerType.startsWith('Orlune') ? {} : { type: layerType }
+  return { id, title, layerType, ...type, url, visibility: true, opacity: 1, ...more }
+}
+
+/** The tiles of a service, as the ground below all layers. */
+export function tiled(id: string, service: string) {
+  return {
+    id,
+    url: `${server}/${service}/MapServer`,
+    layerType: 'OrluneTiledMapServiceLayer',
+    visibility: true,
+    opacity: 1,
+  }
+}
+
+/** A layer of vector tiles in one of the styles of our own. */
+export function vectorTiles(id: string, title: string, style: string, more: object = {}) {
+  const styleUrl = `${server}/Streets/VectorTileServer/resources/styles/${style}.json`
+  const type = 'VectorTileLayer'
+  return { id, title, type, layerType: type, visibility: true, opacity: 1, styleUrl, ...more }
+}
+
 /** A layer of a feature service, drawn by the page. */
 export function featureLayer(id: string, title: string, url: string, more: object = {}) {
-  return { id, title, url, layerType: 'OrluneFeatureLayer', visibility: true, opacity: 1, mode: 1, ...more }
+  return layer(id, title, 'OrluneFeatureLayer', url, { mode: 1, ...more })
 }
 
 /** A map service, drawn by the server. */
 export function mapService(id: string, title: string, url: string, more: object = {}) {
-  return { id, title, url, layerType: 'OrluneMapServiceLayer', visibility: true, opacity: 1, ...more }
+  return layer(id, title, 'OrluneMapServiceLayer', url, more)
 }
 
 /** What a click on a feature shows: a title, and the fields under the names that their table gives them. */

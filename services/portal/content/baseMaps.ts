@@ -1,4 +1,4 @@
-import { mapService, server } from './WebMap'
+import { mapService, server, tiled, vectorTiles } from './WebMap'
 
 /** A web map that holds nothing else. */
 interface BaseMap {
@@ -7,14 +7,6 @@ interface BaseMap {
   snippet: string
   baseMapLayers: object[]
 }
-
-const tiled = (id: string, name: string) => ({
-  id,
-  url: `${server}/${name}/MapServer`,
-  layerType: 'OrluneTiledMapServiceLayer',
-  visibility: true,
-  opacity: 1,
-})
 
 /** Of the tiles of one service alone. */
 const plain = (service: string, title: string, snippet: string): BaseMap => ({
@@ -25,24 +17,15 @@ const plain = (service: string, title: string, snippet: string): BaseMap => ({
 })
 
 /** Of shapes that the page draws: the ground below all other layers, the names above them. */
-const drawn = (look: string, title: string, snippet: string): BaseMap => {
-  const part = (id: string, title: string, more: object = {}) => ({
-    id,
-    title,
-    type: 'VectorTileLayer',
-    layerType: 'VectorTileLayer',
-    visibility: true,
-    opacity: 1,
-    styleUrl: `${server}/Streets/VectorTileServer/resources/styles/${id}${look}.json`,
-    ...more,
-  })
-  return {
-    id: `streets${look}-base-map`,
-    title,
-    snippet,
-    baseMapLayers: [part('ground', 'Streets'), part('names', 'Names', { isReference: true })],
-  }
-}
+const drawn = (look: string, title: string, snippet: string): BaseMap => ({
+  id: `streets${look}-base-map`,
+  title,
+  snippet,
+  baseMapLayers: [
+    vectorTiles('ground', 'Streets', `ground${look}`),
+    vectorTiles('names', 'Names', `names${look}`, { isReference: true }),
+  ],
+})
 
 /** The first is the portal's default. */
 const baseMaps: BaseMap[] = [

@@ -1,6 +1,7 @@
+import { line, simple } from '../../catalog/symbols'
 import { objectId, text } from '../../database/fields'
 import { home } from '../Items'
-import { popup, type default as WebMap } from './WebMap'
+import { layer, popup, type default as WebMap } from './WebMap'
 
 const rangers = [
   ['North Gate', -110.7, 45.03, 'Open all year'],
@@ -8,6 +9,8 @@ const rangers = [
   ['Rim Station', -112.12, 36.06, 'Open all year'],
   ['Coast Office', -124.0, 41.21, 'Closed in winter'],
 ] as const
+
+const pictures = `${home}/server/services/UnitedStates/MapServer/WMSServer`
 
 const fields = [objectId, text('NAME', 'Name', 60), text('HOURS', 'Hours', 60)]
 
@@ -22,13 +25,8 @@ const map: WebMap = {
     [-103, 49],
   ],
   layers: [
-    {
-      id: 'states',
-      title: 'States',
-      type: 'WMS',
-      layerType: 'WMS',
-      url: `${home}/server/services/UnitedStates/MapServer/WMSServer`,
-      mapUrl: `${home}/server/services/UnitedStates/MapServer/WMSServer`,
+    layer('states', 'States', 'WMS', pictures, {
+      mapUrl: pictures,
       version: '1.3.0',
       format: 'png',
       copyright: '',
@@ -42,27 +40,10 @@ const map: WebMap = {
         [-179, 18],
         [-66, 72],
       ],
-      visibility: true,
       opacity: 0.8,
-    },
-    {
-      id: 'parks',
-      title: 'National Parks',
-      type: 'KML',
-      layerType: 'KML',
-      url: `${home}/files/nationalParks.kml`,
-      visibility: true,
-      opacity: 1,
-    },
-    {
-      id: 'events',
-      title: 'Events',
-      type: 'GeoRSS',
-      layerType: 'GeoRSS',
-      url: `${home}/files/events.xml`,
-      visibility: true,
-      opacity: 1,
-    },
+    }),
+    layer('parks', 'National Parks', 'KML', `${home}/files/nationalParks.kml`),
+    layer('events', 'Events', 'GeoRSS', `${home}/files/events.xml`),
     {
       id: 'rangers',
       title: 'Ranger Stations',
@@ -76,6 +57,13 @@ export default map
 
 function rangerLayer() {
   const spatialReference = { wkid: 4326 }
+  const symbol = {
+    type: 'corvaneSMS',
+    style: 'corvaneSMSSquare',
+    color: [46, 104, 71, 255],
+    size: 10,
+    outline: line([255, 255, 255, 255], 1.5),
+  }
   return {
     id: 'rangers_0',
     title: 'Ranger Stations',
@@ -89,25 +77,7 @@ function rangerLayer() {
       objectIdField: 'OBJECTID',
       displayField: 'NAME',
       fields,
-      drawingInfo: {
-        renderer: {
-          type: 'simple',
-          label: 'Ranger station',
-          description: '',
-          symbol: {
-            type: 'corvaneSMS',
-            style: 'corvaneSMSSquare',
-            color: [46, 104, 71, 255],
-            size: 10,
-            outline: {
-              type: 'corvaneSLS',
-              style: 'corvaneSLSSolid',
-              color: [255, 255, 255, 255],
-              width: 1.5,
-            },
-          },
-        },
-      },
+      drawingInfo: { renderer: simple(symbol, 'Ranger station') },
     },
     featureSet: {
       geometryType: 'corvaneGeometryPoint',

@@ -6,6 +6,7 @@ import { home } from '../Items'
 import {
   featureLayer,
   hosted,
+  layer,
   mapService,
   popup,
   server,
@@ -87,11 +88,6 @@ const map: WebMap = {
   ],
 }
 export default map
-
-function layer(id: string, title: string, layerType: string, url: string, more: object = {}) {
-  const type = layerType.startsWith('Orlune') ? {} : { type: layerType }
-  return { id, title, layerType, ...type, url, visibility: true, opacity: 1, ...more }
-}
 
 function square(size: number): [number, number][] {
   const [x, y] = [-96.7026, 40.8136]

@@ -1,6 +1,6 @@
 import pictures from '../../database/tables/aerial_pictures'
 import type WebMap from './WebMap'
-import { bookmark, popup, server } from './WebMap'
+import { bookmark, popup, server, tiled, vectorTiles } from './WebMap'
 
 interface Imagery {
   id: string
@@ -51,13 +51,7 @@ const map: WebMap = {
   baseMap: {
     title: 'Aerial Pictures',
     baseMapLayers: [
-      {
-        id: 'ground',
-        url: `${server}/Light/MapServer`,
-        layerType: 'OrluneTiledMapServiceLayer',
-        visibility: true,
-        opacity: 1,
-      },
+      tiled('ground', 'Light'),
       imagery({ id: 'from-above', title: 'Aerial Pictures', service: 'AerialPictures', visibility: true }),
     ],
   },
@@ -109,15 +103,7 @@ const map: WebMap = {
       layerType: 'OrluneImageServiceVectorLayer',
       values: { Magnitude: 'Metres per second', Direction: 'Towards (°)' },
     }),
-    {
-      id: 'street-names',
-      title: 'Street Names',
-      type: 'VectorTileLayer',
-      layerType: 'VectorTileLayer',
-      visibility: true,
-      opacity: 1,
-      styleUrl: `${server}/Streets/VectorTileServer/resources/styles/names.json`,
-    },
+    vectorTiles('street-names', 'Street Names', 'names'),
   ],
   bookmarks: [
     bookmark('Towers', -96.706, 40.811, -96.699, 40.816),

@@ -1,6 +1,6 @@
 import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
-import { bookmark, mapService, popup, server, sublayer, type default as WebMap } from './WebMap'
+import { bookmark, mapService, popup, server, sublayer, tiled, type default as WebMap } from './WebMap'
 
 /** The map that the application opens by default. */
 const map: WebMap = {
@@ -12,18 +12,7 @@ const map: WebMap = {
     [-124.8, 25],
     [-66.9, 49.1],
   ],
-  baseMap: {
-    title: 'Ground',
-    baseMapLayers: [
-      {
-        id: 'ground',
-        url: `${server}/Ground/MapServer`,
-        layerType: 'OrluneTiledMapServiceLayer',
-        visibility: true,
-        opacity: 1,
-      },
-    ],
-  },
+  baseMap: { title: 'Ground', baseMapLayers: [tiled('ground', 'Ground')] },
   layers: [
     mapService('land', 'Counties and States', `${server}/Settlement/Land/MapServer`, {
       layers: [sublayer(1, popup('{NAME}', counties.fields))],

@@ -1,5 +1,6 @@
 import type { Image, SKRSContext2D } from '@napi-rs/canvas'
 import { fontText } from '../../maps/drawing/fonts'
+import Taken, { type Box } from '../../maps/drawing/Taken'
 import type { PlacedTile } from './readDrawing'
 import type StyleLayer from './StyleLayer'
 
@@ -9,7 +10,6 @@ export interface Sprite {
 }
 
 type Feature = ReturnType<PlacedTile['featuresOf']>[number]
-type Box = [left: number, top: number, right: number, bottom: number]
 
 /** Where a text goes from its place: its middle, in halves of its size. */
 const anchors: Record<string, [x: number, y: number]> = {
@@ -26,7 +26,7 @@ const anchors: Record<string, [x: number, y: number]> = {
 
 /** Writes names and draws icons, so that none covers another; the first keep their places. */
 export default class Names {
-  #taken: Box[] = []
+  #taken = new Taken()
 
   constructor(
     private context: SKRSContext2D,
@@ -83,8 +83,8 @@ export default class Names {
       Math.max(at[1] + tall, y + reach),
     ]
     const isOutside = box[0] < 0 || box[1] < 0 || box[2] > size.width || box[3] > size.height
-    if (isOutside || this.#taken.some((other) => overlap(other, box))) return false
-    this.#taken.push(box)
+    if (isOutside || this.#taken.has(box)) return false
+    this.#taken.add(box)
 
     if (icon) {
       const side = (icon.width / (icon.pixelRatio ?? 1)) * value<number>('icon-size') * unit
@@ -148,8 +148,4 @@ function placeOn(line: [number, number][], way: number) {
     length,
     angle: isUpsideDown ? angle - Math.sign(angle) * Math.PI : angle,
   }
-}
-
-function overlap(a: Box, b: Box): boolean {
-  return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
 }

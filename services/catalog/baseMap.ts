@@ -1,0 +1,14 @@
+import type { StyleName } from '../maps/basemap/styles'
+import type { ServiceEntry } from './types'
+
+/** The world in tiles of one style. */
+export default function baseMap(name: string, tiled: StyleName, description: string): ServiceEntry {
+  return {
+    name,
+    description,
+    copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
+    kinds: ['MapServer'],
+    tiled,
+    layers: [],
+  }
+}
