@@ -1,4 +1,5 @@
 import absolute from 'toolkit/absolute'
+import { liesHere } from 'toolkit/ownFile'
 import config, { type ProxyRule } from './config'
 
 export { absolute }
@@ -70,9 +71,7 @@ export function findProxy(url: string, isAsked = false): string | null {
 
 /** Tokens and passwords pass no other proxy than the page's own, or one of the server that they are for. */
 function mayRead(proxy: string, url: string): boolean {
-  return (
-    !/[?&](token|password)=/i.test(url) || hasSameOrigin(proxy, document.baseURI) || isSameHost(proxy, url)
-  )
+  return !/[?&](token|password)=/i.test(url) || liesHere(proxy) || isSameHost(proxy, url)
 }
 
 /** The address as it has to be asked for under the page's proxy rules. */
@@ -89,11 +88,7 @@ export function canUseXhr(url: string, givesIndex = false): boolean | number {
   const index = config.defaults.io.corsEnabledServers.findIndex((entry) =>
     isSameHost(typeof entry === 'string' ? entry : entry.host, url),
   )
-  return givesIndex ? index : index >= 0 || hasSameOrigin(url, document.baseURI)
-}
-
-export function hasSameOrigin(first: string, second: string): boolean {
-  return absolute(first)?.origin === absolute(second)?.origin
+  return givesIndex ? index : index >= 0 || liesHere(url)
 }
 
 /** Compares host and port. */

@@ -1,8 +1,9 @@
+import { liesHere } from 'toolkit/ownFile'
 import { unreadable } from '../io/answer'
 import exceptionIn from '../io/exceptionIn'
 import openWithToken from '../io/openWithToken'
 import request, { ServiceError } from '../request'
-import { addProxy, hasSameOrigin } from '../urlUtils'
+import { addProxy } from '../urlUtils'
 
 /** Has an image element load a picture, under the page's proxy rules and with the server's token. */
 export function loadPicture(image: HTMLImageElement, address: string): void {
@@ -27,7 +28,7 @@ export async function fetchPicture(
     blob = await request<Blob>({ url: address, handleAs: 'blob', signal, timeout: patience })
   } catch (error) {
     // A server that lets nobody read its answers may still show its pictures.
-    if (signal.aborted || error instanceof ServiceError || hasSameOrigin(address, location.href)) throw error
+    if (signal.aborted || error instanceof ServiceError || liesHere(address)) throw error
     return decode(address)
   }
   if (!blob.type.startsWith('image/')) throw new ServiceError(await messageOf(blob))

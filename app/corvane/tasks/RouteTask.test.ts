@@ -160,7 +160,7 @@ it('reads the service’s description with its travel modes', async () => {
     ...[`${layer}/`, `${layer}/retrieveTravelModes`],
     ...[`${layer}/`, `${utilities}/GetTravelModes/execute`, `${layer}/`],
   ])
-  expect(asked[3]!.content).toMatchObject({ f: 'json', serviceName: 'Route' })
+  expect(asked[3]!.content).toEqual({ f: 'json', locale: expect.any(String), serviceName: 'Route' })
 })
 
 it('asks the portal of an older server for travel modes', async () => {

@@ -127,6 +127,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   override onSignIn(): void {
+    // It is kept for whoever signs in from now on, and for nobody else.
+    if (this.isStored) takeStoredIncident(this.Incident_Local_Storage_Key)
     this.user = userAt('').toLowerCase()
     if (!this.incident) this._restoreIncidents()
   }

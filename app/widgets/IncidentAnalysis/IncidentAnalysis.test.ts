@@ -4,6 +4,7 @@ import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import Graphic from 'corvane/graphic'
+import IdentityManager from 'corvane/IdentityManager'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -338,6 +339,25 @@ test('an incident comes back in another unit and another coordinate system, once
   third._clear()
   leave()
   expect((await open()).incident).toBeNull()
+})
+
+test('what was drawn before somebody signed in is theirs alone', async () => {
+  onTestFinished(() => IdentityManager.destroyCredentials())
+  const ann = { server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' }
+  const leave = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
+  const first = await open()
+  await first.setIncident(oslo)
+  leave()
+  IdentityManager.registerToken(ann)
+  first.onSignIn()
+  leave()
+  first.destroy()
+  IdentityManager.destroyCredentials()
+  const second = await open()
+  expect(second.incident).toBeNull()
+  IdentityManager.registerToken(ann)
+  second.onSignIn()
+  await expect.poll(() => second.incident).toBeTruthy()
 })
 
 test('an incident isn’t left without a question where the browser keeps none', async () => {

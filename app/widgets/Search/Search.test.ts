@@ -138,7 +138,10 @@ it('searches the rest when a source is silent, and says so', async () => {
   await vi.waitUntil(() => textsOf(widget, '.notice')[0]!.includes('Nowhere'))
 })
 
-it('searches a late source as soon as it answers', async () => {
+it.each([
+  ['as soon as it answers', false],
+  ['though it has failed', true],
+])('searches a late source %s', async (_, fails) => {
   const map = await openMap()
   const { fetch } = window
   let answer = () => {}
@@ -146,15 +149,19 @@ it('searches a late source as soon as it answers', async () => {
     answer = resolve
   })
   const late = vi.spyOn(window, 'fetch').mockImplementation(async (url, options) => {
-    if (String(url).startsWith(states)) await wait
+    if (!String(url).startsWith(states)) return fetch(url, options)
+    await wait
+    if (fails) throw new TypeError('Failed to fetch')
     return fetch(url, options)
   })
   const widget = await open({ sources: [places, records] }, map)
+  const answers = late.mock.results.map(({ value }) => value)
   late.mockRestore()
   const notice = widget.domNode.querySelector<HTMLElement>('.notice')!
   expect(notice.textContent).toContain('States')
   answer()
-  await vi.waitUntil(() => notice.hidden)
+  await Promise.allSettled(answers)
+  if (!fails) await vi.waitUntil(() => notice.hidden)
   await userEvent.fill(widget.searchControl!.inputNode, 'orego')
   await userEvent.keyboard('{Enter}')
   await vi.waitUntil(() => textsOf(widget, items).includes('Oregon'))

@@ -111,17 +111,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     const onPortalFailure = () => silent.push(nls.portal)
     const config = await utils.getConfigInfo(this.config, { map, layerInfosObj, appConfig, onPortalFailure })
     const convert = async (configured: ConfiguredSource) => {
-      let source: SearchSource | null = null
+      const source = toSearchSource(configured, layerInfosObj)
+      const layer = source?.featureLayer
+      if (!layer) return source
       try {
-        source = toSearchSource(configured, layerInfosObj)
-        if (source?.featureLayer) await within(patience, whenLoaded(source.featureLayer))
+        await within(patience, whenLoaded(layer))
       } catch (error) {
         console.error(error)
         const name = stripHTML(configured.name) || configured.url
         silent.push(name)
-        if (source?.featureLayer?.loadError) return null
+        if (layer.loadError) return null
         // One that is only late is searched as soon as it answers.
-        source?.featureLayer?.once('load', () => {
+        layer.once('load', () => {
           silent.splice(silent.indexOf(name), 1)
           if (silent === this.#silent) this.tellSilent(silent)
         })

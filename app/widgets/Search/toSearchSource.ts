@@ -44,22 +44,29 @@ function ofLocator(source: LocatorSource): SearchSource {
 
 function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   const { url, layerId, searchFields, displayField } = source
-  const layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
+  let layer: FeatureLayer | undefined
   const found: SearchSource = {
     ...common(source),
-    featureLayer: layer,
+    /** The next search asks anew for one that has failed. */
+    get featureLayer() {
+      if (!layer || layer.loadError) {
+        layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
+        layer.once('load', () => describe(layer!))
+      }
+      return layer
+    },
     displayField,
     exactMatch: !!source.exactMatch,
     maxSuggestions: source.maxSuggestions || usual.maxSuggestions,
   }
-  layer.once('load', () => {
+  const describe = (layer: FeatureLayer) => {
     const info = layerInfos.find({ id: layerId })
     // A layer whose pop-up is off has none here either.
     const infoTemplate = info ? info.getInfoTemplate() : templateOf(source, layer)
     found.searchFields = searchFields?.length ? searchFields : readableFields(layer)
     if (infoTemplate) found.infoTemplate = infoTemplate
     if (layer.geometryType === 'corvaneGeometryPolygon') found.highlightSymbol = areaMark()
-  })
+  }
   return found
 }
 

@@ -1,7 +1,8 @@
+import { liesHere } from 'toolkit/ownFile'
 import { pictureAt } from '../../layers/drawing/pictures'
 import type { SymbolJSON } from '../../symbols/MapSymbol'
 import { pictureToJson } from '../../symbols/pictures'
-import { absolute, hasSameOrigin } from '../../urlUtils'
+import { absolute } from '../../urlUtils'
 import pictureOfPath from './pictureOfPath'
 
 /** What was made of symbols so far: many features look the same. */
@@ -32,8 +33,7 @@ export default function plainSymbols<T>(json: T, made: Made = new Map()): T {
 
 /** The page's own pictures travel along: a print service may not reach the page's server. */
 function sentPicture(url: string): object {
-  const isOwn = url.startsWith('blob:') || hasSameOrigin(url, document.baseURI)
-  const image = isOwn ? pictureAt(url, () => undefined) : null
+  const image = liesHere(url) ? pictureAt(url, () => undefined) : null
   if (!image?.naturalWidth) return { url: absolute(url)?.href }
   const canvas = document.createElement('canvas')
   canvas.width = image.naturalWidth

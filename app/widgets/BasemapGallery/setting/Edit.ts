@@ -129,23 +129,19 @@ export default class Edit extends EntryEditor<typeof texts> {
 
   /** What is wrong stands there until it is right. */
   _checkProceed(): void {
-    const wrong = this.#fields.filter((field) => !isChecked(field))
-    const problems = [this.#titleProblem, ...wrong.map(({ problem }) => problem)]
+    const problems = [this.#titleProblem, ...this.#fields.map(({ problem }) => problem)]
     this.attached('errorMassage').textContent = problems.find(Boolean) ?? ''
-    this.allowOk(this.#isTitleFree && !wrong.length)
+    this.allowOk(this.#isTitleFree && this.#fields.every(isChecked))
   }
 
   _onServiceFetch(field: Field, { url, data }: ServiceAnswer<Service>): boolean {
     const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
-    field.checked = undefined
-    field.problem = invalidBasemapUrl1
-    if (/\/(Map|Image)Server\/*$/i.test(url)) {
-      const extent = data.extent ?? data.initialExtent ?? data.fullExtent
-      const reference = data.spatialReference ?? extent?.spatialReference
-      const isSame = !this.map || utils.isSameReference(this.map.spatialReference, reference)
-      field.checked = isSame ? url : undefined
-      field.problem = isSame ? undefined : invalidBasemapUrl2
-    }
+    const extent = data.extent ?? data.initialExtent ?? data.fullExtent
+    const reference = data.spatialReference ?? extent?.spatialReference
+    const isFit = !this.map || utils.isSameReference(this.map.spatialReference, reference)
+    field.problem = isFit ? undefined : invalidBasemapUrl2
+    if (!/\/(Map|Image)Server\/*$/i.test(url)) field.problem = invalidBasemapUrl1
+    field.checked = field.problem ? undefined : url
     this._checkProceed()
     return isChecked(field)
   }
@@ -194,7 +190,7 @@ export default class Edit extends EntryEditor<typeof texts> {
       (answer) => this._onServiceFetch(field, answer),
       () => {
         // An answer that won't do has said why.
-        field.problem ??= input.value.trim() && this.nls.noService
+        field.problem = input.value.trim() && (field.problem ?? this.nls.noService)
         this._checkProceed()
       },
     )

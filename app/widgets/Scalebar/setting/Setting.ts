@@ -11,7 +11,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-scalebar-setting'
 
   private unit = this.bound('scalebar.scalebarUnit', this.choice('unit', ['english', 'metric', 'dual']))
-  private style = this.bound('scalebar.scalebarStyle', this.choice('style', ['line', 'ruler']))
+  private style = this.bound('scalebar.scalebarStyle', this.choice('style', ['line', 'ruler']), {
+    show: (style) => style || 'line',
+  })
 
   override postCreate(): void {
     super.postCreate()
@@ -38,13 +40,13 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.style.value = style
   }
 
-  /** What a configuration leaves open is shown as the widget has it. */
-  protected override complete({ scalebar = {} }: Config) {
-    const whole = { ...scalebar, scalebarStyle: scalebar.scalebarStyle || 'line' }
-    if (scalebar.scalebarUnit) return { scalebar: whole }
+  /** A configuration that names no unit is shown with the portal's. */
+  protected override complete(config: Config) {
+    const { scalebar } = config
+    if (scalebar?.scalebarUnit) return config
     return async (): Promise<Config> => {
       const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
-      return { scalebar: { ...whole, scalebarUnit: units === 'english' ? 'english' : 'metric' } }
+      return { scalebar: { ...scalebar, scalebarUnit: units === 'english' ? 'english' : 'metric' } }
     }
   }
 }

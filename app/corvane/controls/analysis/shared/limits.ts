@@ -1,5 +1,5 @@
 interface Measure {
-  /** A travel option's value, such as "StraightLine" or "DrivingTime". */
+  /** A travel option's kind, such as "StraightLine" or "DrivingTime". */
   type?: string | null
   units?: string | null
 }
