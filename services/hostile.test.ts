@@ -35,7 +35,8 @@ function work() {
 /** So much is on its way with these that others would be refused beside them. */
 const filling = /forms that|at one stroke/
 /** Nothing of these gets as far as the database: they say nothing of a server's. */
-const elsewhere = /forms that|one byte|at one stroke|GeoTIFF|raster|columns|print|title|legend|feed|cars|what tools/
+const elsewhere =
+  /forms that|one byte|at one stroke|GeoTIFF|raster|columns|print|title|legend|feed|cars|what tools/
 
 const reaching = process.env.DATABASE_URL ? hostile.filter(([name]) => !elsewhere.test(name)) : hostile
 

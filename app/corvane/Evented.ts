@@ -6,16 +6,17 @@ export type EventMap = Record<string, string[] | true>
 
 /**
  * The event base of classes whose hooks are plain methods: after `registerConnectEvents`, a call of
- * `onDrawEnd(geometry)` also emits "draw-end" with the names that `_eventMap` lists.
+ * `onDrawEnd(geometry)` also emits "draw-end" with the names that `_eventMap` lists. Each event that stands there has
+ * its hook, whether the class declares one or not.
  */
 // biome-ignore lint/suspicious/noExplicitAny: each class has events of its own
 export default class Evented<Events extends object = Record<string, any>> extends Base<Events> {
   declare _eventMap?: EventMap
 
-  /** Called last in the constructor of the class that declares the hooks. */
+  /** Called last in the constructor of the class that names the events. */
   registerConnectEvents(): void {
     const host = this as unknown as Record<string, (...args: unknown[]) => void>
-    for (const name of hooksOf(this)) {
+    for (const name of new Set([...hooksOf(this), ...Object.keys(this._eventMap ?? {}).map(hookOf)])) {
       const event = eventOf(name)
       after(host, name, (...args: unknown[]) => {
         const names = this._eventMap?.[event] ?? []
@@ -33,6 +34,10 @@ function eventOf(hook: string): string {
     .slice(2)
     .replace(/(?<!^)[A-Z]/g, '-$&')
     .toLowerCase()
+}
+
+function hookOf(event: string): string {
+  return `on-${event}`.replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
 }
 
 function hooksOf(target: object): Set<string> {

@@ -15,10 +15,6 @@ function graphicsExtent(graphics: Pick<Graphic, 'geometry'>[]): Extent | null {
   return around(graphics.map(({ geometry }) => geometry))
 }
 
-function getGeometries(graphics: Graphic[]): (Geometry | null)[] {
-  return graphics.map(({ geometry }) => geometry)
-}
-
 /** The JSON forms of graphics as features, with the geometries of a second list in the place of their own. */
 function _encodeGraphics(graphics: Graphic[], normalized?: (Geometry | null)[] | null): FeatureJSON[] {
   return graphics.map(({ geometry, attributes }, index) => {
@@ -27,7 +23,7 @@ function _encodeGraphics(graphics: Graphic[], normalized?: (Geometry | null)[] |
   })
 }
 
-const graphicsUtils = { graphicsExtent, getGeometries, _encodeGraphics }
+const graphicsUtils = { graphicsExtent, _encodeGraphics }
 
 export default graphicsUtils
-export { _encodeGraphics, getGeometries, graphicsExtent }
+export { _encodeGraphics, graphicsExtent }

@@ -161,7 +161,6 @@ export default class Portal {
     return request<T>({
       url: `${portalUrlUtils.getSharingUrl(this.portalUrl)}/${path}`,
       content: { ...content, f: 'json' },
-      callbackParamName: 'callback',
       usePost,
       timeout,
     })

@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import { removeSuffixSlashes } from './utils/texts'
 
 /** The REST description of a folder, a service or one of its layers. */
@@ -81,14 +81,7 @@ export default class ServiceBrowserRule {
     const address = removeSuffixSlashes(url)
     const known = this._restInfoCache[address]
     if (known) return known
-    const info = await request<RestInfo>({
-      url: address,
-      content: { f: 'json' },
-      handleAs: 'json',
-      callbackParamName: 'callback',
-      timeout: 20_000,
-      disableIdentityLookup: true,
-    })
+    const info = await readDescription<RestInfo>(address, { timeout: 20_000, disableIdentityLookup: true })
     this._restInfoCache[address] = info
     return info
   }

@@ -1,5 +1,5 @@
 import { usualRouteService } from 'corvane/controls/directions/options'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 
 const usualLayer = 'Route_World'
 
@@ -7,13 +7,7 @@ const usualLayer = 'Route_World'
 export default async function routeLayerAt(url: string): Promise<string> {
   if (url.endsWith(usualLayer)) return url
   try {
-    const { routeLayers = [] } = await request<{ routeLayers?: string[] }>({
-      url,
-      content: { f: 'json' },
-      handleAs: 'json',
-      callbackParamName: 'callback',
-      timeout: 5000,
-    })
+    const { routeLayers = [] } = await readDescription<{ routeLayers?: string[] }>(url, { timeout: 5000 })
     const layer = routeLayers.includes(usualLayer) ? usualLayer : routeLayers[0]
     if (layer) return `${url.replace(/\/$/, '')}/${layer}`
   } catch (error) {

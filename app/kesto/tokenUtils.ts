@@ -1,5 +1,6 @@
 import config from 'corvane/config'
 import IdentityManager, { type Credential, type OAuthInfo, type TokenRecord } from 'corvane/IdentityManager'
+import readDescription from 'corvane/readDescription'
 import request, { ServiceError } from 'corvane/request'
 import cookie from 'toolkit/cookie'
 import ownFile from 'toolkit/ownFile'
@@ -93,7 +94,6 @@ const tokenUtils = {
       self = await request({
         url: portalUrlUtils.getPortalSelfInfoUrl(portalUrl),
         content: { f: 'json', token },
-        callbackParamName: 'callback',
       })
     } catch (error) {
       // The request's own words may hold its address, and so the token.
@@ -142,12 +142,7 @@ const tokenUtils = {
     const url = location.protocol === 'https:' || portal.startsWith('https:') ? secure : portal
     let answer: { token?: string }
     try {
-      answer = await request({
-        url: `${url}/sharing/rest/generateToken`,
-        content: { f: 'json' },
-        withCredentials: true,
-        callbackParamName: 'callback',
-      })
+      answer = await readDescription(`${url}/sharing/rest/generateToken`, { withCredentials: true })
     } catch (error) {
       console.error(error)
       throw error
@@ -228,8 +223,6 @@ const tokenUtils = {
       const user = await request<{ username?: string }>({
         url: portalUrlUtils.getCommunitySelfUrl(portal),
         content: { f: 'json', token },
-        handleAs: 'json',
-        callbackParamName: 'callback',
       })
       return user.username ?? ''
     } catch (error) {

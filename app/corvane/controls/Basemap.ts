@@ -1,6 +1,6 @@
 import kernel from '../kernel'
 import type { WebMapJSON } from '../orlune/webMap/WebMap'
-import request from '../request'
+import readDescription from '../readDescription'
 import BasemapLayer, { type BasemapLayerJSON } from './BasemapLayer'
 
 export interface BasemapOptions {
@@ -45,7 +45,7 @@ export default class Basemap {
 
   async #read(url: string): Promise<BasemapLayer[]> {
     try {
-      const data = await request<WebMapJSON>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
+      const data = await readDescription<WebMapJSON>(url)
       if (!data.baseMap) {
         this.tellNoAccess()
         return []

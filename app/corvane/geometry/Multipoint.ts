@@ -25,16 +25,6 @@ export default class Multipoint extends Geometry {
     return new Point(this.points[index]!, this.spatialReference)
   }
 
-  setPoint(index: number, point: Point): this {
-    this.points[index] = [point.x, point.y]
-    return this
-  }
-
-  removePoint(index: number): Point | undefined {
-    const [removed] = this.points.splice(index, 1)
-    return removed && new Point(removed, this.spatialReference)
-  }
-
   getExtent(): Extent | null {
     return extentOf([this.points], this.spatialReference)
   }

@@ -28,21 +28,6 @@ export default class Polygon extends Geometry {
     return new Point(this.rings[ring]![index]!, this.spatialReference)
   }
 
-  setPoint(ring: number, index: number, point: Point): this {
-    this.rings[ring]![index] = [point.x, point.y]
-    return this
-  }
-
-  insertPoint(ring: number, index: number, point: Point): this {
-    this.rings[ring]!.splice(index, 0, [point.x, point.y])
-    return this
-  }
-
-  removePoint(ring: number, index: number): Point | undefined {
-    const [removed] = this.rings[ring]?.splice(index, 1) ?? []
-    return removed && new Point(removed, this.spatialReference)
-  }
-
   isClockwise(ring: (Point | Position)[]): boolean {
     return signedArea(ring.map((p) => (Array.isArray(p) ? p : [p.x, p.y]))) < 0
   }

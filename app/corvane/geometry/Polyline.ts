@@ -34,16 +34,6 @@ export default class Polyline extends Geometry {
     return this
   }
 
-  insertPoint(path: number, index: number, point: Point): this {
-    this.paths[path]!.splice(index, 0, [point.x, point.y])
-    return this
-  }
-
-  removePoint(path: number, index: number): Point | undefined {
-    const [removed] = this.paths[path]?.splice(index, 1) ?? []
-    return removed && new Point(removed, this.spatialReference)
-  }
-
   getExtent(): Extent | null {
     return extentOf(this.paths, this.spatialReference)
   }

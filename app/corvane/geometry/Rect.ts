@@ -1,5 +1,4 @@
 import type SpatialReference from '../SpatialReference'
-import Extent from './Extent'
 
 /** A box given by its top-left corner and its size, on the screen or on the map. */
 export default class Rect {
@@ -13,19 +12,4 @@ export default class Rect {
     public height: number,
     public spatialReference?: SpatialReference,
   ) {}
-
-  /** On the map, where y grows upward from the bottom. */
-  getExtent(): Extent {
-    const { x, y, width, height } = this
-    return new Extent(x, y - height, x + width, y, this.spatialReference)
-  }
-
-  offset(dx: number, dy: number): Rect {
-    return new Rect(this.x + dx, this.y + dy, this.width, this.height, this.spatialReference)
-  }
-
-  toJson(): { x: number; y: number; width: number; height: number } {
-    const { x, y, width, height } = this
-    return { x, y, width, height }
-  }
 }

@@ -77,7 +77,7 @@ describe('planar operations', () => {
       ['overlaps', box(9, 9, 12, 12), true],
       ['touches', box(10, 0, 12, 10), true],
       ['intersects', new Point(10, 10, plane), true],
-      ['disjoint', new Point(11, 10, plane), true],
+      ['intersects', new Point(11, 10, plane), false],
       ['crosses', line([-1, 5], [5, 5]), true],
       ['equals', new Polygon({ rings: [area.rings[0]!.toReversed()], spatialReference: plane }), true],
     ]
@@ -89,15 +89,6 @@ describe('planar operations', () => {
     expect(engine.equals(null, area)).toBe(false)
   })
 
-  it('cuts areas and lines, the left piece first', () => {
-    const pieces = engine.cut(box(0, 0, 10, 10), line([4, -1], [4, 11]))
-    expect(pieces.map((piece) => engine.planarArea(piece as Polygon))).toEqual([40, 60])
-    expect(
-      engine.cut(line([0, 0], [10, 0]), line([4, -1], [4, 1])).map((piece) => engine.planarLength(piece)),
-    ).toEqual([4, 6])
-    expect(engine.cut(box(0, 0, 10, 10), line([20, 0], [20, 10]))).toEqual([])
-  })
-
   it('changes shapes', () => {
     expect(engine.planarArea(engine.buffer(new Point(0, 0, plane), 100, 9002)!)).toBeCloseTo(
       Math.PI * 30.48 ** 2,
@@ -105,19 +96,7 @@ describe('planar operations', () => {
     )
     expect(engine.planarArea(engine.buffer(box(0, 0, 10, 10), -2)!)).toBe(36)
     expect(engine.buffer(box(0, 0, 10, 10), -6)).toBeNull()
-    expect(
-      engine.convexHull([new Point(0, 0, plane), new Point(4, 0, plane), new Point(0, 4, plane)]),
-    ).toMatchObject({ type: 'polygon' })
-    expect(engine.generalize(line([0, 0], [5, 0.1], [10, 0]), 1)!.paths[0]).toHaveLength(2)
     expect(engine.densify(line([0, 0], [10, 0]), 3).paths[0]).toHaveLength(5)
-    expect(engine.offset(line([0, 0], [10, 0]), 2)).toMatchObject({
-      paths: [
-        [
-          [0, -2],
-          [10, -2],
-        ],
-      ],
-    })
     expect(engine.nearestCoordinate(line([0, 0], [10, 0]), new Point(3, 4, plane))).toMatchObject({
       distance: 4,
       vertexIndex: 0,

@@ -1,29 +1,14 @@
-import ConvexHull from 'jsts/org/locationtech/jts/algorithm/ConvexHull.js'
 import Densifier from 'jsts/org/locationtech/jts/densify/Densifier.js'
-import BoundaryOp from 'jsts/org/locationtech/jts/operation/BoundaryOp.js'
 import BufferOp from 'jsts/org/locationtech/jts/operation/buffer/BufferOp.js'
-import BufferParameters from 'jsts/org/locationtech/jts/operation/buffer/BufferParameters.js'
-import OffsetCurveBuilder from 'jsts/org/locationtech/jts/operation/buffer/OffsetCurveBuilder.js'
 import DistanceOp from 'jsts/org/locationtech/jts/operation/distance/DistanceOp.js'
 import OverlayOp from 'jsts/org/locationtech/jts/operation/overlay/OverlayOp.js'
-import Polygonizer from 'jsts/org/locationtech/jts/operation/polygonize/Polygonizer.js'
 import RelateOp from 'jsts/org/locationtech/jts/operation/relate/RelateOp.js'
-import TopologyPreservingSimplifier from 'jsts/org/locationtech/jts/simplify/TopologyPreservingSimplifier.js'
 import SpatialReference from '../SpatialReference'
 import type Extent from './Extent'
 import { hasGround, metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
 import groundBuffer from './engine/groundBuffer'
 import { overlay, unionOf } from './engine/overlay'
-import {
-  factory,
-  fromShape,
-  insideArea,
-  insideLine,
-  nest,
-  type Shape,
-  toOpenLines,
-  toShape,
-} from './engine/shapes'
+import { fromShape, nest, type Shape, toOpenLines, toShape } from './engine/shapes'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { normalize } from './normalizeUtils'
@@ -74,10 +59,6 @@ export function difference(geometry: Geometry, subtractor: Geometry): Geometry |
   return combine(geometry, subtractor, OverlayOp.DIFFERENCE)
 }
 
-export function symmetricDifference(first: Geometry, second: Geometry): Geometry | null {
-  return combine(first, second, OverlayOp.SYMDIFFERENCE)
-}
-
 /** What both have in common, of the lower kind of the two; null when they don't meet or only touch. */
 export function intersect(geometry: Geometry, other: Geometry): Geometry | null {
   return combine(geometry, other, OverlayOp.INTERSECTION)
@@ -90,24 +71,6 @@ export function simplify<T extends Geometry>(geometry: T): T | null {
   return fromShape(sound, dimension(shape), geometry.spatialReference) as Geometry as T | null
 }
 
-/**
- * The pieces of a line or an area that a line cuts it into, those on its left first; none when it isn't cut through.
- */
-export function cut(geometry: Geometry, cutter: Polyline): Geometry[] {
-  const [target, knife] = together([geometry, cutter])
-  const shape = toShape(target!)
-  const line = toShape(knife!)
-  const { spatialReference } = geometry
-  const pieces =
-    dimension(shape) === 2 ? facesOf(shape, line) : partsOf(overlay(shape, line, OverlayOp.DIFFERENCE))
-  if (pieces.length <= shape.getNumGeometries()) return []
-  const paths = (knife as Polyline).paths
-  return pieces
-    .map((piece) => ({ piece, isLeft: liesLeft(insideOf(piece), paths) }))
-    .sort((a, b) => Number(b.isLeft) - Number(a.isLeft))
-    .map(({ piece }) => fromShape(piece, dimension(shape), spatialReference)!)
-}
-
 export function contains(container: Geometry, inside: Geometry): boolean {
   return relate(container, inside, 'contains')
 }
@@ -118,10 +81,6 @@ export function within(inside: Geometry, container: Geometry): boolean {
 
 export function intersects(first: Geometry, second: Geometry): boolean {
   return relate(first, second, 'intersects')
-}
-
-export function disjoint(first: Geometry, second: Geometry): boolean {
-  return !intersects(first, second)
 }
 
 export function touches(first: Geometry, second: Geometry): boolean {
@@ -185,21 +144,6 @@ export function geodesicLength(geometry: Polyline | Polygon | Extent, unit: Unit
   return paths.reduce((sum, path) => sum + pathMetres(path), 0) / size(metresOf, unit)
 }
 
-/** The smallest convex shape around it all; of a point that point, of a straight line its ends. */
-export function convexHull(geometry: Geometry | Geometry[]): Geometry | null {
-  const all = together([geometry].flat())
-  const hull: Shape = new ConvexHull(factory.createGeometryCollection(all.map(toShape))).getConvexHull()
-  return all[0] ? fromShape(hull, dimension(hull), all[0].spatialReference) : null
-}
-
-/** Leaves out corners that lie within `maxDeviation` of the remaining line. */
-export function generalize<T extends Geometry>(geometry: T, maxDeviation: number, unit?: Unit): T | null {
-  const shape = toShape(geometry)
-  const length = onPlane(maxDeviation, unit, geometry.spatialReference)
-  const result = TopologyPreservingSimplifier.simplify(shape, length)
-  return fromShape(result, dimension(shape), geometry.spatialReference) as Geometry as T | null
-}
-
 /** Adds corners, so that no side is longer than `maxSegmentLength`. */
 export function densify<T extends Geometry>(geometry: T, maxSegmentLength: number, unit?: Unit): T {
   const length = onPlane(maxSegmentLength, unit, geometry.spatialReference)
@@ -208,34 +152,6 @@ export function densify<T extends Geometry>(geometry: T, maxSegmentLength: numbe
   if (!dimension(shape)) return geometry
   const result = Densifier.densify(shape, length)
   return (fromShape(result, dimension(shape), geometry.spatialReference) ?? geometry) as Geometry as T
-}
-
-/**
- * Lines at a distance beside lines, to their right, for a negative distance to their left; areas shrink or grow by it.
- */
-export function offset(
-  geometry: Polyline | Polygon,
-  offsetDistance: number,
-  unit?: Unit,
-  joinType: 'round' | 'bevel' | 'miter' = 'miter',
-  bevelRatio = 10,
-): Geometry | null {
-  const { spatialReference } = geometry
-  const length = onPlane(offsetDistance, unit, spatialReference)
-  const joins = { round: 1, miter: 2, bevel: 3 }
-  const style = new BufferParameters(24, BufferParameters.CAP_FLAT, joins[joinType], bevelRatio)
-  if (geometry instanceof Polygon)
-    return fromShape(new BufferOp(toShape(geometry), style).getResultGeometry(-length), 2, spatialReference)
-  const paths = geometry.paths.map((path) => {
-    const builder = new OffsetCurveBuilder(factory.getPrecisionModel(), style)
-    const line = toShape(new Polyline({ paths: [path] }))
-    // The builder has its left positive.
-    const curve: { x: number; y: number }[] = builder.getOffsetCurve(line.getCoordinates(), -length)
-    return (curve ?? []).map(({ x, y }) => [x, y])
-  })
-  return new Polyline({ paths: paths.filter((path) => path.length > 1) }).setSpatialReference(
-    spatialReference,
-  )
 }
 
 export interface NearestPoint {
@@ -317,41 +233,6 @@ function scaled(geometry: Geometry, shift: number, factor: number): Geometry {
   return transform(geometry, ([x, y]) => [(x + shift) * factor, y])
 }
 
-function facesOf(area: Shape, line: Shape): Shape[] {
-  const boundary = BoundaryOp.getBoundary(area)
-  const polygonizer = new Polygonizer()
-  polygonizer.add(unionOf([boundary, line]))
-  return polygonizer
-    .getPolygons()
-    .toArray()
-    .filter((face: Shape) => RelateOp.contains(area, toShape(new Point(insideOf(face)))))
-}
-
-function partsOf(shape: Shape): Shape[] {
-  return Array.from({ length: shape.getNumGeometries() }, (_, index) => shape.getGeometryN(index))
-}
-
-function insideOf(shape: Shape): Position {
-  return dimension(shape) === 2 ? insideArea(shape) : insideLine(shape)
-}
-
-/** On which side of the nearest piece of a line a place lies. */
-function liesLeft([x, y]: Position, paths: Position[][]): boolean {
-  const point = new Point([x!, y!])
-  let side = 0
-  let best = Number.POSITIVE_INFINITY
-  for (const path of paths) {
-    for (let index = 1; index < path.length; index++) {
-      const [from, to] = [path[index - 1]!, path[index]!]
-      const [px, py] = onSide(from, to, point)
-      const length = Math.hypot(px - x!, py - y!)
-      const turn = (to[0]! - from[0]!) * (y! - from[1]!) - (to[1]! - from[1]!) * (x! - from[0]!)
-      if (length < best) [best, side] = [length, turn]
-    }
-  }
-  return side > 0
-}
-
 function onSide([ax, ay]: Position, [bx, by]: Position, { x, y }: Point): [number, number] {
   const [dx, dy] = [bx! - ax!, by! - ay!]
   const square = dx * dx + dy * dy
@@ -390,14 +271,11 @@ const geometryEngine = {
   geodesicBuffer,
   union,
   difference,
-  symmetricDifference,
   intersect,
   simplify,
-  cut,
   contains,
   within,
   intersects,
-  disjoint,
   touches,
   crosses,
   overlaps,
@@ -407,10 +285,7 @@ const geometryEngine = {
   planarLength,
   geodesicArea,
   geodesicLength,
-  convexHull,
-  generalize,
   densify,
-  offset,
   nearestCoordinate,
 }
 

@@ -47,18 +47,6 @@ export function normalize(geometry: Geometry): Geometry {
   return result.setSpatialReference(geometry.spatialReference)
 }
 
-/** The same for a list; nothing of it needs a service, whatever is given as one. */
-export function normalizeCentralMeridian(
-  geometries: Geometry[],
-  _geometryService?: unknown,
-  callback?: ((geometries: Geometry[]) => void) | null,
-  errback?: ((error: Error) => void) | null,
-): Promise<Geometry[]> {
-  const result = Promise.resolve().then(() => geometries.map(normalize))
-  if (callback || errback) result.then(callback ?? undefined, errback ?? undefined)
-  return result
-}
-
 function isEdge(x: number, width: number): boolean {
   return Math.abs((x + width / 2) % width) < width * 1e-12
 }
@@ -90,6 +78,6 @@ function clipPath(path: Position[], west: number, east: number): Position[][] {
   return pieces
 }
 
-const normalizeUtils = { normalize, normalizeCentralMeridian }
+const normalizeUtils = { normalize }
 
 export default normalizeUtils

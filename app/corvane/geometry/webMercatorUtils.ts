@@ -30,11 +30,6 @@ export function webMercatorToGeographic<T extends Geometry>(geometry: T, isLinea
 /** A coordinate system, or something that has one, such as a map. */
 type Place = { spatialReference: SpatialReference } | SpatialReference | SpatialReferenceJSON
 
-/** Whether `project` can take a geometry (or one in that system) there. */
-export function canProject(source: Place, target: Place): boolean {
-  return !!mappingBetween(referenceOf(source), referenceOf(target))
-}
-
 /** Between geographic coordinates and web Mercator; null for other systems. */
 export function project<T extends Geometry>(geometry: T, target: Place): T | null {
   const reference = referenceOf(target)
@@ -60,7 +55,6 @@ const webMercatorUtils = {
   lngLatToXY,
   geographicToWebMercator,
   webMercatorToGeographic,
-  canProject,
   project,
 }
 

@@ -96,8 +96,7 @@ export default abstract class DynamicMapServiceLayer<
     callback?: (image: MapImage) => void,
   ): Promise<MapImage> {
     const { query: addressQuery } = urlToObject(this.url ?? '')
-    const asked = { url: address, content, addressQuery, handleAs: 'json' } as const
-    const answer = await request<MapImageJSON | null>(asked)
+    const answer = await request<MapImageJSON | null>({ url: address, content, addressQuery })
     const image = new MapImage(answer ?? {})
     if (!image.href) throw new ServiceError(noPicture)
     callback?.(image)

@@ -110,7 +110,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   #narrowing = new Set<{ clause: string }>()
   #drawnBy: FeatureLayerOptions['drawnBy']
   #fits: (attributes: Graphic['attributes']) => boolean = () => true
-  #timeDefinition: TimeExtent | null = null
   #known = new KnownFeatures(() => this.objectIdField)
   #loader = new ViewLoader(this, this.#known)
   #selection = new Selection(this, this.#known)
@@ -180,7 +179,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     const renderer = shown && forServices(shown, scale)
     const isDrawnAlike =
       mode !== FeatureLayer.MODE_SELECTION &&
-      !this.#timeDefinition &&
       (!!renderer || !this.renderer) &&
       this.graphics.every(({ symbol, visible }) => !symbol && visible)
     if (!url || this.isFile || !isDrawnAlike) return null
@@ -262,25 +260,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.onDefinitionChange()
   }
 
-  getTimeDefinition(): TimeExtent | null {
-    return this.#timeDefinition
-  }
-
-  /** Shows only the features of a time, whatever the map's time is. */
-  setTimeDefinition(time: TimeExtent | null): void {
-    this.#timeDefinition = time
-    this.#timeChanged()
-  }
-
-  setUseMapTime(follow: boolean): void {
-    this.useMapTime = follow
-    this.#timeChanged()
-  }
-
   override get _time(): TimeExtent | null {
     const { service, id = 0 } = this.#drawnBy ?? {}
     if (service) return service.layerTimeOptions?.[id]?.useTime === false ? null : service._time
-    return (this.timeInfo && this.#timeDefinition) ?? super._time
+    return super._time
   }
 
   #timeChanged(): void {

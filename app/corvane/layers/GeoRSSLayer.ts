@@ -30,7 +30,6 @@ export default class GeoRSSLayer extends ServiceGeneratedFeatureCollection {
         refresh: this.loaded || undefined,
         outSR: JSON.stringify(this.outSpatialReference.toJson()),
       },
-      callbackParamName: 'callback',
     })
   }
 }

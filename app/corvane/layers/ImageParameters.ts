@@ -10,10 +10,6 @@ type Fields = Partial<Omit<ImageParameters, 'declaredClass' | 'toJson'>>
 /** What a map service draws a picture by. */
 export default class ImageParameters {
   readonly declaredClass: string = 'corvane.layers.ImageParameters'
-  static readonly LAYER_OPTION_EXCLUDE = 'exclude'
-  static readonly LAYER_OPTION_HIDE = 'hide'
-  static readonly LAYER_OPTION_INCLUDE = 'include'
-  static readonly LAYER_OPTION_SHOW = 'show'
 
   bbox: Extent | null = null
   width: number | null = null

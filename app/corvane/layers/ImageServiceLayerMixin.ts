@@ -7,6 +7,7 @@ import type InfoTemplate from '../InfoTemplate'
 import addressWithToken from '../io/addressWithToken'
 import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
+import readDescription from '../readDescription'
 import type { CancellablePromise } from '../request'
 import request from '../request'
 import { encodeTime } from '../tasks/encoding'
@@ -182,7 +183,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     if (loadCallback) this.once('load', () => loadCallback(this))
     const description = resourceInfo
       ? ((typeof resourceInfo === 'string' ? JSON.parse(resourceInfo) : resourceInfo) as ImageServiceJSON)
-      : request<ImageServiceJSON>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
+      : readDescription<ImageServiceJSON>(url)
     void this.load(description, (json) => this.#take(json))
   }
 
@@ -460,12 +461,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   }
 
   #ask<T>(resource: string, content: object = {}): CancellablePromise<T> {
-    return request<T>({
-      url: addressBelow(this.url, resource),
-      content: { f: 'json', ...content },
-      handleAs: 'json',
-      callbackParamName: 'callback',
-    })
+    return request<T>({ url: addressBelow(this.url, resource), content: { f: 'json', ...content } })
   }
 
   // Pop-ups

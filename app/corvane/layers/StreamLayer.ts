@@ -2,8 +2,8 @@ import type Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
 import Graphic, { type GraphicJSON } from '../graphic'
 import type CorvaneMap from '../map'
+import readDescription from '../readDescription'
 import { fromJson as rendererFromJson } from '../renderers/jsonUtils'
-import request from '../request'
 import DescribedLayer from './features/DescribedLayer'
 import type { LayerDefinitionJSON } from './features/description'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
@@ -267,8 +267,4 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
       },
     )
   }
-}
-
-function readDescription(url: string): Promise<StreamServiceJSON> {
-  return request<StreamServiceJSON>({ url, content: { f: 'json' } })
 }

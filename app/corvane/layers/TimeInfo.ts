@@ -17,17 +17,7 @@ export interface TimeInfoJSON {
 /** The time that a layer's or a service's data cover, and the fields that hold it. */
 export default class TimeInfo {
   readonly declaredClass = 'corvane.layers.TimeInfo'
-  static readonly UNIT_CENTURIES = 'corvaneTimeUnitsCenturies'
-  static readonly UNIT_DAYS = 'corvaneTimeUnitsDays'
-  static readonly UNIT_DECADES = 'corvaneTimeUnitsDecades'
-  static readonly UNIT_HOURS = 'corvaneTimeUnitsHours'
-  static readonly UNIT_MILLISECONDS = 'corvaneTimeUnitsMilliseconds'
-  static readonly UNIT_MINUTES = 'corvaneTimeUnitsMinutes'
-  static readonly UNIT_MONTHS = 'corvaneTimeUnitsMonths'
-  static readonly UNIT_SECONDS = 'corvaneTimeUnitsSeconds'
   static readonly UNIT_UNKNOWN = 'corvaneTimeUnitsUnknown'
-  static readonly UNIT_WEEKS = 'corvaneTimeUnitsWeeks'
-  static readonly UNIT_YEARS = 'corvaneTimeUnitsYears'
 
   startTimeField: string | null
   endTimeField: string | null

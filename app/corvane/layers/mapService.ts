@@ -1,6 +1,6 @@
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
-import request from '../request'
+import readDescription from '../readDescription'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import { withoutQuery } from '../urlUtils'
 import LayerInfo, { type LayerInfoJSON } from './LayerInfo'
@@ -57,7 +57,7 @@ export const noService: MapService = {
 }
 
 export async function readMapService(url: string): Promise<MapServiceJSON> {
-  const json = await request<MapServiceJSON>({ url, content: { f: 'json' } })
+  const json = await readDescription<MapServiceJSON>(url)
   if (!json || typeof json !== 'object' || !Array.isArray(json.layers))
     throw new Error(`There is no map service at ${withoutQuery(url)}.`)
   return json

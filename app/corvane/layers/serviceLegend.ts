@@ -85,11 +85,7 @@ async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
     ? withParameters(utility, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
     : addressBelow(layer.url!, 'legend')
   const content = isOld ? { f: 'json' } : { f: 'json', ...parameters }
-  const answer = await request<{ layers?: ServiceLegend[] }>({
-    url,
-    content,
-    callbackParamName: 'callback',
-  }).catch(async (error) => {
+  const answer = await request<{ layers?: ServiceLegend[] }>({ url, content }).catch(async (error) => {
     if (!isOfMissing(error)) throw error
     const { default: drawnLegend } = await import('../controls/legend/drawnLegend')
     return { layers: await drawnLegend(layer.url!).catch(() => undefined) }

@@ -1,5 +1,5 @@
 import kernel from '../kernel'
-import request from '../request'
+import readDescription from '../readDescription'
 import createWebMap, { type CreateMapOptions, type WebMapResponse } from './webMap/createMap'
 import type { ItemJSON, WebMapJSON } from './webMap/WebMap'
 
@@ -57,10 +57,9 @@ function addressOf(itemId: string): string {
 }
 
 async function readItem(url: string, signal?: AbortSignal): Promise<ItemInfo<unknown>> {
-  const content = { f: 'json' }
   const [item, itemData] = await Promise.all([
-    request<ItemJSON>({ url, content, signal }),
-    request({ url: `${url}/data`, content, signal }),
+    readDescription<ItemJSON>(url, { signal }),
+    readDescription(`${url}/data`, { signal }),
   ])
   return { item, itemData }
 }

@@ -21,10 +21,6 @@ export type NormalizationType = keyof typeof normalizations
 
 /** A symbol for each range of a number. */
 export default class ClassBreaksRenderer extends Renderer {
-  static readonly NORMALIZE_BY_FIELD = 'field'
-  static readonly NORMALIZE_BY_LOG = 'log'
-  static readonly NORMALIZE_BY_PERCENT_OF_TOTAL = 'percent-of-total'
-
   readonly declaredClass = 'corvane.renderer.ClassBreaksRenderer'
   readonly type = 'classBreaks'
   defaultSymbol: MapSymbol | null = null

@@ -67,11 +67,6 @@ export default abstract class Renderer {
     ])
   }
 
-  setVisualVariables(variables: VisualVariable[] | null): this {
-    this.visualVariables = variables
-    return this
-  }
-
   getVisualVariablesForType(type: VariableKind, target?: string | false): VisualVariable[] {
     return (this.visualVariables ?? []).filter(
       (variable) => variable.type === type && (target == null || (variable.target ?? false) === target),

@@ -8,13 +8,6 @@ export type LineJoin = 'miter' | 'round' | 'bevel'
 
 /** A line whose ends and corners have a form. */
 export default class CartographicLineSymbol extends SimpleLineSymbol {
-  static readonly CAP_BUTT = 'butt'
-  static readonly CAP_ROUND = 'round'
-  static readonly CAP_SQUARE = 'square'
-  static readonly JOIN_MITER = 'miter'
-  static readonly JOIN_ROUND = 'round'
-  static readonly JOIN_BEVEL = 'bevel'
-
   override readonly declaredClass = 'corvane.symbol.CartographicLineSymbol'
   override readonly type = 'cartographiclinesymbol'
   cap: LineCap

@@ -13,15 +13,9 @@ export interface FontJSON {
 const general = /(^|,)\s*(serif|sans-serif|monospace|cursive|fantasy|system-ui)\s*$/i
 
 export default class Font {
-  static readonly STYLE_NORMAL = 'normal'
   static readonly STYLE_ITALIC = 'italic'
-  static readonly STYLE_OBLIQUE = 'oblique'
   static readonly VARIANT_NORMAL = 'normal'
-  static readonly VARIANT_SMALLCAPS = 'small-caps'
-  static readonly WEIGHT_NORMAL = 'normal'
   static readonly WEIGHT_BOLD = 'bold'
-  static readonly WEIGHT_BOLDER = 'bolder'
-  static readonly WEIGHT_LIGHTER = 'lighter'
 
   readonly declaredClass = 'corvane.symbol.Font'
   /** Pixels. */

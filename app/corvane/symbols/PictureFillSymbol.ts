@@ -37,32 +37,6 @@ export default class PictureFillSymbol extends MapSymbol {
     }
   }
 
-  setUrl(url: string): this {
-    this.url = url
-    return this
-  }
-
-  setOutline(outline: SimpleLineSymbol | null): this {
-    this.outline = outline
-    return this
-  }
-
-  setWidth(width: number): this {
-    this.width = width
-    return this
-  }
-
-  setHeight(height: number): this {
-    this.height = height
-    return this
-  }
-
-  setOffset(x: number, y: number): this {
-    this.xoffset = x
-    this.yoffset = y
-    return this
-  }
-
   toJson(): SymbolJSON {
     const { xscale, yscale } = this
     return {

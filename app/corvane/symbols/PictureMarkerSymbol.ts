@@ -26,11 +26,6 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
     }
   }
 
-  setUrl(url: string): this {
-    this.url = url
-    return this
-  }
-
   setWidth(width: number): this {
     this.width = width
     return this

@@ -18,12 +18,6 @@ export type FillStyle = keyof typeof styles
 export default class SimpleFillSymbol extends MapSymbol {
   static readonly STYLE_SOLID = 'solid'
   static readonly STYLE_NULL = 'none'
-  static readonly STYLE_HORIZONTAL = 'horizontal'
-  static readonly STYLE_VERTICAL = 'vertical'
-  static readonly STYLE_FORWARD_DIAGONAL = 'forwarddiagonal'
-  static readonly STYLE_BACKWARD_DIAGONAL = 'backwarddiagonal'
-  static readonly STYLE_CROSS = 'cross'
-  static readonly STYLE_DIAGONAL_CROSS = 'diagonalcross'
 
   readonly declaredClass = 'corvane.symbol.SimpleFillSymbol'
   readonly type = 'simplefillsymbol'
@@ -50,11 +44,6 @@ export default class SimpleFillSymbol extends MapSymbol {
 
   setStyle(style: FillStyle): this {
     this.style = style
-    return this
-  }
-
-  setOutline(outline: SimpleLineSymbol | null): this {
-    this.outline = outline
     return this
   }
 

@@ -23,15 +23,6 @@ export default class SimpleLineSymbol extends MapSymbol {
   static readonly STYLE_SOLID = 'solid'
   static readonly STYLE_DASH = 'dash'
   static readonly STYLE_DOT = 'dot'
-  static readonly STYLE_DASHDOT = 'dashdot'
-  static readonly STYLE_DASHDOTDOT = 'dashdotdot'
-  static readonly STYLE_LONGDASH = 'longdash'
-  static readonly STYLE_LONGDASHDOT = 'longdashdot'
-  static readonly STYLE_SHORTDASH = 'shortdash'
-  static readonly STYLE_SHORTDASHDOT = 'shortdashdot'
-  static readonly STYLE_SHORTDASHDOTDOT = 'shortdashdotdot'
-  static readonly STYLE_SHORTDOT = 'shortdot'
-  static readonly STYLE_NULL = 'none'
 
   readonly declaredClass: string = 'corvane.symbol.SimpleLineSymbol'
   readonly type: 'simplelinesymbol' | 'cartographiclinesymbol' = 'simplelinesymbol'
@@ -51,11 +42,6 @@ export default class SimpleLineSymbol extends MapSymbol {
       this.color = color === null ? null : new Color(color ?? 'black')
       this.width = width ?? 1
     }
-  }
-
-  setStyle(style: LineStyle): this {
-    this.style = style
-    return this
   }
 
   setWidth(width: number): this {

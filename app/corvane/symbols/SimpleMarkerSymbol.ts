@@ -19,11 +19,6 @@ export type MarkerStyle = keyof typeof styles
 export default class SimpleMarkerSymbol extends MarkerSymbol {
   static readonly STYLE_CIRCLE = 'circle'
   static readonly STYLE_SQUARE = 'square'
-  static readonly STYLE_CROSS = 'cross'
-  static readonly STYLE_X = 'x'
-  static readonly STYLE_DIAMOND = 'diamond'
-  static readonly STYLE_TRIANGLE = 'triangle'
-  static readonly STYLE_PATH = 'path'
 
   readonly declaredClass = 'corvane.symbol.SimpleMarkerSymbol'
   readonly type = 'simplemarkersymbol'
@@ -53,11 +48,6 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
       this.outline = outline === undefined ? new SimpleLineSymbol() : outline
       this.color = color === null ? null : new Color(color ?? [255, 255, 255, 0.25])
     }
-  }
-
-  setStyle(style: MarkerStyle): this {
-    this.style = style
-    return this
   }
 
   setOutline(outline: SimpleLineSymbol | null): this {

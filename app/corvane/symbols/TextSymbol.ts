@@ -8,14 +8,6 @@ export type HorizontalAlignment = 'left' | 'center' | 'right' | 'justify'
 export type VerticalAlignment = 'top' | 'middle' | 'baseline' | 'bottom'
 
 export default class TextSymbol extends MarkerSymbol {
-  static readonly ALIGN_START = 'start'
-  static readonly ALIGN_MIDDLE = 'middle'
-  static readonly ALIGN_END = 'end'
-  static readonly DECORATION_NONE = 'none'
-  static readonly DECORATION_UNDERLINE = 'underline'
-  static readonly DECORATION_OVERLINE = 'overline'
-  static readonly DECORATION_LINETHROUGH = 'line-through'
-
   readonly declaredClass = 'corvane.symbol.TextSymbol'
   readonly type = 'textsymbol'
   text = ''
@@ -72,11 +64,6 @@ export default class TextSymbol extends MarkerSymbol {
 
   setVerticalAlignment(alignment: VerticalAlignment): this {
     this.verticalAlignment = alignment
-    return this
-  }
-
-  setDecoration(decoration: string): this {
-    this.font.decoration = decoration
     return this
   }
 

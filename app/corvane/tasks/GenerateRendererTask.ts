@@ -48,8 +48,6 @@ export default class GenerateRendererTask extends Task {
     this.registerConnectEvents()
   }
 
-  onComplete(_renderer: Generated): void {}
-
   execute(
     parameters: GenerateRendererParameters,
     callback?: Callback<[Generated]>,

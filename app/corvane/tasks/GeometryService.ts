@@ -1,8 +1,6 @@
-import type Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
 import type { GeometryJSON, Position } from '../geometry/Geometry'
 import { fromJson } from '../geometry/jsonUtils'
-import type Point from '../geometry/Point'
 import type Polygon from '../geometry/Polygon'
 import type Polyline from '../geometry/Polyline'
 import type { CancellablePromise } from '../request'
@@ -27,33 +25,6 @@ export interface CutResult {
 export interface Relation {
   geometry1Index: number
   geometry2Index: number
-}
-
-export interface GeneralizeParameters {
-  geometries: Geometry[]
-  maxDeviation: number
-  deviationUnit?: number
-}
-
-export interface DensifyParameters {
-  geometries: Geometry[]
-  maxSegmentLength: number
-  lengthUnit?: number
-  geodesic?: boolean
-}
-
-export interface OffsetParameters {
-  geometries: Geometry[]
-  offsetDistance: number
-  offsetUnit?: number
-  offsetHow?: string
-  bevelRatio?: number
-}
-
-export interface TrimExtendParameters {
-  polylines: Polyline[]
-  trimExtendTo: Polyline
-  extendHow?: number
 }
 
 export interface ToGeoCoordinateStringParameters {
@@ -99,10 +70,6 @@ export default class GeometryService extends Task {
   static UNIT_SQUARE_KILOMETERS = 109414
   static UNIT_SQUARE_YARDS = 109442
 
-  static OFFSET_BEVELLED = 'corvaneGeometryOffsetBevelled'
-  static OFFSET_MITERED = 'corvaneGeometryOffsetMitered'
-  static OFFSET_ROUNDED = 'corvaneGeometryOffsetRounded'
-
   override readonly declaredClass = 'corvane.tasks.GeometryService'
 
   constructor(url: string) {
@@ -112,17 +79,9 @@ export default class GeometryService extends Task {
       'simplify-complete': ['geometries'],
       'buffer-complete': ['geometries'],
       'union-complete': ['geometry'],
-      'convex-hull-complete': ['geometry'],
-      'intersect-complete': ['geometries'],
-      'difference-complete': ['geometries'],
       'cut-complete': ['result'],
       'reshape-complete': ['geometry'],
       'auto-complete-complete': ['geometries'],
-      'offset-complete': ['geometries'],
-      'generalize-complete': ['geometries'],
-      'densify-complete': ['geometries'],
-      'trim-extend-complete': ['geometries'],
-      'label-points-complete': ['geometries'],
       'relation-complete': ['relations'],
       'distance-complete': ['distance'],
       'lengths-complete': ['result'],
@@ -132,28 +91,6 @@ export default class GeometryService extends Task {
     }
     this.registerConnectEvents()
   }
-
-  onProjectComplete(_geometries: Geometry[]): void {}
-  onSimplifyComplete(_geometries: Geometry[]): void {}
-  onBufferComplete(_geometries: Polygon[]): void {}
-  onUnionComplete(_geometry: Geometry): void {}
-  onConvexHullComplete(_geometry: Geometry): void {}
-  onIntersectComplete(_geometries: Geometry[]): void {}
-  onDifferenceComplete(_geometries: Geometry[]): void {}
-  onCutComplete(_result: CutResult): void {}
-  onReshapeComplete(_geometry: Geometry): void {}
-  onAutoCompleteComplete(_geometries: Polygon[]): void {}
-  onOffsetComplete(_geometries: Geometry[]): void {}
-  onGeneralizeComplete(_geometries: Geometry[]): void {}
-  onDensifyComplete(_geometries: Geometry[]): void {}
-  onTrimExtendComplete(_geometries: Polyline[]): void {}
-  onLabelPointsComplete(_geometries: Point[]): void {}
-  onRelationComplete(_relations: Relation[]): void {}
-  onDistanceComplete(_distance: number): void {}
-  onLengthsComplete(_result: { lengths: number[] }): void {}
-  onAreasAndLengthsComplete(_result: { areas: number[]; lengths: number[] }): void {}
-  onToGeoCoordinateStringComplete(_strings: string[]): void {}
-  onFromGeoCoordinateStringComplete(_coordinates: number[][]): void {}
 
   /** Each operation's end is told by the hook of its name. */
   #perform<Answer, Result>(
@@ -165,17 +102,6 @@ export default class GeometryService extends Task {
   ): CancellablePromise<Result> {
     const hook = `on${name[0]!.toUpperCase()}${name.slice(1)}Complete`
     return this.ask(`/${name}`, content, read, { hook, callback, errback })
-  }
-
-  /** An operation that gives another geometry for each. */
-  #change<T extends Geometry>(
-    name: string,
-    { geometries, ...how }: { geometries: T[]; geometry?: string },
-    callback?: Callback<[T[]]>,
-    errback?: Errback,
-  ): CancellablePromise<T[]> {
-    const content = { ...sent(geometries), ...how }
-    return this.#perform(name, content, listIn<T>(systemOf(geometries)), callback, errback)
   }
 
   /** Extents come back as extents, all else as it went. */
@@ -193,7 +119,7 @@ export default class GeometryService extends Task {
     callback?: Callback<[T[]]>,
     errback?: Errback,
   ): CancellablePromise<T[]> {
-    return this.#change('simplify', { geometries }, callback, errback)
+    return this.#perform('simplify', sent(geometries), listIn<T>(systemOf(geometries)), callback, errback)
   }
 
   /** For each distance a polygon for each geometry; with `unionResults`, one for each distance. */
@@ -209,30 +135,6 @@ export default class GeometryService extends Task {
 
   union(geometries: Geometry[], callback?: Callback<[Geometry]>, errback?: Errback) {
     return this.#perform('union', sent(geometries), oneIn(systemOf(geometries)), callback, errback)
-  }
-
-  convexHull(geometries: Geometry[], callback?: Callback<[Geometry]>, errback?: Errback) {
-    return this.#perform('convexHull', sent(geometries), oneIn(systemOf(geometries)), callback, errback)
-  }
-
-  /** What each geometry has in common with `geometry`. */
-  intersect(
-    geometries: Geometry[],
-    geometry: Geometry,
-    callback?: Callback<[Geometry[]]>,
-    errback?: Errback,
-  ) {
-    return this.#change('intersect', { geometries, geometry: encodeGeometry(geometry) }, callback, errback)
-  }
-
-  /** What each geometry has beyond `geometry`. */
-  difference(
-    geometries: Geometry[],
-    geometry: Geometry,
-    callback?: Callback<[Geometry[]]>,
-    errback?: Errback,
-  ) {
-    return this.#change('difference', { geometries, geometry: encodeGeometry(geometry) }, callback, errback)
   }
 
   cut(
@@ -281,44 +183,6 @@ export default class GeometryService extends Task {
       sr: encodeReference(reference),
     }
     return this.#perform('autoComplete', content, listIn<Polygon>(reference), callback, errback)
-  }
-
-  offset(parameters: OffsetParameters, callback?: Callback<[Geometry[]]>, errback?: Errback) {
-    return this.#change('offset', parameters, callback, errback)
-  }
-
-  generalize(parameters: GeneralizeParameters, callback?: Callback<[Geometry[]]>, errback?: Errback) {
-    return this.#change('generalize', parameters, callback, errback)
-  }
-
-  densify(parameters: DensifyParameters, callback?: Callback<[Geometry[]]>, errback?: Errback) {
-    return this.#change('densify', parameters, callback, errback)
-  }
-
-  trimExtend(
-    { polylines, trimExtendTo, extendHow }: TrimExtendParameters,
-    callback?: Callback<[Polyline[]]>,
-    errback?: Errback,
-  ): CancellablePromise<Polyline[]> {
-    const content = {
-      polylines: jsonList(polylines),
-      trimExtendTo: JSON.stringify(trimExtendTo.toJson()),
-      sr: encodeReference(systemOf(polylines)),
-      extendHow,
-    }
-    return this.#perform('trimExtend', content, listIn<Polyline>(systemOf(polylines)), callback, errback)
-  }
-
-  /** A point within each polygon where a label has room. */
-  labelPoints(
-    polygons: (Polygon | Extent)[],
-    callback?: Callback<[Point[]]>,
-    errback?: Errback,
-  ): CancellablePromise<Point[]> {
-    const content = { polygons: jsonList(polygons), sr: encodeReference(systemOf(polygons)) }
-    const read = ({ labelPoints }: { labelPoints: GeometryJSON[] }) =>
-      listIn<Point>(systemOf(polygons))({ geometries: labelPoints })
-    return this.#perform('labelPoints', content, read, callback, errback)
   }
 
   relation(

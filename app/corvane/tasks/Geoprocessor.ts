@@ -53,14 +53,6 @@ export default class Geoprocessor extends Task {
     this.registerConnectEvents()
   }
 
-  onStatusUpdate(_jobInfo: JobInfo): void {}
-  onJobComplete(_jobInfo: JobInfo): void {}
-  onExecuteComplete(_results: Result[], _messages: GPMessage[]): void {}
-  onGetResultDataComplete(_result: Result): void {}
-  onGetResultImageComplete(_mapImage: Result): void {}
-  onGetResultImageLayerComplete(_layer: OrluneDynamicMapServiceLayer): void {}
-  onJobCancel(_jobInfo: JobJSON): void {}
-
   /** The same under its other name. */
   get outputSpatialReference(): SpatialReference | null {
     return this.outSpatialReference

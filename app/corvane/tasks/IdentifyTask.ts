@@ -17,8 +17,6 @@ export default class IdentifyTask extends Task {
     this.registerConnectEvents()
   }
 
-  onComplete(_results: IdentifyResult[]): void {}
-
   execute(
     parameters: IdentifyParameters,
     callback?: Callback<[IdentifyResult[]]>,

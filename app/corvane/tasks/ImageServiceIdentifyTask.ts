@@ -15,8 +15,6 @@ export default class ImageServiceIdentifyTask extends Task {
     this.registerConnectEvents()
   }
 
-  onComplete(_result: ImageServiceIdentifyResult): void {}
-
   execute(
     parameters: ImageServiceIdentifyParameters,
     callback?: Callback<[ImageServiceIdentifyResult]>,

@@ -30,8 +30,6 @@ export default class ImageServiceMeasureTask extends Task {
     this.registerConnectEvents()
   }
 
-  onComplete(_result: MeasureAnswer): void {}
-
   execute(
     parameters: ImageServiceMeasureParameters,
     callback?: Callback<[MeasureAnswer]>,

@@ -121,8 +121,6 @@ function ask<Answer>(url: string, content?: Record<string, string> | null): Prom
     method: 'GET',
     // People read the names of travel modes.
     content: { ...content, f: 'json', locale: locale.current },
-    handleAs: 'json',
-    callbackParamName: 'callback',
   })
 }
 

@@ -46,8 +46,6 @@ export default class PrintTask extends Task {
     this.registerConnectEvents()
   }
 
-  onComplete(_file: DataFile): void {}
-
   /** The printed file, whose `url` opens it. What is printed is the map at the moment of the call. */
   execute(
     parameters: PrintParameters,

@@ -29,12 +29,6 @@ export default class QueryTask extends Task {
     this.registerConnectEvents()
   }
 
-  onComplete(_featureSet: FeatureSet): void {}
-  onExecuteForIdsComplete(_objectIds: (number | string)[]): void {}
-  onExecuteForCountComplete(_count: number): void {}
-  onExecuteForExtentComplete(_result: { count: number; extent: Extent | null }): void {}
-  onExecuteRelationshipQueryComplete(_relatedRecords: RelatedRecords): void {}
-
   execute(
     query: Query,
     callback?: Callback<[FeatureSet]>,

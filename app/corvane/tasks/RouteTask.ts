@@ -62,8 +62,6 @@ export default class RouteTask extends NAServiceDescription {
     this.registerConnectEvents()
   }
 
-  onSolveComplete(_result: RouteSolveResult): void {}
-
   solve(
     parameters: RouteParameters,
     callback?: Callback<[RouteSolveResult]>,

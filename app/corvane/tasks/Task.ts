@@ -84,8 +84,6 @@ export default class Task extends Evented {
       url: this._url.path + operation,
       content: { ...this._url.query, f: 'json', ...content },
       addressQuery: this._url.query,
-      handleAs: 'json',
-      callbackParamName: 'callback',
       usePost,
     })
   }

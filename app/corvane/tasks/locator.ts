@@ -70,11 +70,6 @@ export default class Locator extends Task {
     this.registerConnectEvents()
   }
 
-  onAddressToLocationsComplete(_addresses: AddressCandidate[]): void {}
-  onAddressesToLocationsComplete(_addresses: AddressCandidate[]): void {}
-  onLocationToAddressComplete(_address: AddressCandidate): void {}
-  onSuggestLocationsComplete(_suggestions: Suggestion[]): void {}
-
   setOutSpatialReference(reference: SpatialReference | SpatialReferenceJSON | null): void {
     this.outSpatialReference = reference
   }

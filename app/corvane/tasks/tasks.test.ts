@@ -134,20 +134,12 @@ describe('the geometry service', () => {
     const [a, b] = [box(0, 0, 10, 10), box(5, 5, 15, 15)]
     const widthOf = (geometry: Geometry | undefined) => geometry!.getExtent()!.getWidth()
     expect(widthOf(await service.union([a, b]))).toBe(15)
-    expect(widthOf((await service.intersect([a], b))[0])).toBe(5)
-    expect(((await service.difference([a], b))[0] as Polygon).rings[0]).toHaveLength(7)
     expect((await service.simplify([a]))[0]!.spatialReference.wkid).toBe(plane.wkid)
-    expect(
-      widthOf(
-        await service.convexHull([new Point(0, 0, plane), new Point(9, 1, plane), new Point(4, 7, plane)]),
-      ),
-    ).toBe(9)
     const { cutIndexes, geometries } = await service.cut([a], line([4, -1], [4, 11]))
     expect(cutIndexes).toEqual([0, 0])
     expect(geometries.map(widthOf).sort()).toEqual([4, 6])
     const reshaped = await service.reshape(a, line([2, -1], [2, 5], [8, 5], [8, -1]))
     expect(reshaped.type).toBe('polygon')
-    expect((await service.labelPoints([a]))[0]).toMatchObject({ type: 'point', x: 5, y: 5 })
     const relations = await service.relation(
       fill(new RelationParameters(), {
         geometries1: [new Point(50, 50, plane), new Point(1, 1, plane)],
@@ -165,19 +157,6 @@ describe('the geometry service', () => {
       }),
     )
     expect(widthOf(buffers[0])).toBeCloseTo(20)
-    expect(
-      (await service.densify({ geometries: [line([0, 0], [10, 0])], maxSegmentLength: 2.5 }))[0],
-    ).toMatchObject({
-      paths: [
-        [
-          [0, 0],
-          [2.5, 0],
-          [5, 0],
-          [7.5, 0],
-          [10, 0],
-        ],
-      ],
-    })
   })
 
   it('writes and reads coordinates, and reports what it refuses', async () => {

@@ -117,7 +117,6 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
         c: this.culture,
         ...(this.hasAttributionData && { include: 'imageryProviders' }),
       },
-      callbackParamName: 'jsonp',
       signal,
     })
   }

@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import LayerInfo from './LayerInfo'
 import { isPlaceholder, type LayerInfoOptions, type LayerObject, type OperLayer } from './records'
 
@@ -25,13 +25,7 @@ export default class LayerInfoForGroup extends LayerInfo {
   override async getLayerObject(): Promise<LayerObject> {
     if (!isPlaceholder(this.layerObject)) return this.layerObject
     const { url } = this.layerObject
-    const description = await request<Record<string, unknown>>({
-      url: url!,
-      content: { f: 'json' },
-      handleAs: 'json',
-      callbackParamName: 'callback',
-      timeout: 100000,
-    })
+    const description = await readDescription<Record<string, unknown>>(url!, { timeout: 100000 })
     this.layerObject = { ...description, url, id: this.id } as unknown as LayerObject
     return this.layerObject
   }

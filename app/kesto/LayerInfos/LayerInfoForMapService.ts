@@ -1,4 +1,3 @@
-import type InfoTemplate from 'corvane/InfoTemplate'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLegend'
@@ -246,12 +245,7 @@ export default class LayerInfoForMapService extends LayerInfo {
   }
 
   private read<T>(path = '', content: object = {}): Promise<T> {
-    return request<T>({
-      url: `${this.getUrl()}${path}`,
-      content: { f: 'json', ...content },
-      handleAs: 'json',
-      callbackParamName: 'callback',
-    })
+    return request<T>({ url: `${this.getUrl()}${path}`, content: { f: 'json', ...content } })
   }
 
   _getLayerDefinition(): Promise<ServiceDescription> {
@@ -276,8 +270,3 @@ export default class LayerInfoForMapService extends LayerInfo {
     return setting ?? this.originOperLayer.showLegend ?? true
   }
 }
-
-export type SublayerTemplates = Record<
-  string,
-  { infoTemplate: InfoTemplate; layerUrl: string | null } | undefined
->

@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import { after } from 'toolkit/aspect'
 import Control, { controlOf } from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
@@ -169,7 +169,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
       const describe = async (signal: AbortSignal) => {
         signal.addEventListener('abort', () => this.destroyed && end(false))
         if (this._isObject(layerInfo)) return layerInfo
-        return request<FilteredLayer>({ url, content: { f: 'json' }, signal }).catch((error) => {
+        return readDescription<FilteredLayer>(url, { signal }).catch((error) => {
           // Who tries again has only ended the waiting.
           if (!signal.aborted) end(false)
           throw error

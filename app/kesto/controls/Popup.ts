@@ -16,6 +16,14 @@ export interface PopupButton {
   key?: number
 }
 
+/** The buttons of a dialog in which something is chosen: `take` hears of the first and closes it; the second leaves it. */
+export function okAndCancel({ ok, cancel }: { ok: string; cancel: string }, take: () => void): PopupButton[] {
+  return [
+    { label: ok, onClick: take },
+    { label: cancel, classNames: ['kesto-btn-vacation'] },
+  ]
+}
+
 /** A control, or anything else that stands in an element of its own. */
 export interface PopupContent {
   domNode: HTMLElement

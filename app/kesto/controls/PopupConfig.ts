@@ -1,4 +1,5 @@
-import request, { type CancellablePromise } from 'corvane/request'
+import readDescription from 'corvane/readDescription'
+import type { CancellablePromise } from 'corvane/request'
 import Control from 'toolkit/Control'
 import { escapeHTML } from 'toolkit/template'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
@@ -104,12 +105,7 @@ export default class PopupConfig extends Control {
     this.url = url.trim()
     this.clear()
     this.#pending?.cancel()
-    const pending = request<LayerDescription>({
-      url: this.url,
-      content: { f: 'json' },
-      handleAs: 'json',
-      callbackParamName: 'callback',
-    })
+    const pending = readDescription<LayerDescription>(this.url)
     this.#pending = pending
     try {
       const { fields } = await pending

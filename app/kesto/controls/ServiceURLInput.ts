@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import { withoutQuery } from 'corvane/urlUtils'
 import make from 'toolkit/make'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
@@ -100,13 +100,7 @@ export default class ServiceURLInput extends ValidationTextBox {
 
   private async ask(url: string, signal: AbortSignal): Promise<boolean> {
     try {
-      const data = await request({
-        url: removeSuffixSlashes(url),
-        content: { f: 'json' },
-        handleAs: 'json',
-        callbackParamName: 'callback',
-        signal,
-      })
+      const data = await readDescription(removeSuffixSlashes(url), { signal })
       return !signal.aborted && !!(await this.onFetch({ url, data }))
     } catch (error) {
       if (!signal.aborted) console.warn(`There is no usable service at ${withoutQuery(url)}.`, error)

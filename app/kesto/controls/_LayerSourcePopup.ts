@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import make from 'toolkit/make'
 import type { RestInfo } from '../ServiceBrowserRule'
 import tellFailure from '../utils/tellFailure'
@@ -55,7 +55,7 @@ export default abstract class LayerSourcePopup extends Popup {
     this.#indicator.show()
     try {
       const { name, url = '' } = item
-      const definition = item.definition ?? (await describe(url))
+      const definition = item.definition ?? (await readDescription<RestInfo>(url))
       if (!isWanted()) return
       this.#indicator.hide()
       // The description is shared by all who have read it.
@@ -67,8 +67,4 @@ export default abstract class LayerSourcePopup extends Popup {
       tellFailure(this.#failure, kestoNls.featureLayerSource.failed, () => void this.choose(item))
     }
   }
-}
-
-function describe(url: string): Promise<RestInfo> {
-  return request<RestInfo>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
 }

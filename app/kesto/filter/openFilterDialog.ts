@@ -1,6 +1,6 @@
 import Filter from '../controls/Filter'
 import Message from '../controls/Message'
-import Popup from '../controls/Popup'
+import Popup, { okAndCancel } from '../controls/Popup'
 import type { FilteredLayer } from './FilterFields'
 import type { FilterObject } from './FilterObject'
 
@@ -26,21 +26,15 @@ export default function openFilterDialog(
     width: 720,
     height: 440,
     content: editor,
-    buttons: [
-      {
-        label: kestoNls.common.ok,
-        onClick: () => {
-          const edited = editor.toJson()
-          if (!edited?.expr) {
-            new Message({ message: setFilterTip })
-            return
-          }
-          popup.close()
-          take(edited)
-        },
-      },
-      { label: kestoNls.common.cancel, classNames: ['kesto-btn-vacation'] },
-    ],
+    buttons: okAndCancel(kestoNls.common, () => {
+      const edited = editor.toJson()
+      if (!edited?.expr) {
+        new Message({ message: setFilterTip })
+        return
+      }
+      popup.close()
+      take(edited)
+    }),
   })
   popup.own(editor)
   const built = filter?.parts.length

@@ -81,7 +81,7 @@ export default class WeatherInfo extends InfoTab {
     const { twin, domNode } = this.parent
     const url = `${service}${twin.namesElement ? `&callbackNode=${domNode.id}` : ''}&q=${y},${x}`
     const options = { signal, timeout: patience, useProxy: false }
-    const { data } = await request<{ data?: Report }>({ url, handleAs: 'json', ...options })
+    const { data } = await request<{ data?: Report }>({ url, ...options })
     if (!data?.current_condition && !data?.weather) throw new Error(loadingTexts.failed)
     return data
   }

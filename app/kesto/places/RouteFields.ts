@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
@@ -108,10 +108,7 @@ export default class RouteFields extends Control {
 
 async function tellsTravelModes(url: string): Promise<boolean> {
   try {
-    const { results } = await request<{ results?: { paramName?: string }[] }>({
-      url: `${url}/execute`,
-      content: { f: 'json' },
-      handleAs: 'json',
+    const { results } = await readDescription<{ results?: { paramName?: string }[] }>(`${url}/execute`, {
       timeout: patience,
     })
     return !!results?.some(({ paramName }) => paramName === 'supportedTravelModes')

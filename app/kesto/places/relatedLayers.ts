@@ -1,5 +1,5 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 
 export interface RelatedLayers {
   /** The address of the service, with a slash at its end. */
@@ -11,11 +11,13 @@ export interface RelatedLayers {
 /** Describes a layer, and the layers and tables to which its relationships lead; those that don't answer are left out. */
 export default async function relatedLayers(url: string, signal: AbortSignal): Promise<RelatedLayers> {
   const baseURL = url.slice(0, url.lastIndexOf('/') + 1)
-  const layer = await describe(url, signal)
+  const layer = await readDescription<LayerDefinitionJSON>(url, { signal })
   const related = await Promise.all(
     (layer.relationships ?? []).map(async ({ id: relationShipId, name, relatedTableId }) => {
       try {
-        const description = await describe(`${baseURL}${relatedTableId}`, signal)
+        const description = await readDescription<LayerDefinitionJSON>(`${baseURL}${relatedTableId}`, {
+          signal,
+        })
         return [{ relationShipId, name, layerId: description.id ?? relatedTableId, description }]
       } catch (error) {
         if (!signal.aborted) console.warn(`What belongs to "${name}" can't be offered.`, error)
@@ -24,8 +26,4 @@ export default async function relatedLayers(url: string, signal: AbortSignal): P
     }),
   )
   return { baseURL, layer, related: related.flat() }
-}
-
-function describe(url: string, signal: AbortSignal): Promise<LayerDefinitionJSON> {
-  return request<LayerDefinitionJSON>({ url, content: { f: 'json' }, handleAs: 'json', signal })
 }

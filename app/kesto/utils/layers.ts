@@ -14,8 +14,6 @@ export async function getUniqueValues(
   const answer = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
     url: addressBelow(layerUrl, 'generateRenderer'),
     content: { classificationDef: JSON.stringify(definition), f: 'json' },
-    handleAs: 'json',
-    callbackParamName: 'callback',
     ...options,
   })
   return (answer.uniqueValueInfos ?? []).map((info) => info.value)

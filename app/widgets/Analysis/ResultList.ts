@@ -5,6 +5,7 @@ import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import goTo from 'corvane/map/goTo'
+import readDescription from 'corvane/readDescription'
 import request from 'corvane/request'
 import FeatureSet from 'corvane/tasks/FeatureSet'
 import offerExport from 'kesto/export/offerExport'
@@ -101,7 +102,7 @@ export default class ResultList extends Control {
     const ask = async (signal: AbortSignal) => {
       const item = await portalUtils.getPortal(userPortalUrl)!.getItemById(itemId)
       const url = String(item['url'])
-      const service = await describe<ServiceRecord>(url, signal)
+      const service = await readDescription<ServiceRecord>(url, { signal })
       const parts = [service.layers ?? [], service.tables ?? []].flat()
       const found = await Promise.all(parts.map(({ id }) => hasRecords(`${url}/${id}`, signal)))
       if (!found.includes(true)) return null
@@ -156,7 +157,7 @@ export default class ResultList extends Control {
   ): Promise<FeatureLayer> {
     const template = popupInfo
       ? new PopupTemplate({ ...popupInfo, title: name })
-      : await describe<CollectionResult['layerDefinition']>(url).then(
+      : await readDescription<CollectionResult['layerDefinition']>(url).then(
           (record) => templateFor(name, record),
           () => null,
         )
@@ -187,15 +188,11 @@ export default class ResultList extends Control {
   }
 }
 
-function describe<T>(url: string, signal?: AbortSignal): Promise<T> {
-  return request<T>({ url, content: { f: 'json' }, handleAs: 'json', signal })
-}
-
 /** A layer that doesn't say how many records it has may have some. */
 async function hasRecords(url: string, signal: AbortSignal): Promise<boolean> {
   const content = { f: 'json', where: '1=1', returnCountOnly: true }
   try {
-    const asked = request<{ count?: number }>({ url: `${url}/query`, content, handleAs: 'json', signal })
+    const asked = request<{ count?: number }>({ url: `${url}/query`, content, signal })
     return (await asked).count !== 0
   } catch {
     return true

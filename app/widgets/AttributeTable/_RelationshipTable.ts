@@ -3,7 +3,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import readRelated from 'corvane/layers/features/readRelated'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import type RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import CSVUtils from 'kesto/CSVUtils'
 import type { RowId } from 'kesto/controls/Grid'
@@ -95,12 +95,7 @@ export default class RelationshipTable extends RecordsTable {
   private async readDefinition(signal: AbortSignal): Promise<Definition> {
     const { relatedTableId, shipInfo } = this.relationship
     this.relatedTableUrl ||= this.originalInfo.getUrl()!.replace(/\/[^/?]+\/?(?=\?|$)/, `/${relatedTableId}`)
-    const definition = await request<Definition>({
-      url: this.relatedTableUrl,
-      content: { f: 'json' },
-      handleAs: 'json',
-      signal,
-    })
+    const definition = await readDescription<Definition>(this.relatedTableUrl, { signal })
     const own = definition?.fields
     // Without them no later answer would have columns either.
     if (!own?.length) throw new Error()

@@ -1,6 +1,6 @@
 import type { RowId } from 'kesto/controls/Grid'
 import Message from 'kesto/controls/Message'
-import Popup from 'kesto/controls/Popup'
+import Popup, { okAndCancel } from 'kesto/controls/Popup'
 import type { FilteredLayer } from 'kesto/filter/FilterFields'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import Control from 'toolkit/Control'
@@ -235,16 +235,10 @@ export default class TableFunctionController extends Control<Events> {
         titleLabel: nls.exportFiles,
         message: nls.exportMessage,
         autoHeight: true,
-        buttons: [
-          {
-            label: nls.ok,
-            onClick: () => {
-              void table.exportToCSV()
-              message.close()
-            },
-          },
-          { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
-        ],
+        buttons: okAndCancel(nls, () => {
+          void table.exportToCSV()
+          message.close()
+        }),
       })
     }
     this.emit('export-csv', this.about)
@@ -274,10 +268,7 @@ export default class TableFunctionController extends Control<Events> {
         width: 720,
         height: 485,
         content: builder,
-        buttons: [
-          { label: nls.ok, onClick: () => this.takeFilter(table, builder.toJson()) },
-          { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
-        ],
+        buttons: okAndCancel(nls, () => this.takeFilter(table, builder.toJson())),
       })
       const url = table.layer!.url!
       const described = { ...definition, fields: table.getFilterableFields() } as FilteredLayer

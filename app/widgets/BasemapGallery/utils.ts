@@ -1,6 +1,6 @@
 import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
 import addressWithToken from 'corvane/io/addressWithToken'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import type Portal from 'kesto/Portal'
 import type { PortalItem } from 'kesto/Portal'
@@ -85,13 +85,7 @@ async function referenceOf(item: PortalItem, data: WebMap): Promise<Wkid | null 
   if (String(item['owner']).startsWith(maker) || layers.some(({ type }) => type)) return webMercator
   const [first] = layers
   if (!first?.url) return null
-  const content = { f: 'json' }
-  const service = await request<{ spatialReference?: Wkid }>({
-    url: first.url,
-    content,
-    callbackParamName: 'callback',
-  })
-  return service.spatialReference
+  return (await readDescription<{ spatialReference?: Wkid }>(first.url)).spatialReference
 }
 
 /** False where one of them isn't known. */

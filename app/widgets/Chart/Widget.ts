@@ -6,8 +6,8 @@ import joinConditions from 'corvane/layers/features/joinConditions'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
+import readDescription from 'corvane/readDescription'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
-import request from 'corvane/request'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type Query from 'corvane/tasks/query'
 import BaseWidget from 'kesto/BaseWidget'
@@ -138,7 +138,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private async readDefinition({ url }: ChartTask, signal: AbortSignal): Promise<LayerDefinition> {
     try {
-      const definition = await request<LayerDefinition>({ url, content: { f: 'json' }, signal })
+      const definition = await readDescription<LayerDefinition>(url, { signal })
       if (!Array.isArray(definition?.fields)) throw new Error(`${url} describes no layer.`)
       return definition
     } catch (error) {

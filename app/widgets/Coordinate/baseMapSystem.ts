@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import unitUtils from 'kesto/SpatialReference/unitUtils'
 import type { OutputOptions, OutputSystem } from './OutputSystem'
@@ -34,7 +34,7 @@ const worldwideTypes = [
 export async function findBaseMapSystem(map: CorvaneMap, portalUnits: string): Promise<OutputSystem> {
   const [layer] = map.itemInfo?.itemData.baseMap?.baseMapLayers ?? []
   if (layer?.url) {
-    const answer = await request<Description>({ url: layer.url, content: { f: 'json' } })
+    const answer = await readDescription<Description>(layer.url)
     const description = await processMapUnits(answer)
     const { spatialReference, extent } = description
     const wkid = spatialReference?.latestWkid ?? spatialReference?.wkid ?? extent?.spatialReference?.wkid

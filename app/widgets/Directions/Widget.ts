@@ -3,7 +3,7 @@ import type { SearchOptions } from 'corvane/controls/Search'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import goTo from 'corvane/map/goTo'
 import { areClicksTaken } from 'corvane/map/takeClicks'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import Locator from 'corvane/tasks/locator'
 import type { RouteSolveResult } from 'corvane/tasks/RouteTask'
 import BaseWidget from 'kesto/BaseWidget'
@@ -133,11 +133,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async searchOptions(url: string, signal: AbortSignal): Promise<SearchOptions> {
     const { geocoderOptions = {}, routeTaskUrl } = this.config
     const usualPlaceholder = routeTaskUrl ? '' : this.nls.searchPlaceholder
-    const { serviceDescription, singleLineAddressField } = await request<GeocoderDescription>({
-      url,
-      content: { f: 'json' },
-      handleAs: 'json',
-      callbackParamName: 'callback',
+    const { serviceDescription, singleLineAddressField } = await readDescription<GeocoderDescription>(url, {
       signal,
       timeout: patience,
     }).catch((cause) => {

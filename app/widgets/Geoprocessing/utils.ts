@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import { urlToObject } from 'corvane/urlUtils'
 import type BaseEditor from './BaseEditor'
 import type GPWidgetConfig from './GPWidgetConfig'
@@ -28,10 +28,9 @@ interface ServiceDescription {
 
 const utils = {
   async getServiceDescription(taskUrl: string, signal?: AbortSignal): Promise<TaskDescription> {
-    const ask = { content: { f: 'json' }, callbackParamName: 'callback', signal }
-    const task = await request<Record<string, unknown>>({ ...ask, url: taskUrl })
+    const task = await readDescription<Record<string, unknown>>(taskUrl, { signal })
     const url = serviceUrlOf(taskUrl)
-    const service = await request<ServiceDescription>({ ...ask, url, useProxy: false })
+    const service = await readDescription<ServiceDescription>(url, { signal, useProxy: false })
     const { currentVersion = 0, executionType, resultMapServerName } = service
     const serverInfo: ServerInfo = {
       currentVersion,
@@ -74,8 +73,7 @@ async function readUploadInfo(
 ): Promise<Pick<ServerInfo, 'supportsUpload' | 'maxUploadFileSize'>> {
   if (version < 10.1) return { supportsUpload: false }
   try {
-    const content = { f: 'json' }
-    const { maxUploadFileSize } = await request<ServerInfo>({ url: `${url}uploads/info`, content, signal })
+    const { maxUploadFileSize } = await readDescription<ServerInfo>(`${url}uploads/info`, { signal })
     return { supportsUpload: true, ...(maxUploadFileSize !== undefined && { maxUploadFileSize }) }
   } catch {
     signal?.throwIfAborted()

@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
 
@@ -25,14 +25,7 @@ const printServices = {
 
   /** What a service answers without being given anything. */
   ask<T = PrintServiceDescription>(url: string, signal?: AbortSignal): Promise<T> {
-    return request<T>({
-      url,
-      content: { f: 'json' },
-      callbackParamName: 'callback',
-      handleAs: 'json',
-      signal,
-      timeout: patience,
-    })
+    return readDescription<T>(url, { signal, timeout: patience })
   },
 }
 

@@ -5,7 +5,7 @@ import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/
 import { missingOf, readByIds } from 'corvane/layers/features/readPages'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import QueryTask, { type RelatedRecords } from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -254,14 +254,7 @@ export default class SingleTask {
 
   /** The layer's description, in which each relationship knows its table. */
   async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
-    const describe = (address: string) =>
-      request<LayerDefinitionJSON>({
-        url: address,
-        content: { f: 'json' },
-        handleAs: 'json',
-        callbackParamName: 'callback',
-        signal,
-      })
+    const describe = (address: string) => readDescription<LayerDefinitionJSON>(address, { signal })
     const layer = await describe(url)
     const service = url.slice(0, url.lastIndexOf('/'))
     const relationships = await Promise.all(

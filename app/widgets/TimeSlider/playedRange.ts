@@ -37,7 +37,6 @@ async function timeOf(layer: Layer): Promise<TimeExtent | null> {
     const { timeExtent } = await request<{ timeExtent?: [number, number] }>({
       url: layer.url!,
       content: { f: 'json', returnUpdates: true },
-      callbackParamName: 'callback',
       timeout: patience,
     })
     return Array.isArray(timeExtent) && timeExtent.length === 2 ? new TimeExtent(timeExtent) : known

@@ -1,5 +1,6 @@
+import readDescription from 'corvane/readDescription'
 import UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
-import request, { ServiceError } from 'corvane/request'
+import { ServiceError } from 'corvane/request'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
@@ -64,10 +65,9 @@ export default class ReviewerMapHelper {
   }
 
   async #readFieldNames(): Promise<string[]> {
-    const { fields } = await request<{ fields?: { name: string }[] }>({
-      url: addressBelow(this.serviceUrl, 0),
-      content: { f: 'json' },
-    })
+    const { fields } = await readDescription<{ fields?: { name: string }[] }>(
+      addressBelow(this.serviceUrl, 0),
+    )
     const names = (fields ?? []).map(({ name }) => name)
     if (names.some((name) => /severity/i.test(name))) return names
     throw new ServiceError('Unexpected response received from server', 500)

@@ -1,6 +1,6 @@
 import Control, { type ControlParts } from 'toolkit/Control'
 import kernel from '../../kernel'
-import request from '../../request'
+import readDescription from '../../readDescription'
 import type { PortalSelf } from './shared/ToolControl'
 
 /** A control that works for whoever is signed in at a portal. */
@@ -25,7 +25,7 @@ export default abstract class PortalControl<Events extends object> extends Contr
   }
 
   _getSelf(portalUrl = this.portalUrl): Promise<PortalSelf> {
-    return request<PortalSelf>({ url: `${portalUrl}/sharing/rest/portals/self`, content: { f: 'json' } })
+    return readDescription<PortalSelf>(`${portalUrl}/sharing/rest/portals/self`)
   }
 
   /** Runs when it is known who works here. */

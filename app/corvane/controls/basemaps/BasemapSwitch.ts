@@ -6,7 +6,7 @@ import { inReference, whenKnown } from '../../map/inReference'
 import jsapi from '../../nls/jsapi'
 import { secure } from '../../orlune/sharingUrl'
 import { isKnown } from '../../orlune/webMap/kinds'
-import request from '../../request'
+import readDescription from '../../readDescription'
 import _EventedWidget from '../_EventedWidget'
 import type Basemap from '../Basemap'
 import type BasemapLayer from '../BasemapLayer'
@@ -60,12 +60,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
   }
 
   async _getServiceInfo(layer: BasemapLayer): Promise<void> {
-    layer.serviceInfoResponse ??= await request({
-      url: layer.url!,
-      content: { f: 'json' },
-      callbackParamName: 'callback',
-      timeout: patience,
-    })
+    layer.serviceInfoResponse ??= await readDescription(layer.url!, { timeout: patience })
   }
 
   /** A map that is far away from all that the base map shows goes there. */

@@ -21,11 +21,7 @@ export default async function findInPortal(
   { group, withBing }: { group?: GroupChoice | null; withBing: boolean },
 ): Promise<BasemapOptions[]> {
   const ask = <T>(path: string, content: object = {}) =>
-    request<T>({
-      url: `${sharingUrl}/${path}`,
-      content: { f: 'json', ...content },
-      callbackParamName: 'callback',
-    })
+    request<T>({ url: `${sharingUrl}/${path}`, content: { f: 'json', ...content } })
   const search = async (path: string, content: object) =>
     (await ask<{ results?: Item[] }>(path, content)).results ?? []
   const groupOf = async (q: string) => (await search('community/groups', { q }))[0]?.id

@@ -1,8 +1,8 @@
 import type { LegendEntry, ServiceLegend } from '../../layers/serviceLegend'
 import jsapi from '../../nls/jsapi'
+import readDescription from '../../readDescription'
 import { fromJson } from '../../renderers/jsonUtils'
 import type { RendererJSON } from '../../renderers/Renderer'
-import request from '../../request'
 import type MapSymbol from '../../symbols/MapSymbol'
 import { addressBelow } from '../../urlUtils'
 import classRows from './classRows'
@@ -15,10 +15,7 @@ interface Description {
 
 /** For a service that has no legend to give: the symbols that its layers say they are drawn with. */
 export default async function drawnLegend(url: string): Promise<ServiceLegend[]> {
-  const { layers = [] } = await request<{ layers?: Description[] }>({
-    url: addressBelow(url, 'layers'),
-    content: { f: 'json' },
-  })
+  const { layers = [] } = await readDescription<{ layers?: Description[] }>(addressBelow(url, 'layers'))
   return layers.map(({ id, drawingInfo }) => ({ layerId: id, legend: entriesOf(drawingInfo?.renderer) }))
 }
 

@@ -1,5 +1,4 @@
 import InteriorPointArea from 'jsts/org/locationtech/jts/algorithm/InteriorPointArea.js'
-import InteriorPointLine from 'jsts/org/locationtech/jts/algorithm/InteriorPointLine.js'
 import Coordinate from 'jsts/org/locationtech/jts/geom/Coordinate.js'
 import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js'
 import Polygonizer from 'jsts/org/locationtech/jts/operation/polygonize/Polygonizer.js'
@@ -114,12 +113,6 @@ function repair(rings: Position[][]): Shape {
 /** A place well within an area. */
 export function insideArea(shape: Shape): [number, number] {
   const { x, y } = InteriorPointArea.getInteriorPoint(shape)
-  return [x, y]
-}
-
-/** A place in the course of a line. */
-export function insideLine(shape: Shape): [number, number] {
-  const { x, y } = InteriorPointLine.getInteriorPoint(shape)
   return [x, y]
 }
 

@@ -204,7 +204,6 @@ async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | nu
         outFields: idField,
         outSR: JSON.stringify(reference.toJson()),
       },
-      callbackParamName: 'callback',
     })
     if (!features?.length) return null
     for (const { attributes, geometry } of features) {

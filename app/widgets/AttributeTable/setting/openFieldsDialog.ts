@@ -1,6 +1,6 @@
 import type CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
-import Popup from 'kesto/controls/Popup'
+import Popup, { okAndCancel } from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import type { FieldRecord } from '../AttributeTableConfig'
 import type texts from './nls/strings.json'
@@ -48,16 +48,10 @@ export default function openFieldsDialog(
     maxHeight: 600,
     autoHeight: true,
     content: table,
-    buttons: [
-      {
-        label: nls.ok,
-        onClick: () => {
-          take(table.getData().map(({ show, name, alias }) => ({ show, name, alias }) as FieldRecord))
-          popup.close()
-        },
-      },
-      { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
-    ],
+    buttons: okAndCancel(nls, () => {
+      take(table.getData().map(({ show, name, alias }) => ({ show, name, alias }) as FieldRecord))
+      popup.close()
+    }),
   })
   return popup
 }

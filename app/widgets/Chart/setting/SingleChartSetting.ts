@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
@@ -172,12 +172,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
 
   private async describe(url: string, signal: AbortSignal): Promise<LayerFields> {
     try {
-      const definition = await request<LayerFields>({
-        url,
-        content: { f: 'json' },
-        callbackParamName: 'callback',
-        signal,
-      })
+      const definition = await readDescription<LayerFields>(url, { signal })
       if (!Array.isArray(definition?.fields)) throw new Error(`${url} describes no layer.`)
       this.definitions.set(url, definition)
       return definition

@@ -1,4 +1,4 @@
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import LoadingShelter from 'kesto/controls/LoadingShelter'
 import Message from 'kesto/controls/Message'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
@@ -63,7 +63,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     const url = this.appConfig.geometryService ?? getServices().geometryService
     try {
       if (!url) throw new Error('There is no geometry service.')
-      const { currentVersion } = await request<{ currentVersion: number }>({ url, content: { f: 'json' } })
+      const { currentVersion } = await readDescription<{ currentVersion: number }>(url)
       return currentVersion
     } catch (error) {
       console.error(error)

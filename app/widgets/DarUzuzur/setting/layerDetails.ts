@@ -1,7 +1,7 @@
 import type { FieldJSON } from 'corvane/layers/Field'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import Evented from 'toolkit/Evented'
 
 export interface FieldItem {
@@ -80,12 +80,10 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   async _getLayerInfo(layer: LayerItem): Promise<void> {
     const { geometryTypes, layersOnly } = this.options
     try {
-      const { fields = [], geometryType } = await request<{ fields?: FieldJSON[]; geometryType?: string }>({
-        url: layer.url,
-        content: { f: 'json' },
-        handleAs: 'json',
-        timeout: patience,
-      })
+      const { fields = [], geometryType } = await readDescription<{
+        fields?: FieldJSON[]
+        geometryType?: string
+      }>(layer.url, { timeout: patience })
       if (!layersOnly) layer.children = fields.flatMap((field) => fieldItem(field, layer))
       layer.geometryType = geometryType ?? ''
       layer.visible = !geometryTypes || geometryTypes.includes(layer.geometryType)

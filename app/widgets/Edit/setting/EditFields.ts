@@ -1,4 +1,4 @@
-import Popup from 'kesto/controls/Popup'
+import Popup, { okAndCancel } from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import Control from 'toolkit/Control'
 import type { FieldEntry, LayerEntry } from '../EditConfig'
@@ -53,23 +53,16 @@ export default class EditFields extends Control {
   }
 
   popupEditPage(): Popup {
-    const { ok, cancel } = kestoNls.common
     const popup = new Popup({
       titleLabel: this.options.nls.configureFields,
       content: this,
       width: 640,
       maxHeight: 600,
       autoHeight: true,
-      buttons: [
-        {
-          label: ok,
-          onClick: () => {
-            this._resetFieldInfos()
-            popup.close()
-          },
-        },
-        { label: cancel, classNames: ['kesto-btn-vacation'] },
-      ],
+      buttons: okAndCancel(kestoNls.common, () => {
+        this._resetFieldInfos()
+        popup.close()
+      }),
     })
     return popup
   }

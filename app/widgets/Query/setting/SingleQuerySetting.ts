@@ -1,6 +1,6 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import request from 'corvane/request'
+import readDescription from 'corvane/readDescription'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Filter from 'kesto/controls/Filter'
@@ -115,9 +115,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     const { url } = config
     this.urlTextBox.value = url
     return async (signal) => {
-      const layer =
-        this.layers.get(url) ??
-        (await request<LayerDefinitionJSON>({ url, content: { f: 'json' }, handleAs: 'json', signal }))
+      const layer = this.layers.get(url) ?? (await readDescription<LayerDefinitionJSON>(url, { signal }))
       this.layers.set(url, layer)
       this.layer = layer
       return withOwnNames(config, layer.fields)

@@ -1,5 +1,5 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
-import Popup from 'kesto/controls/Popup'
+import Popup, { okAndCancel } from 'kesto/controls/Popup'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type texts from './nls/strings.json'
@@ -51,16 +51,10 @@ export default class SortOrder extends Control {
       width: 640,
       height: 380,
       content,
-      buttons: [
-        {
-          label: nls.ok,
-          onClick: () => {
-            this.setValue(content.getOrderByFields())
-            popup.close()
-          },
-        },
-        { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
-      ],
+      buttons: okAndCancel(nls, () => {
+        this.setValue(content.getOrderByFields())
+        popup.close()
+      }),
     })
     popup.own(content)
   }
