@@ -1,33 +1,47 @@
 import { randomBytes } from 'node:crypto'
 import type { LayerEntry } from '../catalog/types'
 import { columnsOf, quote } from '../database/columns'
-import type { Row } from '../database/Database'
-import { objectId } from '../database/fields'
+import type { default as Database, Row } from '../database/Database'
+import { integer, objectId } from '../database/fields'
 import type { Field, GeometryTypeName } from '../database/Table'
 import type Area from '../layers/Area'
 import Values from '../layers/Values'
 import usualRenderers from '../maps/usualRenderers'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
-import portionsOf from '../turns/portionsOf'
 import Analyst from './Analyst'
 import type { Answers } from './answers'
+import { dataFields } from './fields'
 import readLayer from './readLayer'
+import { columnOf, recordsOf } from './records'
 import type Sheet from './Sheet'
 
-export interface Made {
+interface Layer {
   name: string
   geometryType?: GeometryTypeName
   /** Without the key. */
   fields: Field[]
   renderer?: object
-  /** Gives every record: its shape if it has one, then its fields in their order. */
-  select(values: Values): string
-  /** The records to go through, or texts of lists with their values; the statement finds some at a time as `part`. */
-  from?: Sheet | string[]
 }
 
-/** What the records of one statement may take, in milliseconds: the map's questions wait no longer. */
+export interface Made extends Layer {
+  /** Gives every record: its shape if it has one, then its fields in their order. */
+  select(values: Values): string
+  /** The records to go through: the statement finds some at a time as `part`. */
+  from?: Sheet
+}
+
+interface Taken extends Layer {
+  /** What becomes of a shape's text. */
+  place?(text: string): string
+  /** Records elsewhere stay behind. */
+  area?: Area
+}
+
+/** Hands over records from elsewhere: some texts of JSON at a time, each a list of a shape and the fields' values. */
+type Give = (take: (records: string) => Promise<void>) => Promise<unknown>
+
+/** Milliseconds for some of the records: whoever waits hears how far it is, and whoever reads the tables has a turn. */
 const patience = 150
 /** Every table that a tool works with is named so. */
 export const prefix = 'sheet_'
@@ -38,6 +52,8 @@ export function isInUse(table: string): boolean {
 }
 
 const most = 200_000
+/** Bytes of a shape that is copied as a whole. */
+const largest = 4_000_000
 const mostRows = 1_000_000
 
 /** The tables of one run: what it has read, and what it makes of that. */
@@ -46,20 +62,16 @@ export default class Workspace {
 
   constructor(
     readonly run: Run,
+    readonly database: Database,
     /** Where the work is limited to, if it is. */
     readonly area?: Area,
   ) {}
-
-  get database() {
-    return this.run.context.database
-  }
 
   /** The rows of a statement that finds some records of a sheet at a time as `part`. */
   async select<T extends Row>(sheet: Sheet, text: string): Promise<T[]> {
     const rows: T[] = []
     await this.inParts(sheet, async (begin, end) => {
-      const part = `SELECT * FROM ${sheet.table} WHERE "OBJECTID" > $1 AND "OBJECTID" <= $2`
-      const some = await this.database.query<T>(`WITH part AS (${part}) ${text}`, [begin, end])
+      const some = await this.database.query<T>(partOf(sheet) + text, [begin, end])
       for (const row of some) rows.push(row)
       // Lines may be divided into any number of pieces.
       if (rows.length > mostRows) throw new ServiceFault(413, `"${sheet.name}" has too many details.`)
@@ -69,7 +81,7 @@ export default class Workspace {
 
   /** Has something worked out that goes through all places many times. */
   compare<Name extends keyof Answers>(name: Name, ...parameters: Parameters<Answers[Name]>) {
-    return Analyst.of(this.database).ask(this.run.signal, name, ...parameters)
+    return Analyst.of(this.run.context.database).ask(this.run.signal, name, ...parameters)
   }
 
   /** The records of a layer as a request names it. */
@@ -80,32 +92,75 @@ export default class Workspace {
   async make({ select, from, ...layer }: Made): Promise<Sheet> {
     this.run.signal.throwIfAborted()
     const sheet = await this.#create(layer)
-    const columns = [...(sheet.geometryType ? ['shape'] : []), ...layer.fields.map(({ name }) => quote(name))]
-    const insert = async (partOf?: (values: Values) => string) => {
+    const insert = async (...range: number[]) => {
       const values = new Values()
-      const part = partOf ? `WITH part AS (${partOf(values)})` : ''
-      const text = `INSERT INTO ${sheet.table} (${columns.join(', ')}) ${part} ${select(values)}`
-      await this.database.query(text, values.list)
+      values.list.push(...range)
+      await this.#insert(sheet, (from ? partOf(from) : '') + select(values), values)
     }
-    if (!from) await insert()
-    else if (Array.isArray(from))
-      for (const some of portionsOf(from, ({ length }) => length)) {
-        this.run.signal.throwIfAborted()
-        await insert(
-          (values) =>
-            `SELECT * FROM jsonb_array_elements(${values.add(`[${some}]`, 'text')}::jsonb) AS given(record)`,
-        )
-      }
-    else
-      await this.inParts(from, async (begin, end) => {
-        await insert(
-          (values) =>
-            `SELECT * FROM ${from.table} WHERE "OBJECTID" > ${values.add(begin, 'int')} AND "OBJECTID" <= ${values.add(end, 'int')}`,
-        )
-        // What would be too much ends here, not when the disk is full.
-        await this.#countOf(sheet)
-      })
+    await (from ? this.inParts(from, insert) : insert())
     return this.#finish(sheet)
+  }
+
+  /** Brings records here from elsewhere. */
+  async take({ place = asIs, area, ...layer }: Taken, give: Give): Promise<Sheet> {
+    const sheet = await this.#create(layer)
+    const columns = layer.fields.map(({ type }, index) => columnOf(type, index + 1))
+    if (layer.geometryType) columns.unshift(`${place('(record->>0)')} AS shape`)
+    await give(async (records) => {
+      this.run.signal.throwIfAborted()
+      const values = new Values()
+      const list = `jsonb_array_elements(${values.add(records, 'text')}::jsonb) AS list(record)`
+      const inside =
+        area && layer.geometryType && `ST_Intersects(shape, ${values.add(area.shape, 'geometry')})`
+      const select = `SELECT * FROM (SELECT ${columns.join(', ')} FROM ${list} OFFSET 0) AS records WHERE ${inside || 'true'}`
+      await this.#insert(sheet, select, values)
+    })
+    return this.#finish(sheet)
+  }
+
+  async #insert(sheet: Sheet, select: string, values: Values) {
+    const { table, geometryType, fields } = sheet
+    const columns = [...(geometryType ? ['shape'] : []), ...fields.slice(1).map(({ name }) => quote(name))]
+    await this.database.query(`INSERT INTO ${table} (${columns.join(', ')}) ${select}`, values.list)
+    // What would be too much ends here, not when the disk is full.
+    await this.#countOf(sheet)
+  }
+
+  /**
+   * Takes over a sheet of another database. Whoever reads would wait long for a shape of a million corners: its parts are
+   * put together here.
+   */
+  async copy(sheet: Sheet, from: Workspace): Promise<Sheet> {
+    const size = sheet.geometryType ? 'max(ST_MemSize(shape))' : '0'
+    const [{ isLarge }] = await from.database.query(
+      `SELECT ${size} > ${largest} AS "isLarge" FROM ${sheet.table}`,
+    )
+    if (!isLarge) return this.#bring(sheet, from)
+    const pieces = await from.make({
+      ...sheet,
+      fields: [integer('PIECE_OF', 'Piece of')],
+      from: sheet,
+      select: () => `SELECT ST_Collect(geom ORDER BY path), "OBJECTID" FROM part, ST_Dump(shape)
+        GROUP BY "OBJECTID", path[1] / 1000 ORDER BY "OBJECTID", path[1] / 1000`,
+    })
+    const { table } = await this.#bring(pieces, from)
+    const copy = await this.#bring(sheet, from, { ...sheet, geometryType: undefined })
+    const shape = `SELECT ST_CollectionHomogenize(ST_Collect(shape ORDER BY "OBJECTID")) FROM ${table}`
+    await this.inParts(copy, async (...range) => {
+      const text = `UPDATE ${copy.table} AS copy SET shape = (${shape} WHERE "PIECE_OF" = copy."OBJECTID") FROM part`
+      await this.database.query(`${partOf(copy)} ${text} WHERE part."OBJECTID" = copy."OBJECTID"`, range)
+    })
+    return copy
+  }
+
+  #bring(sheet: Sheet, { database }: Workspace, brought = sheet): Promise<Sheet> {
+    const text = `${partOf(sheet)} SELECT ${recordsOf(brought)} AS records FROM part`
+    return this.take({ ...sheet, fields: dataFields(sheet) }, (take) =>
+      this.inParts(sheet, async (...range) => {
+        const [{ records }] = await database.query<{ records: string }>(text, range)
+        await take(records)
+      }),
+    )
   }
 
   /** Goes through the records of a sheet, as many at a time as don't hold up others. */
@@ -127,7 +182,7 @@ export default class Workspace {
     }
   }
 
-  async #create(layer: Omit<Made, 'select' | 'from'>): Promise<Sheet> {
+  async #create(layer: Layer): Promise<Sheet> {
     const { geometryType } = layer
     const table = `${prefix}${Date.now()}_${randomBytes(8).toString('hex')}`
     const fields = [objectId, ...layer.fields]
@@ -136,6 +191,8 @@ export default class Workspace {
     await this.database.query(
       `CREATE TABLE ${table} (${columns.map(({ name, type, rule = '' }) => `${quote(name)} ${type} ${rule}`).join(', ')})`,
     )
+    // To pack a shape of a million corners takes seconds.
+    if (geometryType) await this.database.query(`ALTER TABLE ${table} ALTER shape SET STORAGE EXTERNAL`)
     const renderer = layer.renderer ?? (geometryType && usualRenderers[geometryType])
     const displayField = layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name
     const type: LayerEntry['type'] = geometryType ? 'Feature Layer' : 'Table'
@@ -167,3 +224,10 @@ export default class Workspace {
     for (const table of this.#tables) await this.database.query(`DROP TABLE IF EXISTS ${table}`)
   }
 }
+
+/** Some records of a sheet: those between the statement's first two values. */
+function partOf({ table }: Sheet): string {
+  return `WITH part AS (SELECT * FROM ${table} WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int) `
+}
+
+const asIs = (text: string) => `${text}::geometry`

@@ -1,3 +1,4 @@
+import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import { decimal } from '../database/fields'
 import type { Field } from '../database/Table'
@@ -5,9 +6,9 @@ import { findField } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import type Sheet from './Sheet'
 
-/** All fields but the key. */
-export function dataFields({ fields }: Sheet): Field[] {
-  return fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
+/** All fields but the keys. */
+export function dataFields({ fields = [] }: LayerEntry): Field[] {
+  return fields.filter(({ type }) => !/OID|GlobalID$/.test(type))
 }
 
 /** The columns of some fields, each with a comma before it. */

@@ -2,16 +2,18 @@ import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
 import { checkTable, mostRecords, tooMany } from '../formats/layersOf'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
-import placeShapes from '../geometry/placeShapes'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import conditionOf from '../layers/conditionOf'
+import inSlices, { idsAfter, writing } from '../layers/inSlices'
 import { admitUser } from '../layers/layerOperation'
-import type Values from '../layers/Values'
+import Values from '../layers/Values'
 import Reader from '../printing/Reader'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import portionsOf from '../turns/portionsOf'
+import { dataFields } from './fields'
 import { soundArea } from './places'
+import { recordsOf } from './records'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
 
@@ -63,25 +65,27 @@ async function readAddress(work: Workspace, given: Given, url: string): Promise<
   return service ? readOwn(work, given, service, !!demo, Number(id)) : readOther(work, given, url, reader)
 }
 
-/** A layer of these services is in the database already. */
+/** A layer of these services is read as a map reads it. */
 async function readOwn(work: Workspace, { filter }: Given, name: string, hosted: boolean, id: number) {
   const { context, user } = work.run
   const service = context.catalog.service(name, hosted)
   const layer = service && context.catalog.layer(service, id)
   if (!layer?.table || layer.broken) throw new ServiceFault(404, `There is no layer ${id} of "${name}".`)
   admitUser(context, user, service!)
-  const fields = (layer.fields ?? []).filter(({ type }) => !/OID|GlobalID$/.test(type))
-  const shape = layer.geometryType === 'corvaneGeometryPolygon' ? soundArea('shape') : 'shape'
-  const columns = [...(layer.geometryType ? [shape] : []), ...fields.map(({ name }) => quote(name))]
-  return work.make({
-    name: layer.name,
-    geometryType: layer.geometryType,
-    renderer: layer.renderer,
-    fields: renamed(fields),
-    select: (values) =>
-      `SELECT ${columns.join(', ') || 'NULL'} FROM ${quote(layer.table!)}
-      WHERE ${conditionOf(layer, { where: [filter], area: work.area }, values)} ORDER BY "OBJECTID"`,
-  })
+  const { database } = context
+  const { table, geometryType, renderer } = layer
+  const values = new Values()
+  const condition = conditionOf(layer, { where: [filter], area: work.area }, values)
+  const text = `SELECT ${recordsOf(layer)} AS records FROM ${quote(table)} WHERE ${condition} AND ${idsAfter(values)}`
+  const described = { name: layer.name, geometryType, renderer, fields: renamed(dataFields(layer)) }
+  const place = geometryType === 'corvaneGeometryPolygon' ? soundArea : undefined
+  return work.take({ ...described, place }, (take) =>
+    inSlices(database, table, writing, async (...range) => {
+      const [{ records }] = await database.query<{ records: string | null }>(text, [...values.list, ...range])
+      if (records) await take(records)
+      return []
+    }),
+  )
 }
 
 const mostPages = 200
@@ -165,46 +169,34 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
   const described = more.fields ?? fieldsIn(features)
   const known = described.filter(({ type }) => types.includes(type as FieldTypeName)) as Field[]
   checkTable(name, known.length, features.length)
-  const columns = known.map(({ type }, index) => columnOf(type, index + 1))
-  const inside = (values: Values) =>
-    work.area && kind ? `WHERE ST_Intersects(shape, ${values.add(work.area.shape, 'geometry')})` : ''
-  return work.make({
-    name,
-    geometryType: (kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind) as GeometryTypeName,
-    fields: renamed(
-      known.map(({ name, alias = name, type, length, domain }) => ({ name, alias, type, length, domain })),
-    ),
-    from: await recordsOf(work, features, known, srid, /Polygon|Envelope/.test(kind ?? '')),
-    select: (values) =>
-      `SELECT * FROM (SELECT ${[...(kind ? ['(record->>0)::geometry(Geometry, 3857) AS shape'] : []), ...columns].join(', ') || 'NULL'}
-        FROM part) AS records ${inside(values)}`,
-  })
+  const geometryType = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
+  return work.take(
+    {
+      name,
+      area: work.area,
+      geometryType: geometryType as GeometryTypeName,
+      fields: renamed(
+        known.map(({ name, alias = name, type, length, domain }) => ({ name, alias, type, length, domain })),
+      ),
+      place(text) {
+        const placed = `ST_Transform(ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid}), 3857)`
+        return geometryType === 'corvaneGeometryPolygon' ? soundArea(placed) : placed
+      },
+    },
+    async (take) => {
+      const records = await textsOf(features, known)
+      for (const some of portionsOf(records, ({ length }) => length)) await take(`[${some}]`)
+    },
+  )
 }
 
-/** Each as the text of a list: its shape as the table keeps it, then its values. */
-async function recordsOf(
-  { database }: Workspace,
-  features: Feature[],
-  fields: Field[],
-  srid: number,
-  areAreas: boolean,
-): Promise<string[]> {
+/** Each as the text of a list: its shape, then its values. */
+async function textsOf(features: Feature[], fields: Field[]): Promise<string[]> {
   const pause = new Pause()
-  const given: { index: number; text: string; srid: number }[] = []
-  for (const [index, { geometry }] of features.entries()) {
-    if (isPlaced(geometry)) given.push({ index, text: JSON.stringify(toGeoJson(geometry)), srid })
-    if (pause.isDue) await pause.take()
-  }
-  const shapes: (string | null)[] = []
-  for (const some of portionsOf(given, ({ text }) => text.length)) {
-    const placed = await placeShapes(database, some, areAreas ? soundArea('g') : undefined)
-    for (const [place, { index }] of some.entries()) shapes[index] = placed[place]
-  }
   const records: string[] = []
-  for (const [index, { attributes = {} }] of features.entries()) {
-    records.push(
-      JSON.stringify([shapes[index] ?? null, ...fields.map(({ name }) => attributes[name] ?? null)]),
-    )
+  for (const { geometry, attributes = {} } of features) {
+    const shape = isPlaced(geometry) ? toGeoJson(geometry) : null
+    records.push(JSON.stringify([shape, ...fields.map(({ name }) => attributes[name] ?? null)]))
     if (pause.isDue) await pause.take()
   }
   return records
@@ -213,16 +205,6 @@ async function recordsOf(
 /** A point without coordinates lies nowhere. */
 function isPlaced(geometry: GeometryJson | null | undefined): geometry is GeometryJson {
   return !!geometry && !('x' in geometry && !Number.isFinite(Number(geometry.x ?? 'NaN')))
-}
-
-/** A field's value within a record, as its column takes it. */
-function columnOf(type: FieldTypeName, place: number): string {
-  const text = `(record->>${place})`
-  const name = `AS c${place}`
-  if (type === 'corvaneFieldTypeString') return `${text} ${name}`
-  if (type === 'corvaneFieldTypeDate')
-    return `timestamp 'epoch' + ${text}::float8 * interval '1 millisecond' ${name}`
-  return `${text}::float8${/Integer/.test(type) ? '::int' : ''} ${name}`
 }
 
 /** Of features that come without a description. */

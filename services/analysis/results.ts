@@ -7,8 +7,7 @@ import { home, type Item, newId, undescribed } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
 import firstView from './firstView'
 import type Sheet from './Sheet'
-import type Workspace from './Workspace'
-import { isInUse, prefix } from './Workspace'
+import Workspace, { isInUse, prefix } from './Workspace'
 
 type Results = [name: string, sheet: Sheet][]
 
@@ -16,29 +15,43 @@ type Results = [name: string, sheet: Sheet][]
 const mostAnswered = 20_000
 
 /** Results that come with the answer: each as a description and its features. */
-export async function answerCollection(
-  { database }: Workspace,
-  results: Results,
-  outSR: string,
-  most = mostAnswered,
-) {
+export async function answerCollection(work: Workspace, results: Results, outSR: string) {
   const answers: Record<string, object> = {}
   for (const [name, sheet] of results) {
-    if (sheet.count > most) {
+    if (sheet.count > mostAnswered) {
       throw new ServiceFault(400, `"${sheet.name}" has ${sheet.count.toLocaleString('en')} features.`, [
         'Name the result, and it will be kept as a layer.',
       ])
     }
-    const service = { ...serviceOf('', [sheet]), maxRecordCount: most }
-    const extent = await extentsOf(database).layer(service, sheet)
-    const text = await query(database, service, sheet, { outSR, outFields: '*' })
-    const { geometryType, spatialReference, features } = JSON.parse(text as string)
+    const service = serviceOf('', [sheet])
+    const extent = await extentsOf(work.database).layer(service, sheet)
+    const features: unknown[] = []
+    const answered = await readFeatures(work, sheet, outSR, (some) => features.push(...some))
     answers[name] = {
       layerDefinition: describeLayer(service, sheet, 'FeatureServer', extent),
-      featureSet: { geometryType, spatialReference, features },
+      featureSet: { ...answered, features },
     }
   }
   return answers
+}
+
+/** Goes through the features of a sheet as a query answers them, and tells what is said of all. */
+export async function readFeatures<Feature>(
+  work: Workspace,
+  sheet: Sheet,
+  outSR: string,
+  take: (features: Feature[], isFirst: boolean) => void,
+) {
+  const service = { ...serviceOf('', [sheet]), maxRecordCount: sheet.count }
+  let about = {}
+  await work.inParts(sheet, async (begin, end) => {
+    const where = `OBJECTID > ${begin} AND OBJECTID <= ${end}`
+    const text = await query(work.database, service, sheet, { outSR, outFields: '*', where })
+    const { geometryType, spatialReference, features } = JSON.parse(text as string)
+    about = { geometryType, spatialReference }
+    take(features, !begin)
+  })
+  return about
 }
 
 interface OutputName {
@@ -48,16 +61,22 @@ interface OutputName {
 
 /** Results that stay: one feature service with all of them, and its item. The first result names both. */
 export async function keepResult(work: Workspace, results: Results, item: Item) {
-  const { database } = work.run.context
-  const entry = serviceOf(
-    '',
-    results.map(([, sheet], id) => ({ ...sheet, id })),
-  )
-  const { xmin, ymin, xmax, ymax } = await extentsOf(database).service({ ...entry, wkid: 4326 })
-  const initialExtent = await firstView(database, entry)
-  const name = await publish(work.run.context, { ...entry, initialExtent, item: item.id }, item.title)
-  for (const [, sheet] of results) work.keep(sheet)
-  await work.run.context.items.put({
+  const { context } = work.run
+  const sheets = results.map(([, sheet]) => sheet)
+  const made = serviceOf('', sheets)
+  const { xmin, ymin, xmax, ymax } = await extentsOf(work.database).service({ ...made, wkid: 4326 })
+  const initialExtent = await firstView(work.database, made)
+  const kept = new Workspace(work.run, context.database)
+  let name: string
+  try {
+    const layers: Sheet[] = []
+    for (const sheet of sheets) layers.push({ ...(await kept.copy(sheet, work)), id: layers.length })
+    name = await publish(context, { ...made, layers, initialExtent, item: item.id }, item.title)
+    for (const layer of layers) kept.keep(layer)
+  } finally {
+    await kept.close()
+  }
+  await context.items.put({
     ...item,
     type: 'Feature Service',
     typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service'],
@@ -67,8 +86,7 @@ export async function keepResult(work: Workspace, results: Results, item: Item) 
       [xmax, ymax],
     ],
   })
-  const [[first, sheet]] = results
-  return { [first]: { itemId: item.id, layerInfo: { popupInfo: popupOf(sheet) } } }
+  return { [results[0][0]]: { itemId: item.id, layerInfo: { popupInfo: popupOf(sheets[0]) } } }
 }
 
 /** The item that a request names for its result: a new one, or one of the user's own that has nothing yet. */

@@ -66,10 +66,7 @@ export default async function summarize(
   if (dimension > 1) {
     // Many areas may have the same thing in them.
     await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN "whole size" float8`)
-    await work.inParts(things, async (begin, end) => {
-      const text = `UPDATE ${things.table} SET "whole size" = ${size('shape')} WHERE "OBJECTID" > $1 AND "OBJECTID" <= $2`
-      await work.database.query(text, [begin, end])
-    })
+    await work.database.query(`UPDATE ${things.table} SET "whole size" = ${size('shape')}`)
   }
   const sheet = await work.make({
     name: wanted.name,

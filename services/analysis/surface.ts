@@ -1,6 +1,5 @@
 import { type Colour, classBreaks, fill } from '../catalog/symbols'
 import { decimal } from '../database/fields'
-import { rowsOf } from '../geometry/Operation'
 import type { Method } from '../layers/breaksOf'
 import ServiceFault from '../ServiceFault'
 import { needAreas, once, overlapOf, restOf, soundArea, unionOf } from './places'
@@ -87,30 +86,25 @@ export async function areasOf(
     count: Math.max(2, Math.min(32, surface.numClasses)),
     above,
   })
-  const bands: string[] = []
-  for (const index of areas.keys()) {
-    work.run.signal.throwIfAborted()
-    // Each class is what the next one leaves of it.
-    const [{ band }] = await work.database.compute<{ band: string | null }>(
-      `WITH drawn AS MATERIALIZED (SELECT place, ${soundArea('ST_SetSRID(g, 3857)')} AS shape FROM ${rowsOf(1)} AS list)
-      SELECT (CASE WHEN next.shape IS NULL THEN own.shape ELSE ${restOf('own.shape', 'next.shape')} END)::text AS band
-      FROM drawn AS own LEFT JOIN drawn AS next ON next.place = 1 WHERE own.place = 0`,
-      [`[${areas.slice(index, index + 2)}]`],
-    )
-    bands.push(JSON.stringify([band, begins[index], ends[index]]))
-  }
-  const select = () => {
-    const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
-    return `SELECT ${bounds ? overlapOf('band', 'within') : 'band'}, (record->>1)::float8, (record->>2)::float8
-      FROM part, ${once('(record->>0)::geometry', 'band')}${bounds ? `, ${once(within, 'within')}` : ''}
-      WHERE NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''}`
-  }
-  return work.make({
+  const described = {
     name,
-    geometryType: 'corvaneGeometryPolygon',
-    from: bands,
-    select,
+    geometryType: 'corvaneGeometryPolygon' as const,
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
+  }
+  const place = (text: string) => soundArea(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`)
+  const drawn = await work.take({ ...described, place }, async (take) => {
+    for (const [index, area] of areas.entries()) await take(`[[${area},${begins[index]},${ends[index]}]]`)
+  })
+  const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
+  // Each class is what the next one leaves of it.
+  const rest = `CASE WHEN next.shape IS NULL THEN part.shape ELSE ${restOf('part.shape', 'next.shape')} END`
+  return work.make({
+    ...described,
+    from: drawn,
+    select: () => `SELECT ${bounds ? overlapOf('band', 'within') : 'band'}, part."VALUE_MIN", part."VALUE_MAX"
+      FROM part LEFT JOIN ${drawn.table} AS next ON next."OBJECTID" = part."OBJECTID" + 1,
+        ${once(rest, 'band')}${bounds ? `, ${once(within, 'within')}` : ''}
+      WHERE NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''}`,
     renderer: shadesOf('VALUE_MAX', begins, ends),
   })
 }

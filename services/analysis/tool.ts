@@ -83,6 +83,9 @@ export default function tool<const I extends Inputs, const Output extends string
   }
 }
 
+/** Milliseconds after which somebody hears that it hasn’t begun yet. */
+const patience = 5000
+
 /** Works with tables that are gone afterwards, and within the surroundings that a request names. */
 export async function inWorkspace<T>(
   run: Run,
@@ -93,13 +96,20 @@ export async function inWorkspace<T>(
   const { database } = run.context
   const system = JSON.stringify(extent?.spatialReference ?? { wkid: 102100 })
   const area = extent && (await readArea(database, extent, await readReference(database, system), 0))
-  const workspace = new Workspace(run, area)
-  try {
-    const wanted = outSR ? JSON.stringify(outSR) : run.outSR?.trim()
-    return await work(workspace, wanted || '{"wkid":102100,"latestWkid":3857}')
-  } finally {
-    await workspace.close()
-  }
+  const wanted = (outSR ? JSON.stringify(outSR) : run.outSR?.trim()) || '{"wkid":102100,"latestWkid":3857}'
+  const waiting = setTimeout(
+    () => run.signal.aborted || run.say('The analysis waits for its turn.'),
+    patience,
+  )
+  return database.workshop(async (workshop) => {
+    clearTimeout(waiting)
+    const workspace = new Workspace(run, workshop, area)
+    try {
+      return await work(workspace, wanted)
+    } finally {
+      await workspace.close()
+    }
+  }, run.signal)
 }
 
 function readSurroundings(text = '{}'): Surroundings {

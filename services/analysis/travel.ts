@@ -76,7 +76,7 @@ export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Prom
   return rows.map(({ id, x, y, name }) => ({ id, at: [x, y], name: name ?? String(id) }))
 }
 
-export const routerFor = ({ database }: Workspace) => routerOf(database)
+export const routerFor = ({ run }: Workspace) => routerOf(run.context.database)
 
 /** One route after the other, some at a time: a cancelled run stops in between. */
 export async function connect(work: Workspace, pairs: [Point, Point][], manner: Manner): Promise<Answer[]> {

@@ -27,6 +27,26 @@ test('what one visitor has computed for long keeps no other one from his turn', 
   }
 })
 
+test('work that nobody wants any more ends in the middle, and the next begins', async () => {
+  const calculator = new Calculator()
+  const stopper = new AbortController()
+  const lend = (text: string, { signal }: { signal?: AbortSignal } = {}) =>
+    calculator.lend(
+      (engine) => {
+        if (signal) stopper.abort(new Error('It was cancelled.'))
+        return engine.query(text)
+      },
+      600_000,
+      { signal },
+    )
+  try {
+    await expect(lend('SELECT pg_sleep(600)', stopper)).rejects.toThrow('cancelled')
+    expect(await lend('SELECT 1 AS one')).toEqual([{ one: 1 }])
+  } finally {
+    await calculator.close()
+  }
+})
+
 test('what a killed process left among the temporary files goes', async () => {
   const folderOf = (owner: number) => join(tmpdir(), `calculator-${owner}-test`)
   const folders = [spawnSync(process.execPath, ['--version']).pid, process.pid].map(folderOf)

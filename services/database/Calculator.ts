@@ -1,6 +1,7 @@
 import { cp, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { isNotWritable } from '../FolderNotWritable'
 import ServiceFault from '../ServiceFault'
 import Queue from '../turns/Queue'
 import type Database from './Database'
@@ -9,7 +10,9 @@ import EmbeddedDatabase from './EmbeddedDatabase'
 import preparePlain from './preparePlain'
 
 /** Milliseconds without work after which it gives back its memory. */
-const patience = 5 * 60_000
+const patience = 50_000
+/** Milliseconds of work after which it does so at once: it has grown, and never shrinks. */
+const long = 10_000
 
 interface Engine {
   database: EmbeddedDatabase
@@ -17,9 +20,9 @@ interface Engine {
 }
 
 /**
- * An engine of its own without any tables, for what takes long to compute: the database never waits for it, and what
- * the geometry library is busy with can be ended here. It begins when it's needed, within a second, and ends once it
- * rests. While it is busy for long, another one is there for other visitors.
+ * An engine of its own without any records, for what takes long: the database never waits for it, and what the geometry
+ * library is busy with can be ended here. It begins when it's needed, within some seconds, and ends once it rests. While
+ * it is busy for long, another one is there for other visitors.
  */
 export default class Calculator {
   #queue = new Queue(1, { hasSpare: true })
@@ -28,7 +31,7 @@ export default class Calculator {
   #starts = 0
   #resting: NodeJS.Timeout | undefined
 
-  /** The folder is its own, and holds nothing that lasts; without one it takes one among the temporary files. */
+  /** The folder is its own, and empty at first; without one it takes one among the temporary files. */
   constructor(private folder?: string) {}
 
   /** Computes what the database would, whose reference systems it borrows. */
@@ -39,55 +42,73 @@ export default class Calculator {
           firstOwnSystem,
         ])
       : []
-    const answer = () => this.#answer<T>(database.computingLimit, systems, text, parameters)
-    return this.#queue.run(answer, { kind: text }).catch(explain)
-  }
-
-  async #answer<T extends Row>(limit: number, systems: Row[], text: string, parameters: unknown[]) {
-    clearTimeout(this.#resting)
-    const engine = this.#free ?? this.#start()
-    this.#free = undefined
-    this.#engines.add(engine)
-    let isFit = false
-    try {
-      const { database } = await engine
-      isFit = true
-      database.timeLimit = limit
+    const answer = async (engine: Database) => {
       if (systems.length) {
-        await database.query(
+        await engine.query(
           `INSERT INTO spatial_ref_sys (srid, proj4text)
             SELECT srid, proj4text FROM json_to_recordset($1::text::json) AS own(srid int, proj4text text)
             ON CONFLICT DO NOTHING`,
           [JSON.stringify(systems)],
         )
       }
-      return await database.query<T>(text, parameters)
+      return engine.query<T>(text, parameters)
+    }
+    return this.lend(answer, database.computingLimit, { kind: text }).catch(explain)
+  }
+
+  /** Hands over an engine, whose statements may take so many milliseconds; with the signal its work ends. */
+  lend<T>(
+    work: (engine: Database) => Promise<T>,
+    limit: number,
+    wish: { kind?: string; signal?: AbortSignal },
+  ): Promise<T> {
+    return this.#queue.run(() => this.#use(work, limit, wish.signal), wish)
+  }
+
+  async #use<T>(work: (engine: Database) => Promise<T>, limit: number, signal?: AbortSignal): Promise<T> {
+    clearTimeout(this.#resting)
+    const engine = this.#free ?? this.#start()
+    this.#free = undefined
+    this.#engines.add(engine)
+    const end = () =>
+      this.#end(engine).catch((error) => console.error('A computing engine has left files:', error))
+    signal?.addEventListener('abort', end)
+    const began = performance.now()
+    let isFit = false
+    try {
+      const { database } = await engine
+      isFit = true
+      database.timeLimit = limit
+      return await work(database)
     } catch (error) {
+      signal?.throwIfAborted()
       // It can't go on: the next question begins another one.
       isFit &&= error instanceof DatabaseError || error instanceof ServiceFault
       throw error
     } finally {
-      if (isFit && !this.#free) {
+      signal?.removeEventListener('abort', end)
+      if (isFit && !this.#free && !signal?.aborted && performance.now() - began < long) {
         this.#free = engine
-        this.#resting = setTimeout(() => this.close(), patience).unref()
-      } else this.#end(engine).catch((error) => console.error('A computing engine has left files:', error))
+        this.#resting = setTimeout(() => {
+          this.#free = undefined
+          end()
+        }, patience).unref()
+      } else end()
     }
   }
 
   async #start(): Promise<Engine> {
-    // What a process left that was killed.
-    if (this.folder && !this.#starts) await rm(this.folder, { recursive: true, force: true })
     const own = this.folder && join(this.folder, String(++this.#starts))
     if (!own) await removeLeftovers()
     const folder = own ?? (await mkdtemp(join(tmpdir(), `calculator-${process.pid}-`)))
-    await cp(await preparePlain(), folder, { recursive: true })
-    const database = new EmbeddedDatabase(folder, { isPassing: true })
     try {
+      await cp(await preparePlain(), folder, { recursive: true })
+      const database = new EmbeddedDatabase(folder, { isPassing: true })
       await database.ready
       return { database, folder }
     } catch (error) {
       await rm(folder, { recursive: true, force: true })
-      throw error
+      throw isNotWritable(error) ? new DatabaseError('There is no room.', '53100', 0) : error
     }
   }
 

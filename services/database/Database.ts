@@ -95,6 +95,11 @@ export default interface Database {
    * the same record, and the last one changes all tables whose changes count.
    */
   transaction(statements: Statement[], inParts?: boolean): Promise<Row[][]>
+  /**
+   * Lends a database of one's own for work of minutes, beside which others read and edit as always. It holds no records
+   * but those that are brought there, and what is to stay must be fetched; with the signal the work ends.
+   */
+  workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T>
   /** Changes whenever a record of one of the tables does: what was made of them holds as long as it doesn't. */
   stampOf(tables: string[]): Promise<string>
   /** Whoever starts next may go on: what it would make as well is there. */

@@ -97,6 +97,7 @@ test('the geometry library can be stopped, and when it fails, the database only 
     await expect(database.transaction([{ text: difference }])).rejects.toThrow('cannot be computed with')
     expect(await database.query('SELECT id FROM shapes WHERE ST_NPoints(shape) > 0')).toHaveLength(2)
 
+    database.timeLimit = 800
     const spots = 'SELECT ST_Collect(ST_MakePoint(random() * 100, random() * 100)) AS all'
     const endless = database.query(
       `SELECT ST_Area(ST_Buffer("all", 5)) FROM (${spots} FROM generate_series(1, 30000)) AS spots`,

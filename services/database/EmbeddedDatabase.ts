@@ -86,11 +86,16 @@ const mostParts = 100
 /** Milliseconds that something may take to compute where the tables are, if it can be computed elsewhere. */
 const longestComputing = 250
 
+/** Milliseconds for a statement in a workshop: as long as a job may take. */
+const longestWork = 600_000
+
 interface Options {
   /** What it holds needn't outlast a power cut. */
   isPassing?: boolean
   /** Where it has what takes long computed. */
   calculator?: Calculator
+  /** Where it has what takes minutes worked out. */
+  workshop?: Calculator
 }
 
 /** PostgreSQL's texts end there, and some of its functions with them. */
@@ -196,17 +201,23 @@ export default class EmbeddedDatabase implements Database {
     }
   }
 
+  workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T> {
+    const { workshop } = this.options
+    return workshop ? workshop.lend(work, longestWork, { signal }) : work(this)
+  }
+
   async stampOf(tables: string[]): Promise<string> {
     return tables.map((table) => this.#stamps[table] ?? 0).join()
   }
 
   async close(): Promise<void> {
     const patience = () => wait(5000, undefined, { ref: false })
+    const { calculator, workshop, isPassing } = this.options
     // A statement that goes on and on is not waited for: what was committed is safe.
-    await Promise.race([this.#run({ close: true }).catch(() => {}), patience()])
+    if (!isPassing) await Promise.race([this.#run({ close: true }).catch(() => {}), patience()])
     this.#end(new Error('The database is closed.'))
     await Promise.race([
-      Promise.all([this.#worker.terminate(), this.options.calculator?.close()]),
+      Promise.all([this.#worker.terminate(), calculator?.close(), workshop?.close()]),
       patience(),
     ])
   }
@@ -222,7 +233,8 @@ export default class EmbeddedDatabase implements Database {
     const work = async () => {
       await this.#start
       if (this.#ended) throw this.#ended
-      const limits = given ?? { limit: this.timeLimit, courtesy: isNeeded ? undefined : longestReading }
+      const isAlone = isNeeded || this.options.isPassing
+      const limits = given ?? { limit: this.timeLimit, courtesy: isAlone ? undefined : longestReading }
       return new Promise<Row[][]>((resolve, reject) => {
         this.#running = { statements, resolve, reject }
         this.#watch(this.#running, limits, asker)

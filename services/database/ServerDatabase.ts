@@ -138,6 +138,11 @@ export default class ServerDatabase implements Database {
     return this.#run({ statements, transaction: true })
   }
 
+  /** The server does such work beside all other. */
+  workshop<T>(work: (workshop: Database) => Promise<T>): Promise<T> {
+    return work(this)
+  }
+
   async stampOf(tables: string[]): Promise<string> {
     // Whoever asks while an answer is on its way shares the next one: that has seen all that was saved by now.
     this.#stamps ??= this.#reading.then(() => {

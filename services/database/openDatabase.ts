@@ -80,7 +80,13 @@ export default async function openDatabase(
   }
   onProgress('Opening the database')
   for (const name of mostlyEmpty) await mkdir(join(folder, name), { recursive: true })
-  const database = new EmbeddedDatabase(folder, { calculator: new Calculator(`${folder}.passing`) })
+  const passing = `${folder}.passing`
+  // What a process left that was killed.
+  await rm(passing, { recursive: true, force: true })
+  const database = new EmbeddedDatabase(folder, {
+    calculator: new Calculator(join(passing, 'requests')),
+    workshop: new Calculator(join(passing, 'analyses')),
+  })
   try {
     await database.ready
     await bringUpToDate(database, key, tables, onProgress)

@@ -54,7 +54,7 @@ const relations: Record<string, string> = {
   corvaneSpatialRelIndexIntersects: 'ST_Intersects',
 }
 
-/** Signs of an area of some thousand points. */
+/** Signs of a shape of some thousand points. */
 const longShape = 50_000
 
 function inPlace({ shape }: Area, selection: Selection, values: Values, layer: LayerEntry): string {
@@ -78,5 +78,13 @@ function inPlace({ shape }: Area, selection: Selection, values: Values, layer: L
   if (relation === 'corvaneSpatialRelIntersects' && hasPoints && shape.length > longShape)
     return `"OBJECTID" = ANY(ARRAY(SELECT near."OBJECTID" FROM (SELECT ST_Subdivide(${area}, 200) AS part) AS parts
       JOIN ${quote(layer.table!)} AS near ON ST_Intersects(part, near.shape)))`
+  // A line may cross itself a million times, which would be worked out anew for each record. The sides that meet a record
+  // tell how they lie to each other, and one side more tells that the line goes on elsewhere.
+  if (relation !== 'corvaneSpatialRelIntersects' && /^010[25]/.test(shape) && shape.length > longShape) {
+    const sides = `SELECT side FROM unnest(ARRAY(SELECT (ST_DumpSegments(${area})).geom)) AS side WHERE`
+    const near = `${sides} side && shape AND ST_Intersects(side, shape) UNION ALL (${sides} NOT ST_Intersects(side, shape) LIMIT 1)`
+    const line = `CASE WHEN (SELECT ST_IsSimple(${area})) THEN ${area} ELSE (SELECT ST_Collect(side) FROM (${near}) AS near) END`
+    return `(${area} && shape AND ${relations[relation]}(${line}, shape))`
+  }
   return `${relations[relation]}(${area}, shape)`
 }

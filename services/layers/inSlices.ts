@@ -2,9 +2,12 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { isTooLong } from '../database/Database'
 import { takesTooLong } from '../ServiceFault'
+import type Values from './Values'
 
 /** With fewer comparisons for each record, all are looked at together. */
 export const few = 50
+/** To write a record as text takes as long as so many. */
+export const writing = 200
 /** Comparisons that take some hundredths of a second. */
 const many = 2_000_000
 /** Milliseconds for all slices. */
@@ -44,4 +47,9 @@ export default async function inSlices<T>(
     }
   }
   return found
+}
+
+/** The condition that an id lies in a slice, whose ends follow a statement's other values. */
+export function idsAfter({ list }: Values): string {
+  return `"OBJECTID" BETWEEN $${list.length + 1}::int AND $${list.length + 2}::int`
 }

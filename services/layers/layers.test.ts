@@ -128,6 +128,32 @@ test('places find what lies there, in any system', async () => {
   expect(await countryAt(beyond)).toContain('Fiji')
 })
 
+test('a line tells the same of itself, however detailed it is', async () => {
+  // Across all of Europe and back through its own way.
+  const corners = [
+    [-8, 38],
+    [30, 60],
+    [30, 40],
+    [-8, 58],
+  ]
+  const detailed = corners.slice(1).flatMap(([x, y], index) =>
+    Array.from({ length: 1000 }, (_, step) => {
+      const [[west, south], part] = [corners[index], step / 1000]
+      return [west + (x - west) * part, south + (y - south) * part]
+    }),
+  )
+  const found = async (path: number[][], relation: string) => {
+    const line = { geometry: { paths: [path] }, inSR: 3857, spatialRel: `corvaneSpatialRel${relation}` }
+    const metres = path.map(([x, y]) => [x * 111_319.5, y * 150_000])
+    return ask(`${world}/2/query`, { ...line, geometry: { paths: [metres] }, returnIdsOnly: true })
+  }
+  for (const relation of ['Crosses', 'Touches', 'Within']) {
+    const { objectIds } = await found(corners, relation)
+    expect(await found([...detailed, corners[3]], relation)).toMatchObject({ objectIds })
+    expect(objectIds?.length ?? 0).toBeGreaterThan(relation === 'Crosses' ? 5 : -1)
+  }
+})
+
 test('geometries come in the system, precision and detail asked for', async () => {
   const austria = { where: "NAME = 'Austria'" }
   const ringsOf = async (parameters: object) =>

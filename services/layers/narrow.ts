@@ -3,7 +3,7 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { isTooLong } from '../database/Database'
 import conditionOf, { type Selection } from './conditionOf'
-import inSlices, { few } from './inSlices'
+import inSlices, { few, idsAfter, writing } from './inSlices'
 import Surroundings from './Surroundings'
 import Values from './Values'
 
@@ -32,8 +32,36 @@ export default async function narrow<T>(
       if (!isTooLong(error) || !comparisons) throw error
     }
   }
-  const find = finder(database, layer, selection)
-  return ask({ objectIds: await inSlices(database, layer.table!, comparisons, find) })
+  const { spatialRel } = selection
+  // The database prepares an area only for what meets it or lies in it.
+  const isEasy = !layer.geometryType || !spatialRel || /(Intersects|Contains)$/.test(spatialRel)
+  const objectIds =
+    isEasy || comparisonsOf({ area, spatialRel }) < few
+      ? await inSlices(database, layer.table!, comparisons, finder(database, layer, selection))
+      : await inSlices(database, layer.table!, writing, comparer(database, layer, selection))
+  return ask({ objectIds })
+}
+
+/**
+ * Finds the same by what lies around the area. How that lies to it is worked out where there are no tables: it may take
+ * long, and memory that isn't given back.
+ */
+function comparer(database: Database, layer: LayerEntry, selection: Selection) {
+  const { spatialRel, relationParam, area, ...others } = selection
+  const values = new Values()
+  const around = { ...others, area, spatialRel: 'corvaneSpatialRelEnvelopeIntersects' }
+  const text = `SELECT json_agg(json_build_array("OBJECTID", shape::text))::text AS records FROM ${quote(layer.table!)}
+    WHERE ${conditionOf(layer, around, values)} AND ${idsAfter(values)}`
+  const own = new Values()
+  const relation = conditionOf(layer, { spatialRel, relationParam, area }, own)
+  const compared = `SELECT id FROM (SELECT (record->>0)::int AS id, (record->>1)::geometry AS shape
+    FROM jsonb_array_elements($${own.list.length + 1}::text::jsonb) AS list(record) OFFSET 0) AS records WHERE ${relation}`
+  return async (...range: [first: number, last: number]): Promise<number[]> => {
+    const [{ records }] = await database.query<{ records: string | null }>(text, [...values.list, ...range])
+    if (!records) return []
+    const found = await database.compute<{ id: number }>(compared, [...own.list, records])
+    return found.map(({ id }) => id)
+  }
 }
 
 /** Finds the ids of a selection's records, of all or of those from one id to another. Long clauses are read only once. */
@@ -41,8 +69,7 @@ function finder(database: Database, layer: LayerEntry, selection: Selection) {
   const values = new Values()
   const all = `SELECT string_agg("OBJECTID"::text, ',') AS ids FROM ${quote(layer.table!)}
     WHERE ${conditionOf(layer, selection, values)}`
-  const count = values.list.length
-  const some = `${all} AND "OBJECTID" BETWEEN $${count + 1}::int AND $${count + 2}::int`
+  const some = `${all} AND ${idsAfter(values)}`
   return async (...range: [first: number, last: number] | []): Promise<number[]> => {
     const [{ ids }] = await database.query<{ ids: string | null }>(range.length ? some : all, [
       ...values.list,

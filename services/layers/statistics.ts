@@ -2,7 +2,7 @@ import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { Field, FieldTypeName } from '../database/Table'
-import { checkAnswer, largestAnswer } from '../requests/writeAnswer'
+import { checkAnswer } from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
@@ -14,6 +14,9 @@ import Values from './Values'
 
 /** Of all groups together. */
 const mostValues = 500_000
+
+/** Letters of a name that a caller gives: a field's own, and what is told of it. Each group repeats it. */
+const longestName = 128
 
 interface Definition {
   statisticType: string
@@ -52,9 +55,7 @@ export async function queryStatistics(
     (field): Column => ({ field, expression: fieldText(field) }),
   )
   const columns = [...groups, ...definitions.map((definition) => columnOf(layer, definition))]
-  // Each group repeats the names.
-  const letters = columns.reduce((sum, { field }) => sum + field.name.length, 0)
-  const most = Math.floor(Math.min(mostValues / columns.length, largestAnswer / letters))
+  const most = Math.floor(mostValues / columns.length)
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const records = `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
@@ -101,6 +102,7 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
   }
   const field = findField(fields, String(definition.onStatisticField), 'outStatistics')
   const name = String(definition.outStatisticFieldName || `${type}_${field.name}`)
+  if (name.length > longestName) throw new ServiceFault(413, 'A name in "outStatistics" is too long.')
   const isDate = field.type === 'corvaneFieldTypeDate'
   const isText = field.type === 'corvaneFieldTypeString' || field.type === 'corvaneFieldTypeGlobalID'
   const keeps = type === 'min' || type === 'max'

@@ -25,6 +25,7 @@ const database: Database = {
   compute: (text, parameters, effort) => ask('compute', text, parameters, effort),
   transaction: (statements) => ask('transaction', statements),
   stampOf: (tables) => ask('stampOf', tables),
+  workshop: (work) => work(database),
   close: async () => {},
 }
 

@@ -3,7 +3,7 @@ import Pause from '../turns/Pause'
 import Queue from '../turns/Queue'
 
 /** Letters of an answer, however often it repeats what somebody sent. */
-export const largestAnswer = 64 * 1024 * 1024
+const largestAnswer = 64 * 1024 * 1024
 /** Letters that are written in a moment. */
 const short = 100_000
 

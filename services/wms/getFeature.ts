@@ -1,13 +1,10 @@
 import type { FastifyReply } from 'fastify'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import inSlices from '../layers/inSlices'
+import inSlices, { writing } from '../layers/inSlices'
 import Queue from '../turns/Queue'
 import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
-
-/** Comparisons that take as long as to write a record. */
-const writing = 200
 
 /** Long answers that are ready at the same moment would leave together. */
 const turns = new Queue(1)

@@ -1,26 +1,48 @@
-import { strToU8, zipSync } from 'fflate'
+import { promisify } from 'node:util'
+import { type AsyncZippable, zip } from 'fflate'
 import Papa from 'papaparse'
 import { type GeometryJson, toGeoJson } from '../../geometry/json'
 import task from '../../processing/Task'
 import { columnsIn, dataFields } from '../fields'
 import { dimensionOf, needAreas, once, onlyOf, overlapOf, unionOf } from '../places'
-import { answerCollection, itemFor } from '../results'
+import { itemFor, readFeatures } from '../results'
 import { usual } from '../rights'
 import type Sheet from '../Sheet'
 import { common, inWorkspace, layer, layers } from '../tool'
 import type Workspace from '../Workspace'
+
+const compress = promisify<AsyncZippable, Uint8Array>(zip)
 
 interface Feature {
   geometry?: GeometryJson
   attributes: Record<string, string | number | null>
 }
 
-const formats: Record<
-  string,
-  { ending: string; type: string; item: string; write(features: Feature[], sheet: Sheet): string }
-> = {
-  CSV: { ending: 'csv', type: 'text/csv', item: 'CSV', write: writeCsv },
-  GeoJSON: { ending: 'geojson', type: 'application/geo+json', item: 'GeoJson', write: writeGeoJson },
+interface Format {
+  ending: string
+  type: string
+  item: string
+  write(features: Feature[], sheet: Sheet, isFirst: boolean): string
+  /** What was written, as a file. */
+  join(texts: string[]): string
+}
+
+const formats: Record<string, Format> = {
+  CSV: {
+    ending: 'csv',
+    type: 'text/csv',
+    item: 'CSV',
+    write: writeCsv,
+    // Without the mark in front, spreadsheets don't take it for UTF-8.
+    join: (texts) => `\uFEFF${texts.join('\r\n')}`,
+  },
+  GeoJSON: {
+    ending: 'geojson',
+    type: 'application/geo+json',
+    item: 'GeoJson',
+    write: writeGeoJson,
+    join: (texts) => `{"type":"FeatureCollection","features":[${texts}]}`,
+  },
 }
 
 export default task({
@@ -41,22 +63,24 @@ export default task({
       if (outputName) await itemFor(work, outputName)
       const bounds = extent ? await work.read(extent, 'extent') : undefined
       if (bounds) needAreas(bounds)
-      const { ending, type, item: kind, write } = formats[dataFormat]
+      const { ending, type, item: kind, write, join } = formats[dataFormat]
       const files: Record<string, Uint8Array> = {}
       for (const text of inputLayers) {
         const given = await work.read(text, 'inputLayers')
         const sheet = bounds ? await within(work, given, bounds, clip) : given
         // Files hold degrees.
-        const answer = await answerCollection(work, [['layer', sheet]], '4326', sheet.count)
-        const { features } = (answer.layer as { featureSet: { features: Feature[] } }).featureSet
+        const texts: string[] = []
+        await readFeatures<Feature>(work, sheet, '4326', (some, isFirst) =>
+          texts.push(write(some, sheet, isFirst)),
+        )
         const plain = sheet.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
         let name = `${plain}.${ending}`
         for (let number = 2; name in files; number++) name = `${plain} ${number}.${ending}`
-        files[name] = strToU8(write(features, sheet))
+        files[name] = Buffer.from(join(texts))
       }
       const [[only, data], ...more] = Object.entries(files)
       const file = more.length
-        ? { name: 'Layers.zip', type: 'application/zip', data: Buffer.from(zipSync(files)) }
+        ? { name: 'Layers.zip', type: 'application/zip', data: Buffer.from(await compress(files)) }
         : { name: only, type, data: Buffer.from(data) }
       run.signal.throwIfAborted()
       const url = await run.keep(file)
@@ -87,10 +111,10 @@ function within(work: Workspace, sheet: Sheet, bounds: Sheet, clip: boolean): Pr
 }
 
 /** Points have their places in two columns; moments are written so that people can read them. */
-function writeCsv(features: Feature[], { fields }: Sheet): string {
-  const arePoints = features.some(({ geometry }) => geometry && 'x' in geometry)
+function writeCsv(features: Feature[], { fields, geometryType }: Sheet, isFirst: boolean): string {
+  const arePoints = geometryType === 'corvaneGeometryPoint'
   const moments = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
-  const table = Papa.unparse(
+  return Papa.unparse(
     features.map(({ attributes, geometry }) => {
       const { x = null, y = null } = (geometry ?? {}) as { x?: number; y?: number }
       const record = { ...attributes }
@@ -100,19 +124,17 @@ function writeCsv(features: Feature[], { fields }: Sheet): string {
       return arePoints ? { ...record, LONGITUDE: x, LATITUDE: y } : record
     }),
     // A spreadsheet must not take a value for a formula.
-    { escapeFormulae: true },
+    { escapeFormulae: true, header: isFirst },
   )
-  // Without the mark in front, spreadsheets don't take it for UTF-8.
-  return `\uFEFF${table}`
 }
 
 function writeGeoJson(features: Feature[]): string {
-  return JSON.stringify({
-    type: 'FeatureCollection',
-    features: features.map(({ attributes, geometry }) => ({
+  const texts = features.map(({ attributes, geometry }) =>
+    JSON.stringify({
       type: 'Feature',
       geometry: geometry ? toGeoJson(geometry) : null,
       properties: attributes,
-    })),
-  })
+    }),
+  )
+  return texts.join()
 }

@@ -63,9 +63,10 @@ export default tool({
       name: `${input.name} with ${overlay.name}`,
       geometryType: 'corvaneGeometryPolygon',
       fields,
-      select: () => `SELECT shape${columnsIn('common', fields)} FROM ${common.table} AS common
-        UNION ALL SELECT shape${columnsIn('own', own)}${nothing(its.length)} FROM ${ownRest.table} AS own
-        UNION ALL SELECT shape${nothing(own.length)}${columnsIn('its', its)} FROM ${itsRest.table} AS its`,
+      select:
+        () => `(SELECT shape${columnsIn('common', fields)} FROM ${common.table} AS common ORDER BY "OBJECTID")
+        UNION ALL (SELECT shape${columnsIn('own', own)}${nothing(its.length)} FROM ${ownRest.table} AS own ORDER BY "OBJECTID")
+        UNION ALL (SELECT shape${nothing(own.length)}${columnsIn('its', its)} FROM ${itsRest.table} AS its ORDER BY "OBJECTID")`,
     })
     return { outputLayer }
   },

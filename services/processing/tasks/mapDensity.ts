@@ -56,7 +56,7 @@ export default task({
     if (!(Cell_Size > 0 && Cell_Size <= metres))
       throw new ServiceFault(400, 'A cell must be smaller than the radius.')
     const placed = placedIn(Points)
-    const points = await database.query<{ place: number; x: number; y: number; latitude: number }>(
+    const points = await database.compute<{ place: number; x: number; y: number; latitude: number }>(
       `SELECT place, ST_X(point) AS x, ST_Y(point) AS y, ST_Y(ST_Transform(point, 4326)) AS latitude
       FROM (SELECT place, ST_Centroid(shape) AS point FROM ${shapes} AS points) AS points`,
       await shapesIn(database, Points, 'Points'),

@@ -1,4 +1,5 @@
 import cities from '../../database/tables/cities'
+import inSlices, { writing } from '../../layers/inSlices'
 import metresOf from '../metresOf'
 import { fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
@@ -11,11 +12,7 @@ const domain = cities.fields.find(({ name }) => name === 'KIND')!.domain!
 const kinds = new Map(
   domain.type === 'codedValue' ? domain.codedValues.map(({ name, code }) => [name, String(code)]) : [],
 )
-const orders: Record<string, string> = {
-  Population: '"POPULATION"',
-  Name: '"NAME"',
-  Country: '"COUNTRY_NAME"',
-}
+const orders: Record<string, string> = { Population: 'POPULATION', Name: 'NAME', Country: 'COUNTRY' }
 
 export default task({
   label: 'Select Cities',
@@ -140,16 +137,23 @@ export default task({
     add(values.East, (p) => `longitude <= ${p}::float8`)
     run.signal.throwIfAborted()
     run.say(`Looking through all cities with ${conditions.length} conditions.`)
-    const rows = await database.query<{ x: number; y: number }>(
-      `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y
-      FROM (SELECT *, ST_X(degrees) AS longitude, ST_Y(degrees) AS latitude,
-          ST_Transform(shape, $${given.length + 1}::int) AS place
-        FROM (SELECT *, ST_Transform(shape, 4326) AS degrees FROM cities) AS cities) AS cities
-      WHERE ${conditions.join(' AND ')}
-      ORDER BY ${orders[values.Order]} ${values.Descending ? 'DESC NULLS LAST' : 'ASC'}, "OBJECTID"
-      LIMIT $${given.length + 2}::int`,
-      [...given, reference.srid, Math.max(0, Math.min(150_000, values.Most))],
+    const found = await inSlices(database, 'cities', writing, (first, last) =>
+      database.query<{ x: number; y: number } & Record<string, string | number | null>>(
+        `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y
+        FROM (SELECT *, ST_X(degrees) AS longitude, ST_Y(degrees) AS latitude,
+            ST_Transform(shape, $${given.length + 1}::int) AS place
+          FROM (SELECT *, ST_Transform(shape, 4326) AS degrees FROM cities
+            WHERE "OBJECTID" BETWEEN $${given.length + 2}::int AND $${given.length + 3}::int) AS cities) AS cities
+        WHERE ${conditions.join(' AND ')} ORDER BY "OBJECTID"`,
+        [...given, reference.srid, first, last],
+      ),
     )
+    const [order, sign] = [orders[values.Order], values.Descending ? -1 : 1]
+    found.sort(({ [order]: one }, { [order]: other }) => {
+      if (one === other) return 0
+      return one !== null && (other === null || one < other === sign > 0) ? -1 : 1
+    })
+    const rows = found.slice(0, Math.max(0, values.Most))
     const names = new Map([...kinds].map(([name, code]) => [code, name]))
     const records = rows.map(({ x, y, ...row }) => ({
       geometry: { x, y },
