@@ -4,7 +4,7 @@ import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
 import decode from 'toolkit/decode'
 import { readFile, readJSON } from 'toolkit/files'
-import { stripHTML } from 'toolkit/html'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
 import { liesHere } from 'toolkit/ownFile'
 import settleWithin from 'toolkit/settleWithin'
@@ -426,7 +426,9 @@ export default class ConfigLoader {
     const portal = portalUtils.getPortal(map.portalUrl ?? portalUrl)
     // The map itself tells why it can't be had.
     const item = map.itemId ? await portal?.getItemById(map.itemId).catch(() => undefined) : undefined
-    const quote = (_: string, name: string) => stripHTML(item?.[name])
+    // Of all that an item says, this is written as a page.
+    const quote = (_: string, name: string) =>
+      name === 'description' ? sanitizeHTML(item?.description) : stripHTML(item?.[name])
     const fill = (_: string, value: unknown) =>
       typeof value === 'string' ? value.replace(/\$\{map\.(\w+)\}/g, quote) : value
     Object.assign(loaded, JSON.parse(text, fill))

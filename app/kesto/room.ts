@@ -41,11 +41,11 @@ const usualPlaces: Places = {
   column: { right: 0, bottom: 0, relativeTo: 'map' },
 }
 /**
- * What stands on the map: its tools, what they opened, and whose data it shows. What is in a panel is seen no farther
- * than that reaches, however long it is.
+ * What stands on the map: its tools, the builder's free places among them, what they opened, and whose data it shows.
+ * What is in a panel is seen no farther than that reaches, however long it is.
  */
 const standing =
-  '.kesto-widget-onscreen-icon, .kesto-widget:not(.kesto-panel *), .kesto-panel, .corvane-attribution'
+  '.kesto-widget-onscreen-icon, .kesto-widget-placeholder, .kesto-widget:not(.kesto-panel *), .kesto-panel, .corvane-attribution'
 /** Pixels of a map on which tools still stand side by side; fewer while nothing is open that takes of its height. */
 const [leastWidth, leastWidthAlone] = [200, 140]
 /** The part of the page from which on something covers all of it. */
@@ -218,9 +218,7 @@ class Room {
     const fixed = this.#nodes('opened').filter((node) => node.matches('.kesto-widget') && isSeen(node))
     if (!map || !fixed.length) return
     const corners = fixed.map(endOf)
-    // In the builder the places that are free stand in one line with the tools.
-    const all = map.parentElement?.querySelectorAll<HTMLElement>(`${standing}, .kesto-widget-placeholder`)
-    const tools = [...(all ?? [])].filter(
+    const tools = [...(map.parentElement?.querySelectorAll<HTMLElement>(standing) ?? [])].filter(
       (node) =>
         !this.#movable.has(node) &&
         !node.closest('.kesto-over-map, .corvane-attribution') &&

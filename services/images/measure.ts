@@ -103,7 +103,7 @@ function heightFrom(
   if (along <= 0 || beside > Math.max(3 * pixel, along * 0.7))
     throw new ServiceFault(
       400,
-      'In this picture, nothing upright runs from the first of these places to the second.',
+      'In this picture, nothing upright runs from the first of these places to the second. Click the same corner both times.',
     )
   return measured(along / length, (pixel * Math.SQRT1_2) / length)
 }

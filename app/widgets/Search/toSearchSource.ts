@@ -9,6 +9,7 @@ import { popupTemplateOf } from 'kesto/LayerInfos/popups'
 import { stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import { type ConfiguredSource, type LayerSource, type LocatorSource, usual } from './SearchConfig'
+import { patience } from './utils'
 
 /** A source as the search control takes it, which waits for its layer. Null for what isn't one. */
 export default function toSearchSource(
@@ -45,15 +46,17 @@ function ofLocator(source: LocatorSource): SearchSource {
 function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   const { url, layerId, searchFields, displayField } = source
   let layer: FeatureLayer | undefined
+  let begun = 0
   const found: SearchSource = {
     ...common(source),
-    /** The next search asks anew for one that has failed. */
+    /** No search waits for one that is late, and the next one asks anew for one that has failed. */
     get featureLayer() {
       if (!layer || layer.loadError) {
         layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
         layer.once('load', () => describe(layer!))
+        begun = Date.now()
       }
-      return layer
+      return layer.loaded || Date.now() - begun < patience ? layer : null
     },
     displayField,
     exactMatch: !!source.exactMatch,
