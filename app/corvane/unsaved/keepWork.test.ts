@@ -3,7 +3,7 @@ import store from 'toolkit/store'
 import { afterEach, expect, it, vi } from 'vitest'
 import kernel from '../kernel'
 import copy, { restore } from './copies'
-import keepWork, { countWaiting, hasWork, type KeptWork, leaveToOthers, takeKept } from './keepWork'
+import keepWork, { countWaiting, hasWork, type KeptWork, leaveToOthers, takeKept, write } from './keepWork'
 import { ownKey } from './openPages'
 
 const address = 'https://gis.example/server/rest/services/Lamps/FeatureServer/0'
@@ -87,6 +87,17 @@ it('keeps what is being typed after each short pause, as long as there is work',
   kept.remove()
   type('s')
   expect(store.get(ownKey)).toBeUndefined()
+})
+
+it('lets go of nothing that was handed in meanwhile, and is kept in another way', () => {
+  let isTyped = true
+  const letGo = vi.fn()
+  const typed = keepWork({ address, read: () => (isTyped ? { kind: 'typed' } : null), letGo })
+  isTyped = false
+  const { kept } = keep('handed in')
+  write()
+  expect(letGo).not.toHaveBeenCalled()
+  for (const { remove } of [typed, kept]) remove()
 })
 
 it('has what the whole browser had not written to the disk when it ended', async () => {

@@ -40,8 +40,8 @@ export interface Kept extends Handle {
 interface Entry {
   user: string
   keeping: Keeping<KeptWork>
-  /** As the browser's store has it. */
-  written?: string
+  /** As the browser's store has it; null while there is nothing to lose. */
+  written?: string | null
   /** Where it waits for whoever made it. */
   leftAt?: string
 }
@@ -114,9 +114,11 @@ export function hasWork(): boolean {
 /** Lets go of what isn't this page's any more: what belongs to somebody who has signed out waits for them. */
 export function leaveToOthers(): void {
   forgetTaken()
-  const left = [...works].filter(({ user, keeping }) => user && !isHere(user, keeping.address))
-  for (const entry of left) {
-    const record = recordOf(entry)
+  // What one lets go of may be what another has: a value in its field.
+  const left = [...works]
+    .filter(({ user, keeping }) => user && !isHere(user, keeping.address))
+    .map((entry) => ({ entry, record: recordOf(entry) }))
+  for (const { entry, record } of left) {
     const key = leftKey()
     // Where the browser keeps nothing, it is only here.
     if (record && !save(key, [record])) continue
@@ -203,15 +205,12 @@ function recordOf({ user, keeping }: Entry): KeptWork | null {
 /** Has the browser keep all of it as it is by now. */
 export function write(): void {
   forgetTaken()
-  const records = [...works].flatMap((entry) => {
-    const record = recordOf(entry)
-    return record ? { entry, record } : []
-  })
+  const records = [...works].map((entry) => ({ entry, record: recordOf(entry) }))
   const isSaved = save(
     ownKey,
-    records.map(({ record }) => record),
+    records.flatMap(({ record }) => record ?? []),
   )
-  if (isSaved) for (const { entry, record } of records) entry.written = JSON.stringify(record)
+  if (isSaved) for (const { entry, record } of records) entry.written = record && JSON.stringify(record)
 }
 
 /** Another page may have gone on with what this one had while it slept, or was too busy to answer. */

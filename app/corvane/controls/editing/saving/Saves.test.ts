@@ -6,6 +6,7 @@ import { plainMap } from '../../../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
 import type CorvaneMap from '../../../map'
+import PendingEdit from './PendingEdit'
 import Saves from './Saves'
 
 const furniture = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/1`
@@ -68,6 +69,19 @@ it('asks before it replaces what was saved here when somebody else was signed in
   await new Saves(map).save([change('Hole', { REMARK: 'New' })])
   kernel.id.destroyCredentials()
   expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('Remark (Gas)')])
+})
+
+it('asks before what an earlier page has left replaces what was saved here, whatever waits here, too', async () => {
+  const { stored, change } = await putBench()
+  await new Saves(map).save([change('Gas', { REMARK: 'New' })])
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+  await new Saves(map).save([change('Gas is off', { REMARK: 'Gas' })])
+  vi.restoreAllMocks()
+  kernel.id.registerToken({ server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' })
+  new Saves(map).goOn(new PendingEdit(change('Hole', { REMARK: 'New' })), 'ann')
+  await vi.waitUntil(() => told().includes('Remark (Gas)'))
+  kernel.id.destroyCredentials()
+  expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('2 changes wait')])
 })
 
 it('deletes what was changed without reception, too, without a question', async () => {

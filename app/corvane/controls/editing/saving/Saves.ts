@@ -38,6 +38,8 @@ interface Unsaved {
   isTold: boolean
   /** Nobody has said yet that it is to be sent. */
   isDraft: boolean
+  /** An earlier page has left it: it is older than all that was made here. */
+  isLeft: boolean
   /** Waits for the user, or for the network. */
   offer: Handle | null
 }
@@ -165,11 +167,12 @@ export default class Saves {
       failure: null,
       isTold: false,
       isDraft,
+      isLeft: user !== undefined,
       offer: null,
       kept: { remove() {}, maySend: () => true },
     }
     unsaved.add(entry)
-    giveWay(true)
+    giveWay(!entry.isLeft)
     // Who has put the old value back has nothing to lose.
     const isDropped = () => !!entry.failure && !entry.isTold && !this.#isDraft(edit)
     entry.kept = keepWork<KeptEdit>({
@@ -250,7 +253,7 @@ function giveWay(isNew = false): void {
   const entries = [...unsaved]
   entries.forEach((entry, index) => {
     if (!entry.failure) return
-    for (const { edit } of entries.slice(index + 1)) entry.edit.giveWayTo(edit, isNew)
+    for (const { edit, isLeft } of entries.slice(index + 1)) if (!isLeft) entry.edit.giveWayTo(edit, isNew)
     if (entry.edit.isEmpty) drop(entry)
   })
 }

@@ -4,12 +4,14 @@ import type Graphic from '../../../graphic'
 import type { Attributes } from '../../../graphic'
 import keepWork from '../../../unsaved/keepWork'
 import { addressOf } from '../../../unsaved/keptLayer'
+import { userAt } from '../../../unsaved/whoIsHere'
 import type AttributeInspector from '../../AttributeInspector'
 import type { KeptEdit } from './keptEdits'
 
 /** Keeps what is typed for stored features, letter by letter, until somebody hands it in. */
 export default class TypedValues implements Handle {
   #feature: Graphic | null = null
+  #user = ''
   #kept: Handle | null = null
   #typing: Handle
 
@@ -35,10 +37,13 @@ export default class TypedValues implements Handle {
 
   #begin(): void {
     const { _currentFeature: feature, _currentLInfo: info } = this.inspector
-    if (this.#kept && feature === this.#feature) return
+    const layer = info?.featureLayer
+    // Whoever goes on after signing in gives it their name.
+    const user = layer?.isServed ? userAt(addressOf(layer)) : ''
+    if (this.#kept && feature === this.#feature && user === this.#user) return
     this.end()
     this.#feature = feature
-    const layer = info?.featureLayer
+    this.#user = user
     const objectId = layer && feature?.attributes[layer.objectIdField]
     // A new one is kept as a whole.
     if (objectId == null || !layer?.isServed) return
