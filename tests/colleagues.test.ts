@@ -222,6 +222,11 @@ test('whoever comes next at the same computer has a page of their own, and nothi
   await context.route(/applyEdits/, (route) => route.abort())
   await write('Hole at no. 12')
   await page.getByText(/Not saved/).waitFor()
+  // The portal would also end what other tests have begun under that name.
+  await context.route(/oauth2\/signout/, async (route) => {
+    await context.clearCookies()
+    await route.fulfill()
+  })
   await Promise.all([page.waitForEvent('load'), page.getByText('Sign Out').click()])
   await context.unroute(/applyEdits/)
   await waits('publisher')
