@@ -173,6 +173,8 @@ test('who loads the page again for a tool goes on at the same place, and the too
       `const { x, y } = (${code} _viewerMap).extent.getCenter()
        return [x, y, _viewerMap.getScale()].map(Math.round)`,
     )
+  // The address moves the map once it is there.
+  await expect.poll(async () => (await view())[0]).toBe(-11131949)
   const place = await view('await _viewerMap.centerAndZoom([-96.7, 40.8], 12),')
   await tool.click()
   await page.getByText(incomplete).waitFor()
