@@ -1,3 +1,4 @@
+import type Database from '../database/Database'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import { readArea } from '../layers/Area'
 import type { Given, Input, Inputs, Run, Task } from '../processing/Task'
@@ -97,11 +98,8 @@ export async function inWorkspace<T>(
   const system = JSON.stringify(extent?.spatialReference ?? { wkid: 102100 })
   const area = extent && (await readArea(database, extent, await readReference(database, system), 0))
   const wanted = (outSR ? JSON.stringify(outSR) : run.outSR?.trim()) || '{"wkid":102100,"latestWkid":3857}'
-  const waiting = setTimeout(
-    () => run.signal.aborted || run.say('The analysis waits for its turn.'),
-    patience,
-  )
-  return database.workshop(async (workshop) => {
+  const waiting = setTimeout(() => run.say('The analysis waits for its turn.'), patience)
+  const begin = async (workshop: Database) => {
     clearTimeout(waiting)
     const workspace = new Workspace(run, workshop, area)
     try {
@@ -109,7 +107,8 @@ export async function inWorkspace<T>(
     } finally {
       await workspace.close()
     }
-  }, run.signal)
+  }
+  return database.workshop(begin, run.signal).finally(() => clearTimeout(waiting))
 }
 
 function readSurroundings(text = '{}'): Surroundings {
