@@ -22,9 +22,12 @@ import { findBrowser } from './scripts/browser.mjs'
 import SlowestFirst from './tests/slowestFirst.ts'
 
 const app = fileURLToPath(new URL('./app/', import.meta.url))
+const rules = fileURLToPath(new URL('./rules/', import.meta.url))
 
 /** What the development server hands out. Other pages on this machine may ask it, too, and beside these lies `data`. */
-const served = ['app', 'node_modules', 'tests'].map((name) => fileURLToPath(new URL(name, import.meta.url)))
+const served = ['app', 'rules', 'node_modules', 'tests'].map((name) =>
+  fileURLToPath(new URL(name, import.meta.url)),
+)
 
 /** What of the page's own address the services answer. */
 const ofServices =
@@ -42,7 +45,12 @@ export default defineConfig({
   // A file that isn't there is no page.
   appType: 'mpa',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
-  resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets|libs)\//, replacement: `${app}$1/` }] },
+  resolve: {
+    alias: [
+      { find: /^(toolkit|corvane|kesto|themes|widgets|libs)\//, replacement: `${app}$1/` },
+      { find: /^rules\//, replacement: rules },
+    ],
+  },
   plugins: [
     plainFiles(app),
     widgetManifests(app),
@@ -107,6 +115,7 @@ export default defineConfig({
           },
         },
       },
+      { test: { name: 'rules', root: rules, include: ['**/*.test.ts'] } },
       {
         test: {
           name: 'services',

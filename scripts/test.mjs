@@ -36,7 +36,7 @@ export default async function test() {
   // Side by side, and the quickest speaks first.
   check('format', [`${modules}/@biomejs/biome/bin/biome`, 'format', '.'])
   check('lint', [`${modules}/@biomejs/biome/bin/biome`, 'lint', '.'])
-  check('types', [`${modules}/typescript/bin/tsc`, '-b', 'app', 'services', 'tests'])
+  check('types', [`${modules}/typescript/bin/tsc`, '-b', 'rules', 'app', 'services', 'tests'])
   const build = check('build', [`${modules}/vite/bin/vite.js`, 'build', '--logLevel=warn', '--outDir', built])
   const page = build.then((isBuilt) => isBuilt && { BUILT_APPLICATION: built })
   // All services begin with the same data: two that began at once would each make them.
@@ -60,6 +60,7 @@ export default async function test() {
     if (process.env.CI) failed.push(again)
   })
   if (server) checkTests(again, 'services', { DATABASE_URL: server.address })
+  checkTests('rules', 'rules')
   checkTests('services', 'services', data)
   checkTests('modules in the browser', 'app')
   checkTests('whole pages', 'page', page)

@@ -1,6 +1,6 @@
 import Papa from 'papaparse'
 import ServiceFault from '../ServiceFault'
-import { decimalSigns, numberIn, type Sign } from './decimals'
+import { decimalSigns, numberIn, type Sign } from '../../rules/numbers/decimals'
 import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
 import layersOf, { checkTable, mostRecords } from './layersOf'

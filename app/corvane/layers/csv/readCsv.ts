@@ -4,7 +4,7 @@ import { unreadable } from '../../io/answer'
 import { ServiceError } from '../../request'
 import type { FieldJSON } from '../Field'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
-import { decimalSigns, numberIn } from './decimals'
+import { decimalSigns, numberIn } from 'rules/numbers/decimals'
 import readRows, { OpenQuote, separatorOf } from './readRows'
 
 /** What a web map says of such a file. */

@@ -1,5 +1,3 @@
-// The services read numbers alike: what changes here changes in services/formats/decimals.ts, too.
-
 export type Sign = '.' | ','
 
 /** A number that begins with a nought, as house numbers and codes may, is a name. */
