@@ -1,11 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import ownDatabase from '../tests/ownDatabase'
 import { openServer } from './database/openDatabase'
 import { isPassword } from './portal/passwords'
-import { readSharedSettings, settingsFile } from './settings'
+import { readSettings, readSharedSettings, settingsFile } from './settings'
 
 test.runIf(process.env.DATABASE_URL)('a shared database holds no password for long', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'settings-'))
@@ -31,6 +31,31 @@ test.runIf(process.env.DATABASE_URL)('a shared database holds no password for lo
   } finally {
     await database.close()
     await own.remove()
+    rmSync(folder, { recursive: true })
+  }
+})
+
+test('settings are read as they are meant, and what says nothing is named', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'settings-'))
+  const read = (settings: object) => {
+    writeFileSync(settingsFile(folder), JSON.stringify(settings))
+    return readSettings(folder)
+  }
+  try {
+    const trustedOrigins = ['https://WWW.example.org/', 'http://localhost:80']
+    const framingOrigins = ['https://*.example.org']
+    const loadBalancers = ['127.0.0.1', '10.0.0.0/8', '::1']
+    expect(read({ trustedOrigins, framingOrigins, loadBalancers })).toMatchObject({
+      trustedOrigins: ['https://www.example.org', 'http://localhost'],
+      framingOrigins,
+      loadBalancers,
+    })
+    expect(readFileSync(settingsFile(folder), 'utf8')).toContain(trustedOrigins[0])
+    expect(() => read({ framingOrigins: 'https://www.example.org' })).toThrow('"framingOrigins" is no list')
+    expect(() => read({ loadBalancers: ['balancer'] })).toThrow('"balancer" in "loadBalancers" is not an IP')
+    expect(() => read({ trustedOrigins: ['www.example.org'] })).toThrow('"trustedOrigins" is not the address')
+    expect(() => read({ limits: { attachmentsOfRecord: 'many' } })).toThrow('"attachmentsOfRecord"')
+  } finally {
     rmSync(folder, { recursive: true })
   }
 })

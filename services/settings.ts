@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { isIP } from 'node:net'
 import { join } from 'node:path'
 import type Database from './database/Database'
 import { hashPassword, isHash } from './portal/passwords'
@@ -52,6 +53,15 @@ export default interface Settings {
 
 const optional = ['loadBalancers', 'callbacks', 'framingOrigins'] as const
 
+/** Somebody has written a setting that says nothing; what is wrong with it stands in the message. */
+export class SettingsUnfit extends Error {
+  override name = 'SettingsUnfit'
+
+  constructor(place: string, reason: string) {
+    super(`The settings in ${place} can't be used: ${reason}`)
+  }
+}
+
 export function settingsFile(folder: string): string {
   return join(folder, 'settings.json')
 }
@@ -69,7 +79,7 @@ export function readSettings(folder: string | null): Settings {
     renameSync(`${file}.new`, file)
   }
   if (file) chmodSync(file, 0o600)
-  return settings
+  return checked(settings, file || 'no file')
 }
 
 /**
@@ -107,7 +117,7 @@ export async function readSharedSettings(
       [JSON.stringify(await withHashes(accounts)), JSON.stringify(accounts)],
     )
   }
-  return complete(await read())
+  return checked(complete(await read()), 'the table "shared_settings"')
 }
 
 async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<Settings['accounts']> {
@@ -141,7 +151,52 @@ function parse(file: string): Partial<Settings> {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
   } catch (error) {
-    throw new Error(`The settings in ${file} can't be read: ${(error as Error).message}`)
+    throw new SettingsUnfit(file, (error as Error).message)
+  }
+}
+
+/** What each text in a list is taken for; nothing where it can't be. */
+const lists = {
+  trustedOrigins: ['the address of a page', originOf],
+  // With a host of any name before a dot, as browsers take it.
+  framingOrigins: [
+    'the address of a page',
+    (text) =>
+      text.includes('//*.') ? originOf(text.replace('*.', '')).replace('//', '//*.') : originOf(text),
+  ],
+  callbacks: ['the address of a page', (text) => originOf(text) && text],
+  loadBalancers: [
+    'an IP address',
+    (text) =>
+      /^(loopback|linklocal|uniquelocal)$/.test(text) || isIP(text.replace(/\/[\d.]+$/, '')) ? text : '',
+  ],
+} satisfies Partial<Record<keyof Settings, [what: string, read: (text: string) => string]>>
+
+function checked(settings: Settings, place: string): Settings {
+  const read = Object.entries(lists).flatMap(([name, [what, readText]]) => {
+    const list: unknown = settings[name as keyof typeof lists]
+    if (list === undefined) return []
+    if (!Array.isArray(list)) throw new SettingsUnfit(place, `"${name}" is no list, such as ["..."].`)
+    const texts = list.map((text) => {
+      const value = readText(String(text))
+      if (!value) throw new SettingsUnfit(place, `"${text}" in "${name}" is not ${what}.`)
+      return value
+    })
+    return [[name, texts]]
+  })
+  const wrong = Object.entries(settings.limits).find(([, value]) => !(Number(value) >= 0))
+  if (wrong) throw new SettingsUnfit(place, `"${wrong[0]}" in "limits" is no number.`)
+  return { ...settings, ...Object.fromEntries(read) }
+}
+
+/** As browsers name it, whatever stands behind it. A page from a folder calls its own "null". */
+function originOf(text: string): string {
+  if (text === 'null') return text
+  try {
+    const { origin, protocol } = new URL(text)
+    return /^https?:$/.test(protocol) ? origin : ''
+  } catch {
+    return ''
   }
 }
 

@@ -76,6 +76,32 @@ test("without the file of the first texts, each tool's own count", async () => {
   await page.getByText('Come in').waitFor()
 })
 
+test('a changed configuration counts at the next visit, whatever a plain web server says of its age', async () => {
+  let title = 'Before'
+  const server = createServer((asked, answer) => {
+    const { method, headers, url } = asked
+    if (url === '/config.json') {
+      // Browsers keep such a file for a tenth of its age.
+      answer.writeHead(200, { 'content-type': 'application/json', 'last-modified': new Date(0).toUTCString() })
+      return answer.end(JSON.stringify({ ...config, title }))
+    }
+    const passed = request(inject('services') + url, { method, headers }, (response) => {
+      answer.writeHead(response.statusCode!, response.headers)
+      response.pipe(answer)
+    })
+    asked.pipe(passed.on('error', () => answer.destroy()))
+  }).listen(0)
+  onTestFinished(() => void server.close().closeAllConnections())
+  await once(server, 'listening')
+  const root = `http://localhost:${(server.address() as AddressInfo).port}`
+  const { page } = await openApplication('', { root })
+  const readTitle = () => page.title()
+  await expect.poll(readTitle).toBe('Before')
+  title = 'After'
+  await page.reload()
+  await expect.poll(readTitle).toBe('After')
+})
+
 test('the title stands before the map', async () => {
   const { page } = await openApplication('', { fails: [/\/content\/items\/[^/]+\/data/, 'silence'] })
   await page.getByRole('heading', { name: config.title }).waitFor()

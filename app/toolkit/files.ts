@@ -6,11 +6,12 @@ const limit = 30000
 
 /**
  * Reads a file of the application, named by its path below the start page, or one from elsewhere. What lies on the
- * page's own server comes from there: nor may that server send the question on to another.
+ * page's own server comes from there: nor may that server send the question on to another. People may change any of them:
+ * a browser that still has one asks whether it is the newest.
  */
 export async function readFile(path: string): Promise<{ text: string; headers: Headers }> {
   const mode = liesHere(path) ? 'same-origin' : 'cors'
-  const response = await fetchOnce(path, { mode, signal: AbortSignal.timeout(limit) })
+  const response = await fetchOnce(path, { mode, cache: 'no-cache', signal: AbortSignal.timeout(limit) })
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
   return { text: await response.text(), headers: response.headers }
 }
