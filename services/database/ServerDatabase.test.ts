@@ -2,9 +2,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import ownDatabase from '../../tests/ownDatabase'
 import { askFor } from '../turns/askers'
+import { objectId, text } from './fields'
 import { openServer } from './openDatabase'
 import ServerDatabase from './ServerDatabase'
 import { countChangesOf } from './stamps'
+import type Table from './Table'
 
 const server = process.env.DATABASE_URL
 
@@ -132,5 +134,29 @@ describe.skipIf(!server)('a database server', () => {
     said.mockRestore()
     await reader.close()
     await database.query(`DROP ROLE ${name}`)
+  })
+
+  test('a machine that still has the version before leaves the tables of the newer one alone', async () => {
+    const tables = (name: string): Table[] => [
+      {
+        name: 'lamps',
+        fields: [objectId, text(name, name)],
+        records: () => [{ attributes: { [name]: 'x' } }],
+      },
+    ]
+    const start = async (name: string) => {
+      const said: string[] = []
+      const one = await openServer(own.address, tables(name), (text) => said.push(text))
+      await one.started?.()
+      await one.close()
+      return said.join()
+    }
+    await start('OLD')
+    expect(await start('NEW')).not.toContain('newer')
+    expect(await start('OLD')).toContain('A newer version has made the tables')
+    expect(await database.query('SELECT "NEW" AS name FROM lamps')).toEqual([{ name: 'x' }])
+    await database.query('DELETE FROM made_from')
+    await start('OLD')
+    expect(await database.query('SELECT "OLD" AS name FROM lamps')).toEqual([{ name: 'x' }])
   })
 })

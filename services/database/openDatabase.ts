@@ -124,7 +124,9 @@ export async function openServer(
     await database.query('CREATE EXTENSION IF NOT EXISTS postgis')
     // What is sent along is computed in each process, and whoever sends the first of it shan't wait for this.
     await preparePlain()
-    const isNew = await bringUpToDate(database, await keyOf(tables), tables, onProgress)
+    const key = await keyOf(tables)
+    const isNew =
+      !(await isOlder(database, key, onProgress)) && (await bringUpToDate(database, key, tables, onProgress))
     await database.query(gatherStamps)
     if (!isNew) await database.started()
     return database
@@ -167,6 +169,28 @@ async function finish(unfinished: string, folder: string) {
   await sync(dirname(folder))
 }
 
+/** Whether a newer version has taken over from this one: machines that still have the old one don't take the tables back. */
+async function isOlder(
+  database: Database,
+  key: string,
+  onProgress: (text: string) => void,
+): Promise<boolean> {
+  const keys = await madeFrom(database)
+  if (!keys.slice(0, -1).includes(key)) return false
+  onProgress(
+    'A newer version has made the tables, and this one leaves them as they are: update this machine, too. If the older version shall go on everywhere, empty the table "made_from" and start again.',
+  )
+  return true
+}
+
+/** The versions that have brought the tables up to date, the last one at the end. */
+async function madeFrom(database: Database): Promise<string[]> {
+  await database.query('CREATE TABLE IF NOT EXISTS made_from (key text)')
+  await database.query('ALTER TABLE made_from ADD COLUMN IF NOT EXISTS at timestamptz DEFAULT now()')
+  const rows = await database.query<{ key: string }>('SELECT key FROM made_from ORDER BY at')
+  return rows.map(({ key }) => key)
+}
+
 /** Answers whether there was anything to do. */
 async function bringUpToDate(
   database: Database,
@@ -174,16 +198,14 @@ async function bringUpToDate(
   tables: Table[],
   onProgress: (text: string) => void,
 ): Promise<boolean> {
-  await database.query('CREATE TABLE IF NOT EXISTS made_from (key text)')
-  const [row] = await database.query('TABLE made_from')
-  if (row?.key === key) return false
+  if ((await madeFrom(database)).at(-1) === key) return false
   const { timeLimit } = database
   database.timeLimit = 3_600_000
   await prepare(database, tables, onProgress)
   database.timeLimit = timeLimit
   await database.transaction([
-    { text: 'DELETE FROM made_from' },
-    { text: 'INSERT INTO made_from VALUES ($1)', parameters: [key] },
+    { text: 'DELETE FROM made_from WHERE key = $1', parameters: [key] },
+    { text: 'INSERT INTO made_from VALUES ($1, now())', parameters: [key] },
   ])
   return true
 }
