@@ -11,7 +11,7 @@ import fastify, {
 } from 'fastify'
 import faultOf from './database/faultOf'
 import { originOf } from './Family'
-import { isNotWritable } from './FolderNotWritable'
+import { isNotWritable, notWritable } from './FolderNotWritable'
 import registerAnswers from './requests/registerAnswers'
 import registerConnections from './requests/registerConnections'
 import registerForms from './requests/registerForms'
@@ -120,11 +120,7 @@ function readingFault(error: FastifyError | Error): ServiceFault | undefined {
 }
 
 function ownFault(error: Error): ServiceFault {
-  const isFull = isNotWritable(error)
-  return new ServiceFault(
-    500,
-    isFull ? 'The data folder is full or may not be written to.' : 'The service failed to answer.',
-  )
+  return new ServiceFault(500, isNotWritable(error) ? notWritable : 'The service failed to answer.')
 }
 
 /** What comes over a connection and is no request at all. */

@@ -72,6 +72,9 @@ export async function keepResult(work: Workspace, results: Results, item: Item) 
     const layers: Sheet[] = []
     for (const sheet of sheets) layers.push({ ...(await kept.copy(sheet, work)), id: layers.length })
     name = await publish(context, { ...made, layers, initialExtent, item: item.id }, item.title)
+    if (work.run.signal.aborted)
+      await context.database.query('DELETE FROM kept_results WHERE item = $1', [item.id])
+    work.run.signal.throwIfAborted()
     for (const layer of layers) kept.keep(layer)
   } finally {
     await kept.close()

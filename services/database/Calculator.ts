@@ -1,7 +1,7 @@
 import { cp, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { isNotWritable } from '../FolderNotWritable'
+import { dirname, join } from 'node:path'
+import { hasNoRoom, isNotWritable } from '../FolderNotWritable'
 import ServiceFault from '../ServiceFault'
 import Queue from '../turns/Queue'
 import type Database from './Database'
@@ -82,9 +82,10 @@ export default class Calculator {
       return await work(database)
     } catch (error) {
       signal?.throwIfAborted()
+      if (error instanceof DatabaseError || error instanceof ServiceFault) throw error
       // It can't go on: the next question begins another one.
-      isFit &&= error instanceof DatabaseError || error instanceof ServiceFault
-      throw error
+      isFit = false
+      throw (await hasNoRoom(this.#place)) ? noRoom() : error
     } finally {
       signal?.removeEventListener('abort', end)
       if (isFit && !this.#free && !signal?.aborted && performance.now() - began < long) {
@@ -97,6 +98,11 @@ export default class Calculator {
     }
   }
 
+  /** A folder on the disk that engines work on. */
+  get #place(): string {
+    return this.folder ? dirname(dirname(this.folder)) : tmpdir()
+  }
+
   async #start(): Promise<Engine> {
     const own = this.folder && join(this.folder, String(++this.#starts))
     if (!own) await removeLeftovers()
@@ -107,8 +113,9 @@ export default class Calculator {
       await database.ready
       return { database, folder }
     } catch (error) {
+      const isFull = isNotWritable(error) || (await hasNoRoom(this.#place))
       await rm(folder, { recursive: true, force: true })
-      throw isNotWritable(error) ? new DatabaseError('There is no room.', '53100', 0) : error
+      throw isFull ? noRoom() : error
     }
   }
 
@@ -124,6 +131,10 @@ export default class Calculator {
     this.#free = undefined
     await Promise.all([...this.#engines].map((engine) => this.#end(engine)))
   }
+}
+
+function noRoom(): DatabaseError {
+  return new DatabaseError('There is no room.', '53100', 0)
 }
 
 /** Each folder among the temporary files bears the number of its process, which may have been killed. */

@@ -1,6 +1,10 @@
 import ServiceFault, { takesTooLong } from '../ServiceFault'
 import { DatabaseError, isTooLong, missing } from './Database'
 
+/** Milliseconds after which whoever runs the services reads again that the disk is full. */
+const pause = 60_000
+let told = Number.NEGATIVE_INFINITY
+
 /** What a caller is told of a statement that failed through what was asked; nothing where the fault is ours. */
 export default function faultOf(error: unknown): ServiceFault | undefined {
   if (!(error instanceof DatabaseError)) return
@@ -11,7 +15,17 @@ export default function faultOf(error: unknown): ServiceFault | undefined {
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
   if (code.startsWith('54')) return new ServiceFault(400, 'The request asks for too much at once.', [message])
   if (code === '23505') return new ServiceFault(409, 'There is a record with this id already.', [message])
-  if (code === '53100') return new ServiceFault(500, 'The disk for the data is full.')
+  if (code === '53100') return diskFull()
   if (code === 'XX000') return new ServiceFault(400, 'The geometries cannot be computed with.', [message])
   if (!code) return new ServiceFault(500, 'The data could not be computed with.', [message])
+}
+
+/** Each of those who edit hears of it, but only who reads the log can mend it. */
+function diskFull(): ServiceFault {
+  const fault = new ServiceFault(500, 'The disk for the data is full.')
+  if (performance.now() - told > pause) {
+    told = performance.now()
+    console.error(`${fault.message} What people send to keep is refused.`)
+  }
+  return fault
 }

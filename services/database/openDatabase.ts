@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { cp, mkdir, readdir, readFile, rename, rm, stat, statfs } from 'node:fs/promises'
+import { cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import FolderNotWritable from '../FolderNotWritable'
+import FolderNotWritable, { hasNoRoom } from '../FolderNotWritable'
 import ServiceFault from '../ServiceFault'
 import { sync, syncAll } from '../stores/sync'
 import Calculator from './Calculator'
@@ -31,7 +31,7 @@ export class FolderOfOtherVersion extends Error {
 
   constructor(folder: string, its: string, ours: string) {
     super(
-      `The data in ${folder} are PostgreSQL ${its}'s, and these services come with PostgreSQL ${ours}, which can't read them. Nothing has been changed: the version that ran before goes on with them. After "git pull", "git checkout ORIG_HEAD" brings it back.`,
+      `The data in ${folder} are PostgreSQL ${its}'s, and these services come with PostgreSQL ${ours}, which can't read them. Nothing has been changed: the version that ran before goes on with them. After "git pull", git reset --keep "@{1}" brings it back.`,
     )
   }
 }
@@ -53,9 +53,6 @@ const mostlyEmpty = [
   'pg_wal/archive_status',
   'pg_wal/summaries',
 ]
-
-/** Bytes that it needs at the least to begin: two files of its log. */
-const leastRoom = 32 * 1024 * 1024
 
 const here = fileURLToPath(new URL('./', import.meta.url))
 
@@ -94,9 +91,7 @@ export default async function openDatabase(
     await database.query('DELETE FROM spatial_ref_sys WHERE srid >= $1::int', [firstOwnSystem])
   } catch (error) {
     await database.close()
-    const { bavail, bsize } = await statfs(folder)
-    // It often only says that it gave up.
-    if (bavail * bsize < leastRoom) throw new FolderNotWritable(dirname(folder))
+    if (await hasNoRoom(folder)) throw new FolderNotWritable(dirname(folder))
     const [its, ours] = [await versionOf(folder), await versionOf(await preparePlain())]
     throw its === ours ? error : new FolderOfOtherVersion(dirname(folder), its, ours)
   }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import faultOf from '../database/faultOf'
+import { isNotWritable, notWritable } from '../FolderNotWritable'
 import writeAnswer from '../requests/writeAnswer'
 import ServiceFault from '../ServiceFault'
 import heaviestFirst from '../stores/heaviestFirst'
@@ -176,7 +177,9 @@ export default class Jobs {
     } catch (error) {
       const fault = error instanceof ServiceFault ? error : faultOf(error)
       if (!fault) console.error(`The job ${job.task} failed:`, error)
-      const texts = fault ? [fault.message, ...fault.details] : ['The task failed.']
+      const texts = fault
+        ? [fault.message, ...fault.details]
+        : [isNotWritable(error) ? notWritable : 'The task failed.']
       job.messages.push(messageOf('Error', texts.join(' ')))
       if (!signal.aborted) job.state = 'Failed'
       else if (job.state === 'Cancelling') job.state = 'Cancelled'
