@@ -1,3 +1,4 @@
+import withGroups from 'rules/layers/groups'
 import { isInScale } from './geometry/scaleUtils'
 import type LayerInfo from './layers/LayerInfo'
 import type LayerTimeOptions from './layers/LayerTimeOptions'
@@ -22,14 +23,8 @@ export function _getLayersForScale(
   scale: number,
   infos: Pick<LayerInfo, 'id' | 'minScale' | 'maxScale' | 'parentLayerId'>[],
 ): number[] {
-  const byId = new Map(infos.map((info) => [info.id, info]))
-  const isIn = (id: number): boolean => {
-    const info = byId.get(id)
-    if (!info) return true
-    // A layer is drawn only while the group that it lies in is.
-    return isInScale(scale, info) && isIn(info.parentLayerId)
-  }
-  return infos.map(({ id }) => id).filter(isIn)
+  const chainOf = withGroups(infos)
+  return infos.filter((info) => chainOf(info).every((layer) => isInScale(scale, layer))).map(({ id }) => id)
 }
 
 function jsonOf<T>(

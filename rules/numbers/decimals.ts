@@ -26,9 +26,7 @@ export interface Cells {
  * thousand: what other columns show holds for it, too, and while none does, it is no number.
  */
 export function decimalSigns(columns: Cells[], separator: string): (Sign | undefined)[] {
-  const possible = columns.map(({ values, most = Number.POSITIVE_INFINITY }) =>
-    signs.filter((sign) => values.length && values.every((value) => Math.abs(numberIn(value, sign)) <= most)),
-  )
+  const possible = columns.map(signsOf)
   const shown = new Set(possible.flatMap((signs) => (signs.length === 1 ? signs : [])))
   const [common] = shown.size === 1 ? shown : []
   return possible.map((signs, index) => {
@@ -38,4 +36,14 @@ export function decimalSigns(columns: Cells[], separator: string): (Sign | undef
     const isClear = !has(',') && (separator === ',' || !has('.'))
     return common ?? (isClear ? '.' : undefined)
   })
+}
+
+/** The signs by which all values are numbers, and as many as can be make sense. */
+function signsOf({ values, most = Number.POSITIVE_INFINITY }: Cells): Sign[] {
+  const sound = signs.map((sign) =>
+    values.some((value) => Number.isNaN(numberIn(value, sign)))
+      ? -1
+      : values.filter((value) => Math.abs(numberIn(value, sign)) <= most).length,
+  )
+  return values.length ? signs.filter((_, index) => sound[index] === Math.max(0, ...sound)) : []
 }

@@ -1,12 +1,10 @@
 import Papa from 'papaparse'
+import { numberIn } from '../../rules/numbers/decimals'
+import { placeColumns, placeIn, type Row, signsIn } from '../../rules/places/table'
 import ServiceFault from '../ServiceFault'
-import { decimalSigns, numberIn, type Sign } from '../../rules/numbers/decimals'
 import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
 import layersOf, { checkTable, mostRecords } from './layersOf'
-
-const latitudes = /^(lat|latitude|y|y_?coord)$/i
-const longitudes = /^(lon|lng|long|longitude|x|x_?coord)$/i
 
 /** A table; its records lie on the map where two of its columns are latitudes and longitudes. */
 export default function readCsv(name: string, data: Uint8Array, language?: string): FileLayer[] {
@@ -20,13 +18,14 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
     data: rows,
     meta,
     errors,
-  } = Papa.parse<Record<string, string>>(text, {
+  } = Papa.parse<Row>(text, {
     header: true,
     skipEmptyLines: 'greedy',
     preview: mostRecords + 2,
     delimiter,
     // A record can't hold a value by that name.
     transformHeader: (header) => header.trim().replace(/^__proto__$/, 'proto'),
+    transform: (cell) => cell.trim(),
   })
   const quotes = errors.find(({ type }) => type === 'Quotes')
   if (quotes)
@@ -37,27 +36,22 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
   const columns = (meta.fields ?? []).filter(Boolean)
   if (!columns.length) throw new ServiceFault(400, `"${name}" has no columns with names.`)
   checkTable(name, columns.length, rows.length)
-  const [y, x] = [latitudes, longitudes].map((words) => columns.find((column) => words.test(column)))
-  const signs = decimalSigns(
-    columns.map((column) => ({
-      values: rows.flatMap((row) => row[column]?.trim() || []),
-      most: column === y ? 90 : column === x ? 180 : undefined,
-    })),
-    meta.delimiter,
-  )
-  const places = [x, y].map((column) => ({ column: column!, sign: signs[columns.indexOf(column!)] }))
+  const places = placeColumns(columns)
+  const signs = signsIn(rows, columns, meta.delimiter, places)
   return layersOf(
     name,
-    rows.map((row, index) => ({
-      geometry: x && y ? pointOf(name, row, places, index) : null,
-      attributes: Object.fromEntries(
-        columns.map((column, place) => {
-          const value = row[column]?.trim()
-          const sign = signs[place]
-          return [column, value && sign ? numberIn(value, sign) : value]
-        }),
-      ),
-    })),
+    rows.map((row) => {
+      const place = placeIn(row, places)
+      return {
+        geometry: place && { type: 'Point', coordinates: [place.x, place.y] },
+        attributes: Object.fromEntries(
+          columns.map((column, index) => {
+            const [value, sign] = [row[column], signs[index]]
+            return [column, value && sign ? numberIn(value, sign) : value]
+          }),
+        ),
+      }
+    }),
   )
 }
 
@@ -73,23 +67,4 @@ function columnsIn(text: string, delimiter?: string): number {
     },
   })
   return count
-}
-
-function pointOf(
-  name: string,
-  row: Record<string, string>,
-  places: { column: string; sign?: Sign }[],
-  index: number,
-) {
-  const [x, y] = places.map(({ column }) => row[column]?.trim())
-  if (!x || !y) return null
-  const coordinates = places.map(({ column, sign }) =>
-    sign ? numberIn(row[column].trim(), sign) : Number(row[column]),
-  )
-  if (!(Math.abs(coordinates[0]) <= 180 && Math.abs(coordinates[1]) <= 90))
-    throw new ServiceFault(
-      400,
-      `Record ${index + 1} of "${name}" has no longitude and latitude in degrees: ${x}, ${y}.`,
-    )
-  return { type: 'Point', coordinates }
 }

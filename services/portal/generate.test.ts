@@ -137,6 +137,17 @@ test('a European table: its separator on a line of its own, decimal commas, thou
   })
 })
 
+test('a record that tells no place in degrees stays, without one', async () => {
+  const csv = 'Name;xcoordinate;ycoordinate\nHall;13,389;52,517\nDepot;500;91\nPark;;unknown\n'
+  const { featureCollection } = await generate(csv, {}, 'csv', 'places.csv')
+  const { features } = featureCollection.layers[0].featureSet
+  expect(features.map(({ attributes, geometry }: Answer) => [attributes.Name, geometry?.x])).toEqual([
+    ['Hall', 13.389],
+    ['Depot', undefined],
+    ['Park', undefined],
+  ])
+})
+
 const whole = shapefile(stops)
 
 test.each<[string, Uint8Array | string, RegExp, object?, string?]>([

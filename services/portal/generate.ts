@@ -50,7 +50,7 @@ const generate: Operation = (server, { context: { database } }) => {
       )
     const publishing = readPublishing(publishParameters)
     const layers = (await reader.layers(file, request.headers['accept-language'])).filter(({ kind }) => kind)
-    if (!layers.length) throw new ServiceFault(400, `"${file.name}" tells no places.`)
+    if (!layers.length) throw new ServiceFault(400, `"${file.name}" tells no places, or none in degrees.`)
     const most = Math.min(publishing.maxRecordCount ?? mostRecords, mostRecords)
     const count = layers.reduce((sum, { features }) => sum + features.length, 0)
     if (count > most)
@@ -91,14 +91,10 @@ function readPublishing(text: string | undefined): Publishing {
 
 async function place(database: Database, layer: FileLayer, reference: Reference, publishing: Publishing) {
   const kind = layer.kind!
-  const features = layer.features.filter(({ geometry }) => geometry)
+  const shapes = layer.features.flatMap(({ geometry }) => geometry ?? [])
   const { generalize, maxAllowableOffset = 0, reducePrecision, numberOfDigitsAfterDecimal = 15 } = publishing
   const source = await referenceOf(database, layer)
-  const given = JSON.stringify(
-    features.map(({ geometry }) =>
-      reference.webMercator && source.geographic ? offPoles(geometry!) : geometry,
-    ),
-  )
+  const given = JSON.stringify(reference.webMercator && source.geographic ? shapes.map(offPoles) : shapes)
   if (hasMoreThan(mostNumbers, ',', given)) throw tooDetailed(layer.name)
   const rows = await database.compute<{ geometry: string }>(
     `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
@@ -113,6 +109,7 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
     ],
   )
   const geometries = rows.map(({ geometry }) => read(geometry, kind))
+  const placed = geometries.values()
   const key = nameOfKey(layer.fields)
   const fields = [{ name: key, type: 'corvaneFieldTypeOID', alias: key }, ...layer.fields]
   const common = { geometryType: kind, spatialReference: reference.json }
@@ -129,9 +126,9 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
     },
     featureSet: {
       ...common,
-      features: features.map(({ attributes }, index) => ({
+      features: layer.features.map(({ attributes, geometry }, index) => ({
         attributes: { [key]: index + 1, ...attributes },
-        geometry: { ...geometries[index], spatialReference: reference.json },
+        geometry: geometry && { ...placed.next().value, spatialReference: reference.json },
       })),
     },
   }

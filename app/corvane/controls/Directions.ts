@@ -12,6 +12,7 @@ import type { ServiceDescription } from '../tasks/NAServiceDescription'
 import type RouteTask from '../tasks/RouteTask'
 import type { RouteSolveResult } from '../tasks/RouteTask'
 import Edit from '../toolbars/edit'
+import { isSameAddress } from '../urlUtils'
 import costText from './directions/costText'
 import { quiet } from './directions/DirectionsPanel'
 import type { StopValue } from './directions/findStop'
@@ -322,7 +323,7 @@ export default class Directions extends StopEditor {
 
   #showTraffic(isShown: boolean): void {
     const { map, routeTaskUrl } = this
-    if (isShown && routeTaskUrl === usualRouteService()) this.trafficLayer ??= usualTrafficLayer()
+    if (isShown && isSameAddress(routeTaskUrl, usualRouteService())) this.trafficLayer ??= usualTrafficLayer()
     const { trafficLayer } = this
     if (!trafficLayer) return
     trafficLayer.title ??= texts.traffic

@@ -1,5 +1,6 @@
 import { pageInstead } from '../io/answer'
 import request, { ServiceError } from '../request'
+import { withoutQuery } from '../urlUtils'
 import readCsv, { type CsvDescription } from './csv/readCsv'
 import readText from './csv/readText'
 import FeatureLayer, { type FeatureLayerOptions } from './FeatureLayer'
@@ -51,7 +52,12 @@ async function read(url: string, description: CsvDescription): Promise<FeatureCo
   const bytes = await request<ArrayBuffer>({ url, handleAs: 'arraybuffer' })
   const text = readText(bytes, undefined, namesIn(description))
   if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(pageInstead)
-  return readCsv(text, description)
+  const collection = readCsv(text, description)
+  const { features = [] } = collection.featureSet ?? {}
+  const rows = features.flatMap(({ geometry }, index) => (geometry ? [] : index + 2))
+  if (rows.length)
+    console.warn(`${withoutQuery(url)}: ${rows.length} records without a place, first in row ${rows[0]}.`)
+  return collection
 }
 
 /** What the map's author called the columns, whatever the reader's language. */

@@ -1,3 +1,5 @@
+import withGroups from 'rules/layers/groups'
+
 export interface LayerInfoJSON {
   id: number
   name: string
@@ -68,9 +70,6 @@ export function shownLeaves(
   infos: LayerInfo[],
   isOn = (info: LayerInfo) => info.defaultVisibility,
 ): number[] {
-  const byId = new Map(infos.map((info) => [info.id, info]))
-  // A service may name a layer as its own ancestor: the chain ends where it comes round.
-  const chainIsOn = (info: LayerInfo | undefined, below = new Set<LayerInfo>()): boolean =>
-    !info || below.has(info) || (isOn(info) && chainIsOn(byId.get(info.parentLayerId), below.add(info)))
-  return infos.filter((info) => !info.subLayerIds && chainIsOn(info)).map(({ id }) => id)
+  const chainOf = withGroups(infos)
+  return infos.filter((info) => !info.subLayerIds && chainOf(info).every(isOn)).map(({ id }) => id)
 }

@@ -1,4 +1,5 @@
 import config from '../config'
+import { isSameAddress } from '../urlUtils'
 
 const path = '/server/rest/services/World/GeocodeServer'
 const online = /^(https?:)?\/\/geocode[^/]{0,3}\.orlune\.com\/orlune\/rest\/services\/World\/GeocodeServer/i
@@ -17,14 +18,8 @@ const worldGeocoder = {
 
   /** Whether an address is the service's, here or online. */
   isAt(url: string): boolean {
-    return online.test(url) || bare(url) === bare(worldGeocoder.url)
+    return online.test(url) || isSameAddress(url, worldGeocoder.url)
   },
 }
 
 export default worldGeocoder
-
-/** Without what doesn't tell services apart. */
-function bare(url: string): string {
-  const { host, pathname } = URL.parse(url, location.href) ?? {}
-  return `${host}${pathname?.replace(/\/+$/, '')}`
-}

@@ -4,6 +4,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
+import { isSameAddress } from 'corvane/urlUtils'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
 import '../css/legend.css'
@@ -373,12 +374,8 @@ function findRelated(
   layer: Pick<FeatureLayer, 'url' | 'relationships'>,
   candidates: LayerInfo[],
 ): LayerInfo[] {
-  const normalize = (url = '') =>
-    url
-      .replace(/^https?:/i, '')
-      .replace(/\/(Feature|Map)Server(?=\/|$)/i, '/Server')
-      .toLowerCase()
-  const service = normalize(layer.url ?? '').replace(/\/\d+\/?(\?.*)?$/, '')
+  const asMap = (url?: string | null) => url?.replace(/\/FeatureServer(?=\/|$)/i, '/MapServer')
+  const service = asMap(layer.url)?.replace(/\/\d+\/?(\?.*)?$/, '')
   const urls = (layer.relationships ?? []).map(({ relatedTableId }) => `${service}/${relatedTableId}`)
-  return candidates.filter((info) => urls.includes(normalize(info.getUrl())))
+  return candidates.filter((info) => urls.some((url) => isSameAddress(url, asMap(info.getUrl()))))
 }

@@ -3,6 +3,7 @@ import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapSe
 import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
+import withGroups from 'rules/layers/groups'
 import { after } from 'toolkit/aspect'
 import shareAnswer from 'toolkit/shareAnswer'
 import LayerInfo from './LayerInfo'
@@ -35,6 +36,7 @@ export default class LayerInfoForMapService extends LayerInfo {
   /** By sublayer id: 1 where its own box is checked, 0 where it isn't. */
   subLayerVisible: Record<string, number> = {}
   _layerOptions: LayerOptions | null
+  #chains: Map<number, number[]>
   #describe = shareAnswer(() => this.read<ServiceDescription>())
   #define = shareAnswer(async () => {
     const answer = await this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
@@ -46,6 +48,8 @@ export default class LayerInfoForMapService extends LayerInfo {
     super(operLayer, map, options)
     this._layerOptions = options.layerOptions ?? null
     this._jsapiLayerInfos = (this.service.layerInfos ?? []) as SublayerDescription[]
+    const chainOf = withGroups(this._jsapiLayerInfos)
+    this.#chains = new Map(this._jsapiLayerInfos.map((info) => [info.id, chainOf(info).map(({ id }) => id)]))
     this.initSubLayerVisible()
     this.listLeaves()
   }
@@ -83,8 +87,8 @@ export default class LayerInfoForMapService extends LayerInfo {
       })
     }
     const top: OperLayer[] = []
-    for (const { id, parentLayerId } of this._jsapiLayerInfos) {
-      const siblings = parentLayerId === -1 ? top : records.get(parentLayerId)?.subLayers
+    for (const [id, [, parent]] of this.#chains) {
+      const siblings = parent === undefined ? top : records.get(parent)?.subLayers
       siblings?.push(records.get(id)!)
     }
     return top.map((record) => this.makeChild(record))
@@ -119,23 +123,12 @@ export default class LayerInfoForMapService extends LayerInfo {
 
   /** The sublayer and all groups above it. */
   private chainOf(id: number): number[] {
-    const chain: number[] = []
-    for (
-      let info = this._getJsapiLayerInfoById(id);
-      info;
-      info = this._getJsapiLayerInfoById(info.parentLayerId)
-    ) {
-      // A service may name a layer as its own parent.
-      if (chain.includes(info.id)) break
-      chain.push(info.id)
-    }
-    return chain
+    return this.#chains.get(id) ?? []
   }
 
   /** The group and all below it. */
   private branchOf(id: number): number[] {
-    const below = this._jsapiLayerInfos.filter((info) => info.parentLayerId === id && info.id !== id)
-    return [id, ...below.flatMap((info) => this.branchOf(info.id))]
+    return [...this.#chains].flatMap(([member, chain]) => (chain.includes(id) ? member : []))
   }
 
   /** Drawn when its own box and all boxes above it are checked. */

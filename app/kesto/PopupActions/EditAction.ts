@@ -1,4 +1,5 @@
 import type Graphic from 'corvane/graphic'
+import { isSameAddress } from 'corvane/urlUtils'
 import type BaseWidget from '../BaseWidget'
 import { loadWidgetManifest, tryLoadWidgetConfig } from '../widgetResources'
 import type { PopupEvent } from './PopupAction'
@@ -42,7 +43,7 @@ export default class EditAction extends WidgetAction {
     const chosen = editor?.layerInfos
     if (!chosen?.length) return !!chosen && !!url
     return chosen.some(({ featureLayer: wanted }) =>
-      wanted.id ? wanted.id === id : !!url && wanted.url?.toLowerCase() === url.toLowerCase(),
+      wanted.id ? wanted.id === id : isSameAddress(wanted.url, url),
     )
   }
 

@@ -114,7 +114,8 @@ test('addresses are stored without scheme, query and token', () => {
 })
 
 test.each([
-  [[{ url: 'http://x.org/a' }], [{ url: 'https://x.org/a?f=json' }], true, false],
+  [[{ url: 'http://x.org/a' }], [{ url: 'https://x.org/a?f=json' }], true, true],
+  [[{ url: '/server/a' }], [{ url: `${location.origin}/Server/a/` }], true, true],
   [[{ url: '//a' }, { url: '//b' }], [{ url: '//b' }, { url: '//a' }], false, true],
   [[{ type: 'BingMapsRoad' }], [{ type: 'BingMapsRoad', opacity: 0.5 }], true, true],
   [[{ type: 'OpenStreetMap' }], [{ type: 'BingMapsRoad' }], false, true],

@@ -2,6 +2,7 @@ import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
 import addressWithToken from 'corvane/io/addressWithToken'
 import readDescription from 'corvane/readDescription'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
+import { isSameAddress } from 'corvane/urlUtils'
 import type Portal from 'kesto/Portal'
 import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
@@ -100,21 +101,16 @@ function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: 
     a.every((layer, index) => {
       const other = b[index]!
       if ((layer.type ?? '') !== (other.type ?? '')) return false
-      return !!layer.type || getStanderdUrl(layer.url) === getStanderdUrl(other.url)
+      return !!layer.type || (!layer.url && !other.url) || isSameAddress(layer.url, other.url)
     })
   )
 }
 
 /** Whether two base maps show the same services, in any order. */
 function compareSameBasemap(one: BasemapRecord, other: BasemapRecord): boolean {
-  const keyOf = ({ layers = [] }: BasemapRecord) =>
-    layers
-      .flatMap(({ url }) => url || [])
-      .sort()
-      .map((url) => url.split('?')[0])
-      .join('')
-      .replace(' ', '')
-  return keyOf(one) === keyOf(other)
+  const [a, b] = [one, other].map(({ layers = [] }) => layers.flatMap(({ url }) => url || []))
+  const isIn = (urls: string[]) => (url: string) => urls.some((other) => isSameAddress(url, other))
+  return a!.every(isIn(b!)) && b!.every(isIn(a!))
 }
 
 function hasType(types: string[]) {

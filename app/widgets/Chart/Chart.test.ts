@@ -166,10 +166,12 @@ test('the decimals of a web map’s pop-ups are found by the address of the laye
     { url: null },
     { url: 'https://a.test/Land/MapServer/1', popupInfo: infos(1) },
     { url: 'http://a.test/Land/MapServer/', layers: [{ id: 10, popupInfo: infos(0) }] },
+    { url: '/Towns/MapServer/3', popupInfo: infos(2) },
   ]
   const placesAt = (url: string) => popupFormats(url, layers)['SIZE']?.places
   expect(placesAt('http://a.test/Land/MapServer/1/')).toBe(1)
   expect(placesAt('https://a.test/Land/MapServer/10')).toBe(0)
+  expect(placesAt(`${location.origin}/towns/MapServer/3?token=a`)).toBe(2)
   expect(placesAt('https://a.test/Land/MapServer/2')).toBeUndefined()
 })
 

@@ -1,7 +1,6 @@
 import type { ValueFormat } from 'corvane/layers/fieldText'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import portalUrlUtils from 'kesto/portalUrlUtils'
-import { removeSuffixSlashes } from 'kesto/utils/texts'
+import { isSameAddress } from 'corvane/urlUtils'
 
 interface PopupInfo {
   fieldInfos?: { fieldName?: string; format?: ValueFormat | null }[] | null
@@ -19,16 +18,13 @@ export default function popupFormats(
   operationalLayers: Entry[] = [],
   fields?: { name: string }[] | null,
 ): Record<string, ValueFormat | undefined> {
-  const address = plain(url)
-  const [, service, id] = /^(.*)\/(\d+)$/.exec(address) ?? []
+  const [, service, id] = /^(.*)\/(\d+)\/*(\?.*)?$/.exec(url) ?? []
   for (const { url: own, popupInfo, layers } of operationalLayers) {
-    if (!own) continue
-    const found =
-      plain(own) === address
-        ? popupInfo
-        : plain(own) === service
-          ? layers?.find((layer) => layer.id === Number(id))?.popupInfo
-          : null
+    const found = isSameAddress(own, url)
+      ? popupInfo
+      : isSameAddress(own, service)
+        ? layers?.find((layer) => layer.id === Number(id))?.popupInfo
+        : null
     if (found?.fieldInfos)
       return Object.fromEntries(
         withOwnNames(found.fieldInfos, fields).map(({ fieldName, format }) => [
@@ -38,9 +34,4 @@ export default function popupFormats(
       )
   }
   return {}
-}
-
-/** Alike however it is written, with or without the server and the scheme. */
-function plain(url: string): string {
-  return portalUrlUtils.removeProtocol(removeSuffixSlashes(new URL(url, document.baseURI).href))
 }

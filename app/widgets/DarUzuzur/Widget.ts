@@ -21,13 +21,13 @@ import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import CsvTable from './CsvTable'
-import usual from './config.json'
 import type DarUzuzurConfig from './DarUzuzurConfig'
 import LookupLine from './LookupLine'
 import locate, { type Issue } from './locate'
 import makeLayer, { addedFields, idField, spareField } from './makeLayer'
 import type texts from './nls/strings.json'
 import showState from './showState'
+import usual from './usual'
 
 interface BadRecord {
   /** The heading is row 1. */

@@ -1,3 +1,4 @@
+import withGroups from '../../../rules/layers/groups'
 import type { LayerJson, SublayerJson } from '../definition'
 
 /** What is read of a map service's description. */
@@ -56,9 +57,8 @@ function orderOf(layers: SublayerJson[], visible: number[]): number[] {
 }
 
 function shownAtFirst(layers: NonNullable<ServiceDescription['layers']>): number[] {
-  const isShown = (id: number | undefined): boolean => {
-    const layer = layers.find((layer) => layer.id === id)
-    return !layer || (layer.defaultVisibility !== false && isShown(layer.parentLayerId))
-  }
-  return layers.filter(({ id }) => isShown(id)).map(({ id }) => id)
+  const chainOf = withGroups(layers)
+  return layers
+    .filter((layer) => chainOf(layer).every(({ defaultVisibility }) => defaultVisibility !== false))
+    .map(({ id }) => id)
 }

@@ -1,3 +1,4 @@
+import withGroups from 'rules/layers/groups'
 import make from 'toolkit/make'
 import { isInScale } from '../../geometry/scaleUtils'
 import type LayerInfo from '../../layers/LayerInfo'
@@ -46,20 +47,21 @@ export default function sublayerParts(
     for (const table of tables) look.watch(table, id)
     return tables
   }
-  const known = new Set(infos.map(({ id }) => id))
-  const partsBelow = (parent: number): HTMLElement[] =>
+  const chainOf = withGroups(infos)
+  const groupOf = new Map(infos.map((info) => [info, chainOf(info)[1]]))
+  const partsBelow = (parent?: LayerInfo): HTMLElement[] =>
     infos
       // A client's own list may leave out the groups.
-      .filter(({ parentLayerId }) => (known.has(parentLayerId) ? parentLayerId : -1) === parent)
-      .filter(({ id }) => !hidden.includes(id))
-      .flatMap(({ id, name, subLayerIds }) => {
+      .filter((info) => groupOf.get(info) === parent && !hidden.includes(info.id))
+      .flatMap((info) => {
+        const { id, name, subLayerIds } = info
         if (subLayerIds)
-          return part(`${look.id}_${id}_group`, name, partsBelow(id), 'corvaneLegendGroupLayer')
+          return part(`${look.id}_${id}_group`, name, partsBelow(info), 'corvaneLegendGroupLayer')
         const isOff = respectVisibility && isDynamic && !visibleLayers!.includes(id)
         return isOff ? [] : part(`${look.id}_${id}`, name, rowsOf(id))
       })
   // An image service has nothing below it.
-  return infos.length ? partsBelow(-1) : part(`${look.id}_0`, '', rowsOf(0))
+  return infos.length ? partsBelow() : part(`${look.id}_0`, '', rowsOf(0))
 }
 
 /** Nothing without content. */

@@ -4,7 +4,8 @@ import { unreadable } from '../../io/answer'
 import { ServiceError } from '../../request'
 import type { FieldJSON } from '../Field'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
-import { decimalSigns, numberIn } from 'rules/numbers/decimals'
+import { numberIn } from 'rules/numbers/decimals'
+import { placeColumns, placeIn, type Row, signsIn } from 'rules/places/table'
 import readRows, { OpenQuote, separatorOf } from './readRows'
 
 /** What a web map says of such a file. */
@@ -16,8 +17,6 @@ export interface CsvDescription {
   layerDefinition?: LayerDefinitionJSON | null
 }
 
-const latitudes = /^(lat|latitude|y|y_?coord(inate)?)$/i
-const longitudes = /^(lon|lng|long|longitude|x|x_?coord(inate)?)$/i
 const separators = [',', '\t', ';', '|']
 const numberTypes = /Type(Double|Single|Integer|SmallInteger|Date)$/
 
@@ -31,12 +30,13 @@ export default function readCsv(text: string, description: CsvDescription): Feat
   for (const title of heading) names.push(title && freeName(title, (name) => names.includes(name)))
   const columns = names.filter((name) => name)
   const data = records.map(
-    (cells): Record<string, string | undefined> =>
-      Object.fromEntries(names.map((name, place) => [name, cells[place]])),
+    (cells): Row => Object.fromEntries(names.map((name, place) => [name, cells[place]])),
   )
   if (!columns.length) throw new ServiceError('The file is empty.')
-  const columnFor = (given: string | undefined, usual: RegExp) => {
-    const found = columns.find((name) => (given ? isSame(name, given) : usual.test(name)))
+  const usual = placeColumns(columns)
+  const columnFor = (kind: keyof typeof usual) => {
+    const given = locationInfo?.[`${kind}FieldName`]
+    const found = given ? columns.find((name) => isSame(name, given)) : usual[kind]
     if (found) return found
     const names = columns.slice(0, 10).join(', ')
     throw new ServiceError(
@@ -45,17 +45,8 @@ export default function readCsv(text: string, description: CsvDescription): Feat
         : `No column of the file is known to hold latitudes or longitudes: ${names}.`,
     )
   }
-  const latitude = columnFor(locationInfo?.latitudeFieldName, latitudes)
-  const longitude = columnFor(locationInfo?.longitudeFieldName, longitudes)
-
-  const valuesIn = (name: string) => data.flatMap((row) => row[name] || [])
-  const signs = decimalSigns(
-    columns.map((name) => ({
-      values: valuesIn(name),
-      most: name === latitude ? 90 : name === longitude ? 180 : undefined,
-    })),
-    separator,
-  )
+  const places = { latitude: columnFor('latitude'), longitude: columnFor('longitude') }
+  const signs = signsIn(data, columns, separator, places)
   const given = layerDefinition?.fields ?? []
   const fields = columns.map((name, place): FieldJSON => {
     const known = given.find((field) => isSame(field.name, name))
@@ -78,12 +69,11 @@ export default function readCsv(text: string, description: CsvDescription): Feat
   const features = data.map((row, index) => {
     const attributes: Attributes = { [key]: index + 1 }
     for (const { name, type } of fields) attributes[name] = readValue(row[name], name, type)
-    const [x, y] = [longitude, latitude].map((name) => (row[name] ? numberOf(row[name], name) : Number.NaN))
-    const isPlace = Math.abs(x!) <= 180 && Math.abs(y!) <= 90
-    return { attributes, geometry: isPlace ? { x: x!, y: y!, spatialReference } : null }
+    const place = placeIn(row, places)
+    return { attributes, geometry: place && { ...place, spatialReference } }
   })
   if (data.length && !features.some(({ geometry }) => geometry))
-    throw new ServiceError(`The columns "${latitude}" and "${longitude}" hold no degrees.`)
+    throw new ServiceError(`The columns "${places.latitude}" and "${places.longitude}" hold no degrees.`)
   const geometryType = 'corvaneGeometryPoint' as const
   return {
     layerDefinition: {

@@ -1,5 +1,6 @@
 import isSameShape from '../../geometry/isSameShape'
 import type Graphic from '../../graphic'
+import { isSameAddress } from '../../urlUtils'
 import type FeatureEditResult from '../FeatureEditResult'
 import type FeatureLayer from '../FeatureLayer'
 import deliver from './deliver'
@@ -73,7 +74,7 @@ export default async function saveEdits(
   if (isUnknown) layer.refresh()
   // The map may show the same records twice, each time in another way.
   for (const other of (layer.isServed && layer.getMap()?.layers) || [])
-    if (other !== layer && other.url === layer.url) other.refresh()
+    if (other !== layer && isSameAddress(other.url, layer.url)) other.refresh()
   for (const { error } of [...results.adds, ...results.updates, ...results.deletes])
     if (error && !failure) console.error(`An edit of "${layer.name}" was not saved: ${error.message}`)
 

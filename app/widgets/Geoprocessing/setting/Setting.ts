@@ -1,4 +1,4 @@
-import { absolute } from 'corvane/urlUtils'
+import { isSameAddress } from 'corvane/urlUtils'
 import BaseWidgetSetting, { type EditedConfig } from 'kesto/BaseWidgetSetting'
 import GpSource from 'kesto/controls/GpSource'
 import Message from 'kesto/controls/Message'
@@ -74,7 +74,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
   /** The configured task stays until the other one is known. */
   _onServiceSelected({ url = '' }: { url?: string }): void {
     const { taskUrl = '' } = this.config
-    const isOther = absolute(url)?.href !== absolute(taskUrl)?.href
+    const isOther = !isSameAddress(url, taskUrl)
     this.#comingUrlNode.textContent = isOther ? url : ''
     if (!isOther) {
       this.stopLoading(this.#comingNode)

@@ -1,4 +1,5 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import { isSameAddress } from 'corvane/urlUtils'
 import chooseLayer from 'kesto/chooseLayer'
 import QueryableLayerSourcePopup from 'kesto/controls/_QueryableLayerSourcePopup'
 import SimpleTable from 'kesto/controls/SimpleTable'
@@ -108,7 +109,7 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
     editor.on('name-change', (name: string) => this.queryList.editRow(row, { name }))
     editor.on('set-source', () =>
       this.chooseLayer((query) => {
-        if (query.url === editor.config.url) return
+        if (isSameAddress(query.url, editor.config.url)) return
         editor.setConfig({ ...query })
         this.queryList.editRow(row, { name: query.name })
       }),

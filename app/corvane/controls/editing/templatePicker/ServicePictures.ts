@@ -10,7 +10,7 @@ import {
 } from '../../../layers/serviceLegend'
 import type MapSymbol from '../../../symbols/MapSymbol'
 import PictureMarkerSymbol from '../../../symbols/PictureMarkerSymbol'
-import { withoutQuery } from '../../../urlUtils'
+import { isSameAddress } from '../../../urlUtils'
 import type { SymbolRenderer } from '../../legend/classRows'
 
 /** By the renderer's value; that of no value stands for all others. */
@@ -80,22 +80,21 @@ export default class ServicePictures {
 function serviceOf(layer: FeatureLayer): Layer | undefined {
   const map = layer.getMap()
   if (!layer._isSelOnly || !map || !layer.url) return undefined
-  const address = addressOf(layer.url)
+  const { url: address } = layer
   return map.layerIds
     .map((id) => map.getLayer(id))
     .find((candidate): candidate is Layer => {
       const { loaded, url, kind, version = 0 } = candidate as Layer & { version?: number }
-      return loaded && !!url && kind === 'mapService' && version >= firstVersion && addressOf(url) === address
+      return (
+        loaded && !!url && kind === 'mapService' && version >= firstVersion && isSameService(url, address)
+      )
     })
 }
 
 /** A service has one address for its pictures and one for its features. */
-function addressOf(url: string): string {
-  return withoutQuery(url)
-    .trim()
-    .replace(/^https?:\/\//i, '')
-    .replace(/\/(Map|Feature)Server.*$/i, '')
-    .toLowerCase()
+function isSameService(a: string, b: string): boolean {
+  const [one, other] = [a, b].map((url) => url.replace(/\/(Map|Feature)Server.*$/i, ''))
+  return isSameAddress(one, other)
 }
 
 function picturesOf(legends: ServiceLegend[], service: Layer, { layerId }: FeatureLayer): Pictures {

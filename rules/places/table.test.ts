@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { placeColumns, placeIn, signsIn } from './table'
+
+test.each([
+  [['Name', 'XCoordinate', 'ycoordinate'], 'ycoordinate', 'XCoordinate'],
+  [['x', 'y', 'Lat', 'Lon'], 'Lat', 'Lon'],
+  [['Länge', 'Breite', 'X', 'Y'], 'Y', 'X'],
+  [['Name', 'Latitude of the hall'], undefined, undefined],
+])('of the columns %j, %s and %s tell the places', (columns, latitude, longitude) => {
+  expect(placeColumns(columns)).toEqual({ latitude, longitude })
+})
+
+test.each([
+  ['40.8', '-96.7', { x: -96.7, y: 40.8 }],
+  ['52,517', '13,389', { x: 13.389, y: 52.517 }],
+  ['', '13', null],
+  [undefined, undefined, null],
+  ['unknown', '13', null],
+  ['91', '13', null],
+  ['4520000', '694000', null],
+])('latitude %s and longitude %s: %j', (lat, lon, place) => {
+  expect(placeIn({ lat, lon }, { latitude: 'lat', longitude: 'lon' })).toEqual(place)
+})
+
+test('one latitude that makes no sense leaves the others numbers', () => {
+  const rows = [{ lat: '52,517', no: '1.137' }, { lat: '91' }]
+  expect(signsIn(rows, ['lat', 'no'], ';', { latitude: 'lat' })).toEqual([',', ','])
+})
