@@ -82,7 +82,10 @@ test('a changed configuration counts at the next visit, whatever a plain web ser
     const { method, headers, url } = asked
     if (url === '/config.json') {
       // Browsers keep such a file for a tenth of its age.
-      answer.writeHead(200, { 'content-type': 'application/json', 'last-modified': new Date(0).toUTCString() })
+      answer.writeHead(200, {
+        'content-type': 'application/json',
+        'last-modified': new Date(0).toUTCString(),
+      })
       return answer.end(JSON.stringify({ ...config, title }))
     }
     const passed = request(inject('services') + url, { method, headers }, (response) => {
