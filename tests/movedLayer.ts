@@ -1,5 +1,5 @@
 import type { Page, Route } from 'playwright-core'
-import readWhere from '../app/corvane/layers/features/where'
+import readWhere from '../rules/where/readWhere'
 
 type Attributes = Record<string, unknown>
 
@@ -120,7 +120,7 @@ export default async function serveMovedLayer(page: Page): Promise<Attributes[]>
       geometry: { x: places[Number(attributes['objectid']) - 1]?.[5] ?? 0, y: 0 },
     }))
   const find = ({ where, objectIds, geometry }: Record<string, string | undefined>) => {
-    const holds = readWhere(where || '1=1')
+    const holds = readWhere(where ?? '', fields)
     const { xmin = -Infinity, xmax = Infinity } = geometry ? JSON.parse(geometry) : {}
     const ids = objectIds?.split(',')
     return featuresOf(records).filter(

@@ -1,3 +1,4 @@
+import { fieldNamed } from '../../rules/where/readClause'
 import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
 import type { Field } from '../database/Table'
@@ -105,8 +106,7 @@ export function readFields(
 }
 
 export function findField(fields: Field[], name: string, parameter: string): Field {
-  const plain = name.slice(name.lastIndexOf('.') + 1).toUpperCase()
-  const field = fields.find((candidate) => candidate.name.toUpperCase() === plain)
+  const field = fieldNamed(fields, name)
   if (field) return field
   throw new ServiceFault(400, `The parameter "${parameter}" names a field that the layer doesn't have.`, [
     name,

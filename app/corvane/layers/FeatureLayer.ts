@@ -1,3 +1,4 @@
+import readWhere from 'rules/where/readWhere'
 import type Handle from 'toolkit/Handle'
 import Graphic from '../graphic'
 import kernel from '../kernel'
@@ -25,7 +26,6 @@ import { editCapabilities, editSummary } from './features/rights'
 import Selection, { methods } from './features/Selection'
 import saveEdits from './features/saveEdits'
 import ViewLoader from './features/ViewLoader'
-import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
 import type { LabelClassJSON } from './labels/labelText'
 import type { default as Layer, PrintSource } from './layer'
@@ -153,7 +153,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
         return
       }
       this.#expression ??= json.definitionExpression || null
-      if (this.#expression) this.#fits = readWhere(this.#expression)
+      this.#readCondition()
       this.takeFeatures(collection)
     })
   }
@@ -253,11 +253,14 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   #showOthers(): void {
     if (this.isServed) this.#loader.renew(true)
     else {
-      const expression = this.getDefinitionExpression()
-      this.#fits = expression ? readWhere(expression) : () => true
+      this.#readCondition()
       this.redraw()
     }
     this.onDefinitionChange()
+  }
+
+  #readCondition(): void {
+    this.#fits = readWhere(this.getDefinitionExpression() ?? '', this.fields)
   }
 
   override get _time(): TimeExtent | null {

@@ -1,8 +1,8 @@
+import readWhere from 'rules/where/readWhere'
 import { ckmeans, equalIntervalBreaks, mean, quantileSorted, standardDeviation } from 'simple-statistics'
 import { locale } from 'toolkit/i18n'
 import Color from '../Color'
 import type Graphic from '../graphic'
-import readWhere from '../layers/features/where'
 import ClassBreaksRenderer from '../renderers/ClassBreaksRenderer'
 import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
 import { fromJson } from '../symbols/jsonUtils'
@@ -129,7 +129,7 @@ export default function generateRenderer(
   definition: ClassificationDefinition,
   where?: string | null,
 ): UniqueValueRenderer | ClassBreaksRenderer | null {
-  const isMeant = where ? readWhere(where) : () => true
+  const isMeant = readWhere(where ?? '')
   const meant = features.filter(({ attributes }) => isMeant(attributes))
   if (definition.type === 'classBreaksDef')
     return createClassBreaksRenderer({ features: meant, definition: definition as ClassBreaksDefinition })

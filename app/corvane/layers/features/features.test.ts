@@ -135,11 +135,12 @@ it('says why it has nothing to show, and leaves the map to the others', async ()
 it('answers for a collection by itself', async () => {
   const features = ['a', 'b', 'c'].map((name, i) => ({
     geometry: { x: i, y: 0 },
-    attributes: { ID: i + 1, name },
+    attributes: { ID: i + 1, name, day: Date.UTC(2026, 4, i + 1) },
   }))
   const fields = [
     { name: 'ID', type: 'corvaneFieldTypeOID' },
     { name: 'name', type: 'corvaneFieldTypeString' },
+    { name: 'day', type: 'corvaneFieldTypeDate' },
   ]
   const layer = new FeatureLayer({
     layerDefinition: { geometryType: 'corvaneGeometryPoint', objectIdField: 'ID', fields },
@@ -153,6 +154,6 @@ it('answers for a collection by itself', async () => {
   expect(await layer.queryIds({ geometry, orderByFields: ['name DESC'] })).toEqual([2, 1])
   const { adds } = await layer.applyEdits([b!], null, [layer.graphics[0]!])
   expect([adds[0]!.objectId, layer.graphics.length]).toEqual([4, 2])
-  layer.setDefinitionExpression("name = 'c'")
+  layer.setDefinitionExpression("day + 1 > date '2026-05-03'")
   expect(await layer.queryCount({})).toBe(1)
 })

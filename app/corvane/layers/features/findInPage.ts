@@ -1,28 +1,30 @@
+import readWhere from 'rules/where/readWhere'
 import Extent from '../../geometry/Extent'
 import { load } from '../../geometry/projection'
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
 import type TimeExtent from '../../TimeExtent'
 import type Query from '../../tasks/query'
+import type Field from '../Field'
 import type TimeInfo from '../TimeInfo'
-import readWhere from './where'
 
 interface Described {
   objectIdField: string
   timeInfo: TimeInfo | null
+  fields?: Field[]
 }
 
 /** Answers a query from features that the page itself holds. */
 export default async function findInPage(
   graphics: Graphic[],
   query: Partial<Query>,
-  { objectIdField, timeInfo }: Described,
+  { objectIdField, timeInfo, fields }: Described,
 ): Promise<Graphic[]> {
   const { where, objectIds, geometry, timeExtent, orderByFields, start, num } = query
   if (query.outStatistics?.length || query.returnDistinctValues || query.distance)
     throw new Error('Features that the page holds are not summarised, and not looked for by distance.')
   const ids = objectIds?.length ? new Set(objectIds.map(String)) : null
-  const holds = where ? readWhere(where) : () => true
+  const holds = readWhere(where ?? '', fields)
   let found = graphics.filter(
     ({ attributes }) =>
       (!ids || ids.has(String(attributes[objectIdField]))) &&

@@ -1,7 +1,7 @@
+import readWhere from 'rules/where/readWhere'
 import dayText from 'toolkit/dayText'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../../../layers/features/description'
-import readWhere from '../../../layers/features/where'
 import { urlToObject } from '../../../urlUtils'
 import settings from '../settings'
 
@@ -38,7 +38,7 @@ function collectionOf(layer: FeatureLayer): FeatureCollectionJSON {
   const json = layer.toJson()
   const expression = layer.getDefinitionExpression()
   if (!expression || !json.featureSet) return json
-  const fits = readWhere(expression)
+  const fits = readWhere(expression, layer.fields)
   const features = json.featureSet.features?.filter(({ attributes }) => fits(attributes ?? {}))
   return { ...json, featureSet: { ...json.featureSet, features } }
 }

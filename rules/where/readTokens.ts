@@ -1,8 +1,9 @@
-import ServiceFault from '../../ServiceFault'
+import UnreadableClause from './UnreadableClause'
 
 export interface Token {
-  kind: 'name' | 'text' | 'number' | 'sign' | 'end'
-  /** Names in capitals, texts without their quotation marks. */
+  /** A word may be a name or one of the grammar's own; a name in quotation marks is always one. */
+  kind: 'word' | 'name' | 'text' | 'number' | 'sign' | 'end'
+  /** Without its quotation marks. */
   value: string
   at: number
 }
@@ -12,7 +13,7 @@ const patterns: [Token['kind'] | 'blank', RegExp][] = [
   ['text', /N?'/iy],
   ['name', /"((?:[^"]|"")+)"/y],
   ['number', /(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?(?![\p{L}\d_])/iuy],
-  ['name', /[\p{L}_][\p{L}\d_$.]*/uy],
+  ['word', /[\p{L}_][\p{L}\d_$.]*/uy],
   ['sign', /<>|!=|<=|>=|\|\||[=<>()+\-*/,]/y],
 ]
 
@@ -22,12 +23,10 @@ export default function readTokens(clause: string): Token[] {
   while (at < clause.length) {
     const found = match(clause, at)
     if (!found)
-      throw new ServiceFault(400, 'The clause is not valid.', [
-        `Not understood: ${clause.slice(at, at + 40)}`,
-      ])
+      throw new UnreadableClause('The clause is not valid.', [`Not understood: ${clause.slice(at, at + 40)}`])
     const [kind, whole, inner = whole] = found
-    if (kind === 'text') tokens.push({ kind, value: inner.replaceAll("''", "'"), at })
-    else if (kind !== 'blank') tokens.push({ kind, value: kind === 'name' ? inner.toUpperCase() : inner, at })
+    const mark = kind === 'text' ? "'" : '"'
+    if (kind !== 'blank') tokens.push({ kind, value: inner.replaceAll(mark + mark, mark), at })
     at += whole.length
   }
   return [...tokens, { kind: 'end', value: '', at }]

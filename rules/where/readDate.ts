@@ -1,0 +1,14 @@
+const american = /^(\d{1,2})\/(\d{1,2})\/(\d{4})/
+const form = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(\.\d+)?)?)?Z?$/i
+
+/** A date as clauses write it, in milliseconds; it is told in UTC. */
+export default function readDate(text: string): number | undefined {
+  const [, year, month, date, hours, minutes, seconds, fraction = '.'] =
+    form.exec(text.trim().replace(american, '$3-$1-$2')) ?? []
+  const [mm, dd, HH, MM, SS] = [month, date, hours, minutes, seconds].map((part = '') =>
+    part.padStart(2, '0'),
+  )
+  const time = Date.parse(`${year}-${mm}-${dd}T${HH}:${MM}:${SS}${fraction.padEnd(4, '0').slice(0, 4)}Z`)
+  // There is no 30 February.
+  return new Date(time).getUTCDate() === Number(date) ? time : undefined
+}

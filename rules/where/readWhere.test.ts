@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { clauses, fields, records, refused, refusedByTypes, typedClauses } from './clauses.fixture'
+import readWhere from './readWhere'
+import UnreadableClause from './UnreadableClause'
+
+const find = (clause: string, known?: typeof fields) =>
+  records
+    .filter(readWhere(clause, known))
+    .map(({ ID }) => ID)
+    .join('')
+
+test.each([...clauses, ...typedClauses])('%s finds %s', (clause, found) => {
+  expect(find(clause, fields)).toBe(found)
+})
+
+test.each(clauses)('%s finds %s where nobody knows the fields', (clause, found) => {
+  expect(find(clause)).toBe(found)
+})
+
+test.each([...refused, ...refusedByTypes])('%s is refused', (clause) => {
+  expect(() => readWhere(clause, fields)).toThrow(UnreadableClause)
+})
