@@ -36,7 +36,7 @@ test('writes records so that they are read back as they were', async () => {
 
 const types: ExportedLayer['types'] = [
   { id: 1, name: 'Road', domains: { state: { codedValues: [{ code: 7, name: 'Closed & dug up' }] } } },
-  { id: 2, name: 'Park', domains: {} },
+  { id: 2, name: 'Park', domains: { size: { codedValues: [{ code: 's', name: 'Pocket' }] } } },
 ]
 const layer: ExportedLayer = {
   objectIdField: 'id',
@@ -53,11 +53,12 @@ const layer: ExportedLayer = {
   graphics: [
     { attributes: { id: 1, kind: 1, state: 7, old: 3, since: 0, size: 's' } },
     { attributes: { id: 2, kind: 2, state: 7, old: null, since: null, size: 'x' } },
+    { attributes: { id: 3, kind: 2, size: 's' } },
   ],
 }
 
 test.each([
-  [{}, '1,Road,Closed & dug up,3,0,s', '2,Park,7,,,x'],
+  [{}, '1,Road,Closed & dug up,3,0,s', '2,Park,7,,,x', '3,Park,,,,Pocket'],
   [
     {
       formatDate: true,
@@ -66,6 +67,7 @@ test.each([
     },
     '1,Road,Closed & dug up,3,1969,Small',
     '2,Park,7,,,x',
+    '3,Park,,,,Pocket',
   ],
   [
     {
@@ -74,6 +76,7 @@ test.each([
     },
     '1,Road,Closed & dug up,3,12/31/1969,s',
     '2,Park,7,,,x',
+    '3,Park,,,,Pocket',
   ],
 ])('writes codes, sub-types and dates as people read them %#', async (options, ...lines) => {
   await CSVUtils.exportCSVFromFeatureLayer('layer', layer, { fromClient: true, datas: [], ...options })

@@ -1,8 +1,9 @@
 import readPages from 'corvane/layers/features/readPages'
-import { nameOf, type SubType, typeOf, type ValueFormat } from 'corvane/layers/fieldText'
+import type { SubType, ValueFormat } from 'corvane/layers/fieldText'
 import type { CancellablePromise } from 'corvane/request'
 import type TimeExtent from 'corvane/TimeExtent'
 import type Query from 'corvane/tasks/query'
+import codeName, { fieldsToRead } from 'rules/fields/codeName'
 import { type Column, csvHead, csvLines } from './export/csv'
 import runExport, { type Course, inParts } from './export/runExport'
 import saveFile from './export/saveFile'
@@ -141,10 +142,8 @@ async function* readAttributes(
   columns: FieldInfo[],
   course: Course,
 ) {
-  const names = new Set(columns.map(({ name }) => name))
-  // The domain of a value may depend on its record's sub-type.
-  if (layer.typeIdField) names.add(layer.typeIdField)
-  const query = { ...which, outFields: columns.length ? [...names] : ['*'], returnGeometry: false }
+  const names = columns.length ? columns.map(({ name }) => name) : ['*']
+  const query = { ...which, outFields: fieldsToRead(names, layer), returnGeometry: false }
   for await (const { features } of readPages(layer.url!, query, course)) yield attributesOf(features)
 }
 
@@ -156,15 +155,13 @@ type Format = (value: unknown, record: Attributes) => unknown
 
 /** How the values of a field are written. */
 function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions): Format {
-  const { name, type, domain } = field
-  const { objectIdField, typeIdField, types } = layer
+  const { name, type } = field
+  const { typeIdField, types } = layer
   if (type === 'corvaneFieldTypeDate' && options.formatDate) {
     const info = options.popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)
     return (value) => fieldFormatter.getFormattedDate(value, info?.format)
   }
-  if (name === typeIdField) return (value) => fieldFormatter.getTypeName(value, types)
-  if (domain && options.formatCodedValue) return (value) => fieldFormatter.getCodedValue(domain, value)
-  if (!objectIdField || name === objectIdField || !typeIdField || !types?.length) return (value) => value
-  // A sub-type may have a domain of its own for the field.
-  return (value, record) => nameOf(value, typeOf(record[typeIdField], types)?.domains?.[name]) ?? value
+  // A sub-type's names are written whatever is asked for.
+  const fields = options.formatCodedValue ? [field] : []
+  return (value, record) => codeName(record, name, { fields, typeIdField, types }) ?? value
 }

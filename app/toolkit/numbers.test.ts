@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { locale } from './i18n'
-import { isAmbiguous, ownNotation, readNumber, readNumbers, writeNumber } from './numbers'
+import { isAmbiguous, readNumber, readNumbers, writeNumber } from './numbers'
 
 afterEach(() => {
   locale.current = 'en'
@@ -37,17 +37,6 @@ test.for([
     return `${readNumber(text)}${isAmbiguous(text) ? '*' : ''}`
   })
   expect(read.join(' ')).toBe(expected)
-})
-
-test.for([
-  ['2,468.92', '2.468,92'],
-  ['1234.50', '1234,50'],
-  ['-3', '-3'],
-  ['12 - 15', '12 - 15'],
-  ['2.468,92', '2.468,92'],
-])('what a service writes as "%s" reads "%s" in German', ([text, own]) => {
-  locale.current = 'de'
-  expect(ownNotation(text!)).toBe(own)
 })
 
 test.for(['de', 'fr', 'ar', 'ar-eg', 'fa', 'he', 'en', 'de-ch', 'hi', 'sv', 'pl'])(

@@ -1,4 +1,6 @@
+import writeNotation from 'rules/texts/ownNotation'
 import { numberFormat } from './formats'
+import { locale } from './i18n'
 
 /** A number as a field holds it: in the page's language, without signs between thousands. */
 export function writeNumber(value: number, options: Intl.NumberFormatOptions = {}): string {
@@ -22,14 +24,7 @@ export function isAmbiguous(text: string): boolean {
 
 /** A number that a service has written, which is in English, as the page's language writes it; other texts stay. */
 export function ownNotation(text: string): string {
-  const number = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/.exec(text)
-  if (!number) return text
-  const digits = number[1]?.length ?? 0
-  return numberFormat({
-    useGrouping: text.includes(','),
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-  }).format(Number(text.replaceAll(',', '')))
+  return writeNotation(text, { language: locale.current })
 }
 
 /** Several numbers, with blanks or semicolons between. */

@@ -7,8 +7,8 @@ type Type = 'text' | 'number' | 'date' | 'id' | 'truth' | 'null' | 'unknown'
 
 export interface Field {
   name: string
-  /** As layers describe it. */
-  type: string
+  /** As layers describe it, if they do. */
+  type?: string
 }
 
 /** Of the values compared, one that the clause itself holds comes second. */
@@ -317,7 +317,7 @@ function commonType(left: Piece, right: Piece): Type | undefined {
   if (right.type === 'unknown') return left.type
 }
 
-function typeOf({ type }: Field): Type {
+function typeOf({ type = '' }: Field): Type {
   if (/String$/.test(type)) return 'text'
   if (/Date$/.test(type)) return 'date'
   if (/(GlobalID|GUID)$/.test(type)) return 'id'

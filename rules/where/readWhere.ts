@@ -13,7 +13,7 @@ type Work = (left?: Result, right?: Result) => Result
  */
 export default function readWhere(clause: string, fields: Field[] = []): (attributes: Attributes) => boolean {
   if (!clause.trim()) return () => true
-  const holds = read(readClause(clause, (name) => fieldNamed(fields, name) ?? { name, type: '' }))
+  const holds = read(readClause(clause, (name) => fieldNamed(fields, name) ?? { name }))
   return (attributes) => holds(attributes) === true
 }
 

@@ -1,8 +1,10 @@
+import spanOf from '../../rules/time/spanOf'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { type Reference, readReference } from '../geometry/references'
 import { askFor } from '../turns/askers'
+import { coalesce } from './conditionOf'
 import type { Extent, TimeExtent } from './describe'
 import { queryExtent } from './query'
 
@@ -45,12 +47,13 @@ export default class Extents {
 
   async time({ table, timeInfo }: LayerEntry): Promise<TimeExtent | undefined> {
     if (!timeInfo || !table) return
-    const { startTimeField, endTimeField = startTimeField } = timeInfo
+    const [begin] = spanOf(timeInfo, quote, coalesce, "'infinity'")
+    const last = quote(timeInfo.endTimeField ?? timeInfo.startTimeField)
     const milliseconds = (expression: string) => `(extract(epoch FROM ${expression}) * 1000)::float8`
     const [row] = await this.#once(table, 'time', () =>
       this.database.query<{ first: number | null; last: number | null }>(
-        `SELECT ${milliseconds(`min(${quote(startTimeField)})`)} AS first,
-          ${milliseconds(`greatest(max(${quote(endTimeField)}), max(${quote(startTimeField)}))`)} AS last
+        `SELECT ${milliseconds(`min(${begin})`)} AS first,
+          ${milliseconds(`greatest(max(${last}), max(${begin}))`)} AS last
         FROM ${quote(table)}`,
       ),
     )

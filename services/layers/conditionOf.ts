@@ -1,3 +1,4 @@
+import spanOf from '../../rules/time/spanOf'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import ServiceFault from '../ServiceFault'
@@ -30,17 +31,20 @@ export default function conditionOf(layer: LayerEntry, selection: Selection, val
 }
 
 function duringTime(
-  { startTimeField, endTimeField }: NonNullable<LayerEntry['timeInfo']>,
+  timeInfo: NonNullable<LayerEntry['timeInfo']>,
   [from, to]: [number | null, number | null],
   values: Values,
 ): string {
-  const start = quote(startTimeField)
-  const end = endTimeField ? `coalesce(${quote(endTimeField)}, 'infinity')` : start
+  const [begin, end] = spanOf(timeInfo, quote, coalesce, "'infinity'")
   const at = (time: number) => values.add(new Date(time).toISOString().slice(0, -1), 'timestamp')
-  const parts = [`${start} IS NOT NULL`]
-  if (to !== null) parts.push(`${start} <= ${at(to)}`)
+  const parts = [`${begin} IS NOT NULL`]
+  if (to !== null) parts.push(`${begin} <= ${at(to)}`)
   if (from !== null) parts.push(`${end} >= ${at(from)}`)
   return `(${parts.join(' AND ')})`
+}
+
+export function coalesce(one: string, other: string): string {
+  return `coalesce(${one}, ${other})`
 }
 
 const relations: Record<string, string> = {

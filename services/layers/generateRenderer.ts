@@ -1,3 +1,4 @@
+import codeName from '../../rules/fields/codeName'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
@@ -85,9 +86,12 @@ async function uniqueValues(
     defaultLabel: null,
     uniqueValueInfos: rows.map((row, index) => {
       const parts = fields.map((_, column) => row[`c${column}`])
+      const record = Object.fromEntries(fields.map(({ name }, column) => [name, parts[column]]))
       return {
         value: parts.join(delimiter),
-        label: parts.map((part, column) => nameOf(fields[column], part)).join(delimiter),
+        label: fields
+          .map(({ name }) => codeName(record, name, layer) ?? String(record[name]))
+          .join(delimiter),
         count: row.count,
         description: '',
         symbol: symbolOf(layer, definition, index, rows.length),
@@ -179,11 +183,6 @@ async function normalized(database: Database, layer: LayerEntry, definition: Def
     `SELECT sum(${value}) AS total FROM ${quote(layer.table!)}`,
   )
   return `${value} * 100 / nullif(${Number(total ?? 0)}::float8, 0)`
-}
-
-function nameOf({ domain }: Field, value: unknown): string {
-  const known = domain?.type === 'codedValue' && domain.codedValues.find(({ code }) => code === value)
-  return known ? known.name : String(value)
 }
 
 function round(value: number): number {

@@ -50,24 +50,7 @@ async function readPlace(database: Database, parameters: Parameters) {
   const reference = await readReference(database, system, 'inSR')
   const distance = Number(parameters.distance || 0)
   if (!(distance >= 0)) throw new ServiceFault(400, 'The parameter "distance" must be a positive number.')
-  return readArea(database, geometry, reference, distance * unitOf(parameters.units))
-}
-
-/** Metres of a unit, named as in queries or by its code. */
-function unitOf(name: string | undefined): number {
-  const [, unit] = /^corvaneSRUnit_(\w+)$/.exec(name ?? '') ?? []
-  const metres = unit ? units[unit] : (lengthUnit(name) ?? 1)
-  if (!metres) throw new ServiceFault(400, `There is no unit "${name}".`)
-  return metres
-}
-
-const units: Record<string, number | undefined> = {
-  Meter: 1,
-  Kilometer: 1000,
-  Foot: 0.3048,
-  StatuteMile: 1609.344,
-  NauticalMile: 1852,
-  USNauticalMile: 1852,
+  return readArea(database, geometry, reference, distance * (lengthUnit(parameters.units) ?? 1))
 }
 
 /** A geometry as JSON text, or a point or box by its numbers alone. */

@@ -1,3 +1,4 @@
+import isInScale from '../../rules/scales/isInScale'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import type { Parameters } from '../geometry/Operation'
 import { readJson } from '../layers/parameters'
@@ -30,12 +31,7 @@ export default function chooseLayers(
     ? dynamicLayers(service, parameters.dynamicLayers)
     : standardLayers(service, parameters.layers)
   return chosen
-    .filter(({ layer, minScale, maxScale }) => {
-      return (
-        isInRange(scale, minScale, maxScale) &&
-        ancestorsOf(service, layer).every((group) => isInRange(scale, group.minScale, group.maxScale))
-      )
-    })
+    .filter((one) => [one, ...ancestorsOf(service, one.layer)].every((range) => isInScale(scale, range)))
     .map(({ minScale, maxScale, ...layer }) => ({
       ...layer,
       drawingInfo: {
@@ -143,11 +139,6 @@ export function drawingInfoOf(layer: LayerEntry): DrawingInfo {
 
 export function isDrawn(layer: LayerEntry): boolean {
   return layer.type === 'Feature Layer' && !!layer.geometryType && !layer.broken
-}
-
-/** Small scales are large numbers: a layer shows from `minScale` in to `maxScale`, 0 sets no limit. */
-export function isInRange(scale: number, minScale?: number, maxScale?: number): boolean {
-  return !(minScale && scale > minScale * 1.0001) && !(maxScale && scale < maxScale * 0.9999)
 }
 
 function ancestorsOf(service: ServiceEntry, layer: LayerEntry): LayerEntry[] {

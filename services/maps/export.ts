@@ -4,10 +4,10 @@ import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
 import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
-import { readWording } from './drawing/valueText'
 import encode, { type PictureType } from './encode'
 import type MapServices from './MapServices'
 import { readView } from './readMap'
+import readWording from './readWording'
 
 /** Draws the layers of a service as one picture. */
 export default function registerExport(services: MapServices) {

@@ -116,6 +116,22 @@ describe('export', () => {
     expect(untimed).toBe(always)
   })
 
+  test('names those that a label class means', async () => {
+    const id = await countriesId()
+    const drawn = async (where: string) => {
+      const labelingInfo = [{ labelExpression: '[NAME] CONCAT NEWLINE CONCAT [NAME]', where }]
+      const layer = { id, source: { type: 'mapLayer', mapLayerId: id }, drawingInfo: { labelingInfo } }
+      const map = { bbox: '-80,-40,-30,10', bboxSR: 4326, size: '300,300', dynamicLayers: [layer] }
+      const answer = await fetch(`${world}/export?${formOf({ ...map, f: 'image' })}`)
+      return Buffer.from(await answer.arrayBuffer()).toString('base64')
+    }
+    const [all, one, none, unreadable] = await Promise.all(
+      ["NAME <> ''", "NAME = 'Brazil'", "NAME = 'Atlantis'", 'NAME = = 1'].map(drawn),
+    )
+    expect(new Set([all, one, none]).size).toBe(3)
+    expect(unreadable).toBe(none)
+  })
+
   test('shows an edit at once', async () => {
     const projects = `${root}/server/rest/services/CityProjects`
     // At the edge of the town, where no other project is.

@@ -1,6 +1,7 @@
 import addTo from '../addTo'
+import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
-import type { Field, GeometryTypeName } from '../database/Table'
+import type { GeometryTypeName } from '../database/Table'
 import { type GeometryJson, kindOf } from '../geometry/json'
 import { computeEach } from '../geometry/Operation'
 import { type ReferenceJson, readReference } from '../geometry/references'
@@ -19,11 +20,10 @@ export interface FeatureJson {
 }
 
 /** Features that no table holds, with how they are drawn. */
-export interface FeatureLayer {
+export interface FeatureLayer extends Pick<LayerEntry, 'fields' | 'typeIdField' | 'types'> {
   name: string
   geometryType?: string
   drawingInfo?: DrawingInfo
-  fields?: Field[]
   features: FeatureJson[]
   /** Of geometries that name none of their own. */
   spatialReference?: ReferenceJson
@@ -37,7 +37,7 @@ export default async function placeFeatures(
 ): Promise<{ layers: ChosenLayer[]; read: ReadRecords }> {
   const rows = new Map<ChosenLayer, GivenRecord[]>()
   for (const [id, layer] of layers.entries()) {
-    const { name, geometryType, drawingInfo, fields, features, spatialReference } = layer
+    const { name, geometryType, drawingInfo, fields, typeIdField, types, features, spatialReference } = layer
     const chosen: ChosenLayer = {
       id,
       where: [],
@@ -48,6 +48,8 @@ export default async function placeFeatures(
         type: 'Feature Layer',
         geometryType: geometryType as GeometryTypeName,
         fields,
+        typeIdField,
+        types,
       },
       drawingInfo: { ...drawingInfo, renderer: drawingInfo?.renderer ?? {} },
     }

@@ -1,13 +1,15 @@
-import type { LayerEntry } from '../catalog/types'
-import { type ChosenLayer, isInRange } from './chooseLayers'
-import { labelFields } from './drawing/Labels'
+import { fieldsToRead } from '../../rules/fields/codeName'
+import { labelFields } from '../../rules/labels/readLabel'
+import isInScale from '../../rules/scales/isInScale'
+import type { Wording } from '../../rules/texts/formats'
+import type { ChosenLayer } from './chooseLayers'
 import { type ReadLayer, reachOf } from './drawing/paintLayers'
 import type { Records } from './drawing/records'
 import { fieldsOf, symbolsOf, weightField } from './drawing/rendering'
 import type { DrawingInfo } from './drawing/types'
-import type { Wording, WrittenField } from './drawing/valueText'
 import { type Box, type View, worldOf } from './readMap'
 import type { ReadRecords, Time } from './readRecords'
+import readWording from './readWording'
 
 export interface Picture {
   view: View
@@ -19,38 +21,25 @@ export interface Picture {
 
 /** Reads all that a picture shows. */
 export default function readLayers(
-  { view, layers, time, wording }: Picture,
+  { view, layers, time, wording = readWording() }: Picture,
   read: ReadRecords,
 ): Promise<ReadLayer[]> {
   return Promise.all(
     layers
       .filter(({ drawingInfo }) => drawingInfo.renderer)
       .map(async (chosen) => {
-        const labelingInfo = chosen.drawingInfo.labelingInfo
-          ?.filter(({ minScale, maxScale }) => isInRange(view.scale, minScale, maxScale))
-          .map((label) => ({ ...label, wording, fields: writtenFields(chosen.layer, labelFields(label)) }))
+        const labelingInfo = chosen.drawingInfo.labelingInfo?.filter((label) => isInScale(view.scale, label))
         const drawingInfo = { ...chosen.drawingInfo, labelingInfo }
+        const { fields, typeIdField, types, geometryType } = chosen.layer
         return {
           drawingInfo,
-          hasPoints: chosen.layer.geometryType === 'corvaneGeometryPoint',
+          described: labelingInfo?.length ? { fields, typeIdField, types } : {},
+          wording,
+          hasPoints: geometryType === 'corvaneGeometryPoint',
           worlds: await readWorlds(chosen, drawingInfo, view, time, read),
         }
       }),
   )
-}
-
-function writtenFields({ fields = [], typeIdField, types }: LayerEntry, names: string[]): WrittenField[] {
-  const wanted = names.map((name) => name.toLowerCase())
-  return fields
-    .filter(({ name }) => wanted.includes(name.toLowerCase()))
-    .map(({ name, type, domain }) => {
-      const kinds = name === typeIdField && types?.map(({ id, name }) => ({ code: id, name }))
-      return {
-        name,
-        type,
-        codedValues: kinds || (domain && 'codedValues' in domain ? domain.codedValues : []),
-      }
-    })
 }
 
 async function readWorlds(
@@ -61,7 +50,7 @@ async function readWorlds(
   read: ReadRecords,
 ) {
   const { renderer, labelingInfo } = drawingInfo
-  const fields = [...fieldsOf(renderer!), ...(labelingInfo ?? []).flatMap(labelFields)]
+  const fields = [...fieldsOf(renderer!), ...fieldsToRead(labelFields(labelingInfo), chosen.layer)]
   const margin = marginOf(drawingInfo) * (view.dpi / 72)
   const worlds: { box: Box; shift: number; records: Records }[] = []
   for (const { box, shift } of worldsOf(grown(view, margin), view)) {

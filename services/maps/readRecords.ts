@@ -1,6 +1,7 @@
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import conditionOf, { type Selection } from '../layers/conditionOf'
+import fieldText from '../layers/fieldText'
 import narrow from '../layers/narrow'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
@@ -38,14 +39,12 @@ export default function createReader(database: Database): ReadRecords {
       const wanted = new Set(names.map((name) => name.toLowerCase()))
       return layer.fields!.filter(({ name }) => wanted.has(name.toLowerCase()))
     }
-    const read = fieldsOf(fields).map(({ name, type }, index) => ({
-      name,
-      isDate: type === 'corvaneFieldTypeDate',
+    const read = fieldsOf(fields).map((field, index) => ({
+      name: field.name,
       key: `field${index}`,
+      value: fieldText(field),
     }))
-    const columns = read.map(({ name, isDate, key }) => {
-      return `${isDate ? `extract(epoch FROM ${quote(name)}) * 1000` : quote(name)} AS ${key}`
-    })
+    const columns = read.map(({ value, key }) => `${value} AS ${key}`)
     const [row] = await narrow(database, layer, selectionOf(chosen, time), (selection) => {
       const values = new Values()
       const condition = conditionOf(layer, selection, values)
@@ -77,7 +76,7 @@ export default function createReader(database: Database): ReadRecords {
     })
     if (!row.drawn) return []
     return {
-      fields: read.map(({ name, isDate, key }) => ({ name, isDate, values: row[key]! })),
+      fields: read.map(({ name, key }) => ({ name, values: row[key]! })),
       geometries: Buffer.from(row.drawn, 'base64'),
     }
   }

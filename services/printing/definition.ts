@@ -1,4 +1,4 @@
-import type { Field } from '../database/Table'
+import type { LayerEntry } from '../catalog/types'
 import type { ReferenceJson } from '../geometry/references'
 import type { DrawingInfo } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
@@ -53,11 +53,10 @@ export interface SublayerJson {
 }
 
 export interface CollectionJson {
-  layerDefinition?: {
+  layerDefinition?: Pick<LayerEntry, 'fields' | 'typeIdField' | 'types'> & {
     name?: string
     geometryType?: string
     drawingInfo?: DrawingInfo
-    fields?: Field[]
     minScale?: number
     maxScale?: number
   }

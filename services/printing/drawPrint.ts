@@ -1,5 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import { numberText, readWording, type Wording } from '../maps/drawing/valueText'
+import { numberFormat, type Wording } from '../../rules/texts/formats'
+import readWording from '../maps/readWording'
 import ServiceFault from '../ServiceFault'
 import { type Definition, type LayoutOptions, layersOf } from './definition'
 import type { Help } from './layers/Printable'
@@ -117,7 +118,7 @@ function textsOf(
     author: authorText ?? '',
     copyright: copyrightText || sources,
     date: new Date().toLocaleDateString(wording.language, { dateStyle: 'long', timeZone: wording.timeZone }),
-    scale: `1:${numberText(Math.round(scale), wording)}`,
+    scale: `1:${numberFormat({ useGrouping: true }, wording).format(Math.round(scale))}`,
   }
 }
 

@@ -1,15 +1,17 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import { numberText, type Wording } from '../maps/drawing/valueText'
+import { numberFormat, type Wording } from '../../rules/texts/formats'
+import metresOf from '../../rules/units/metresOf'
 import type { LayoutOptions } from './definition'
 import { fill, type SheetTexts } from './sheetTexts'
 import { type Box, lineHeight, widthOf, writeLines } from './typeset'
 
 const ink = '#1d2126'
+/** As browsers name them. */
 const units = {
-  corvaneKilometers: { metres: 1000, name: 'kilometer' },
-  corvaneMeters: { metres: 1, name: 'meter' },
-  corvaneMiles: { metres: 1609.344, name: 'mile' },
-  corvaneFeet: { metres: 0.3048, name: 'foot' },
+  corvaneKilometers: 'kilometer',
+  corvaneMeters: 'meter',
+  corvaneMiles: 'mile',
+  corvaneFeet: 'foot',
 } as const
 type UnitName = keyof typeof units
 
@@ -30,7 +32,7 @@ export default function drawScaleBar(
 ) {
   const { language } = wording
   const text = fill(isEven ? words.scale : words.scaleInMiddle, {
-    scale: `1:${numberText(Math.round(scale), wording)}`,
+    scale: `1:${numberFormat({ useGrouping: true }, wording).format(Math.round(scale))}`,
   })
   writeLines(context, [text], { left, top, width, height: size }, { size: size * 1.1, bold: true })
   const metres = (width * 0.0254 * scale) / 72
@@ -75,8 +77,9 @@ export default function drawScaleBar(
 
 /** The smaller unit where the larger one would only have fractions. */
 function unitFor(name: string | undefined, metres: number, [large, small]: [UnitName, UnitName]) {
-  if (name && Object.hasOwn(units, name)) return units[name as UnitName]
-  return units[metres / units[large].metres < 1 ? small : large]
+  const usual = metres < metresOf(large)! ? small : large
+  const unit = name && Object.hasOwn(units, name) ? (name as UnitName) : usual
+  return { metres: metresOf(unit)!, name: units[unit] }
 }
 
 /** Of the round steps that go two to five times into a length, the one that gets farthest. */

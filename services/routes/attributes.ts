@@ -1,3 +1,4 @@
+import metresOf from '../../rules/units/metresOf'
 import { type Street, speedLimits } from '../database/town'
 import type { Way } from './Network'
 
@@ -14,7 +15,7 @@ export interface Cost {
 
 export type Turn = 'straight' | 'right' | 'left' | 'back'
 
-const metresOfMile = 1609.344
+const metresOfMile = metresOf('corvaneMiles')!
 const walkingSpeed = 5000 / 60
 const seconds = 1 / 60
 const none = { trafficSupport: 'corvaneNTSNone' } as const

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import metresOf from '../../rules/units/metresOf'
 import type Database from '../database/Database'
 import { streets } from '../database/town'
 import type { Coordinates, GeometryJson, Kind } from '../geometry/json'
@@ -19,16 +20,6 @@ const statuses: Record<StopState, number> = { reached: 0, far: 1, closed: 3 }
 const warning = 50
 /** Changes with the streets. */
 const checksum = createHash('sha1').update(JSON.stringify(streets())).digest('hex').slice(0, 16)
-
-/** How many of a unit are a kilometre. */
-const lengthUnits: Record<string, number> = {
-  corvaneNAUMiles: 1 / 1.609344,
-  corvaneNAUKilometers: 1,
-  corvaneNAUMeters: 1000,
-  corvaneNAUFeet: 1000 / 0.3048,
-  corvaneNAUYards: 1000 / 0.9144,
-  corvaneNAUNauticalMiles: 1 / 1.852,
-}
 
 /** A maneuver whose line lies on the caller's map. */
 type Placed = Omit<Maneuver, 'line'> & { line: Coordinates[] }
@@ -104,9 +95,9 @@ const barrierKinds: Record<keyof RouteRequest['barriers'], [flag: string, geomet
 function directionsOf(told: Placed[], { question, out }: RouteRequest, parameters: Parameters) {
   const { time } = question.manner
   const unit = parameters.directionsLengthUnits || 'corvaneNAUMiles'
-  if (!Object.hasOwn(lengthUnits, unit))
-    throw new ServiceFault(400, `The parameter "directionsLengthUnits" can’t be "${unit}".`)
-  const length = (some: Placed[]) => sum(some, 'Kilometers') * lengthUnits[unit]
+  const metres = metresOf(unit)
+  if (!metres) throw new ServiceFault(400, `The parameter "directionsLengthUnits" can’t be "${unit}".`)
+  const length = (some: Placed[]) => (sum(some, 'Kilometers') * 1000) / metres
   const [xs, ys] = [0, 1].map((axis) => told.flatMap(({ line }) => line.map((point) => point[axis])))
   const output = parameters.directionsOutputType
   // Centimetres, or what is less of a degree.

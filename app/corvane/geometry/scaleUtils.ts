@@ -1,9 +1,12 @@
+import isInScale from 'rules/scales/isInScale'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import type Extent from './Extent'
 import { mappingBetween, metresPerUnit } from './projection'
 
 /** Of the screen that scales are reckoned for. */
 export const pixelsPerMetre = 96 / 0.0254
+
+export { isInScale }
 
 const world = new SpatialReference(4326)
 
@@ -37,17 +40,6 @@ export function getGroundScale(map: MapView): number {
 /** The extent around the map's centre that it shows at a scale. */
 export function getExtentForScale(map: MapView, scale: number): Extent {
   return map.extent.expand(scale / getScale(map))
-}
-
-/**
- * Whether a scale lies between two denominators, 0 being no limit. Servers round the same scale each in their own
- * way; that keeps no layer from showing at its last level.
- */
-export function isInScale(
-  scale: number,
-  { minScale, maxScale }: { minScale?: number; maxScale?: number },
-): boolean {
-  return (!minScale || scale <= minScale * 1.00001) && (!maxScale || scale >= maxScale * 0.99999)
 }
 
 /** Metres on the ground from one side of an extent to the other, at a height counted from its top, 0 to 1. */

@@ -1,3 +1,5 @@
+import { nameOf } from 'rules/fields/codeName'
+
 export interface CodedValue {
   code: string | number
   name: string
@@ -29,7 +31,7 @@ export default class Domain {
 
   /** What a code stands for. */
   getName(code: unknown): string | undefined {
-    return this.codedValues?.find((value) => String(value.code) === String(code))?.name
+    return nameOf(code, this)
   }
 
   toJson(): DomainJSON {

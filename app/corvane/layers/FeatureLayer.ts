@@ -27,7 +27,7 @@ import Selection, { methods } from './features/Selection'
 import saveEdits from './features/saveEdits'
 import ViewLoader from './features/ViewLoader'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
-import type { LabelClassJSON } from './labels/labelText'
+import type LabelClassJSON from './labels/LabelClassJSON'
 import type { default as Layer, PrintSource } from './layer'
 import type OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
 

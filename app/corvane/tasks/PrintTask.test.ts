@@ -402,6 +402,37 @@ it('bakes what the features’ values say into their symbols, and leaves the res
   ])
 })
 
+it('sends with a file’s features how they are named, and what their codes stand for', async () => {
+  const labelingInfo = [{ labelExpression: '[STATE]', where: 'KIND = 1' }]
+  const domain = (name: string) => ({ type: 'codedValue' as const, codedValues: [{ code: 2, name }] })
+  const types = [{ id: 1, name: 'Oak', domains: { STATE: domain('Green') } }]
+  const field = { name: 'STATE', type: 'corvaneFieldTypeInteger', domain: domain('Good') }
+  const trees = new FeatureLayer({
+    layerDefinition: {
+      name: 'Trees',
+      geometryType: 'corvaneGeometryPoint' as const,
+      fields: [field],
+      typeIdField: 'KIND',
+      types,
+      drawingInfo: { labelingInfo },
+    },
+    featureSet: { features: [{ geometry: { x: 10, y: 50 }, attributes: { KIND: 1, STATE: 2 } }] },
+  })
+  await add(trees)
+  const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
+  const visualVariables = [{ type: 'sizeInfo', field: 'STATE', minDataValue: 1, minSize: 6, maxSize: 18 }]
+  for (const more of [{}, { visualVariables }]) {
+    trees.setRenderer(fromJson({ type: 'simple', symbol, ...more }))
+    const [sent] = (await print()).operationalLayers[0]!.featureCollection!.layers
+    expect(sent!.layerDefinition).toMatchObject({
+      fields: [field],
+      typeIdField: 'KIND',
+      types,
+      drawingInfo: { labelingInfo },
+    })
+  }
+})
+
 it('gives a token to the server that it is for, and to another a picture of the layer', async () => {
   const layer = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'world' })
   await add(layer)

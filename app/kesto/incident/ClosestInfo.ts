@@ -1,6 +1,7 @@
 import distancesFrom from 'corvane/geometry/distancesFrom'
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
+import { fieldsToRead } from 'rules/fields/codeName'
 import { surveyAround } from './around'
 import FeatureTab, { type Found } from './FeatureTab'
 import type Source from './Source'
@@ -23,7 +24,7 @@ export default class ClosestInfo extends FeatureTab {
     const { distanceUnits, distanceSettings, maxDistance } = this.parent.config
     const unit = distanceSettings[distanceUnits]
     const distanceTo = distancesFrom(place, unit)
-    const query = { outFields: this.fieldsOf(source), returnGeometry: true }
+    const query = { outFields: fieldsToRead(this.fieldsOf(source), source.layer), returnGeometry: true }
     let nearest = null as Found | null
     for (const step of steps) {
       const area = await surveyAround(place, maxDistance * step, unit, signal)

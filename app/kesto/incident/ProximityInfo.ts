@@ -2,6 +2,7 @@ import distancesFrom from 'corvane/geometry/distancesFrom'
 import type Geometry from 'corvane/geometry/Geometry'
 import type Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
+import { fieldsToRead } from 'rules/fields/codeName'
 import CSVUtils from '../CSVUtils'
 import FeatureTab, { type Found } from './FeatureTab'
 import type Source from './Source'
@@ -23,7 +24,7 @@ export default class ProximityInfo extends FeatureTab {
   private async all(source: Source, place: Geometry, area: Polygon, signal: AbortSignal): Promise<Found[]> {
     const { distanceUnits, distanceSettings } = this.parent.config
     const distanceTo = distancesFrom(place, distanceSettings[distanceUnits])
-    const outFields = this.parent.exportsAll ? ['*'] : this.fieldsOf(source)
+    const outFields = this.parent.exportsAll ? ['*'] : fieldsToRead(this.fieldsOf(source), source.layer)
     const found: Found[] = []
     for await (const features of source.read(area, { outFields, returnGeometry: true }, signal))
       for (const feature of features)

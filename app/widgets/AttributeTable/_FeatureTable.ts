@@ -22,6 +22,7 @@ import Message from 'kesto/controls/Message'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import { localizeNumber } from 'kesto/utils/texts'
+import { fieldsToRead } from 'rules/fields/codeName'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
@@ -205,10 +206,8 @@ export default class FeatureTable extends RecordsTable {
     const limit = layer.maxRecordCount || 1000
     this._batchCount = Math.min(limit, this._defaultBatchCount)
     if (count < limit) {
-      const names = new Set(this._getOutFieldsFromLayerInfos(layer.objectIdField).map(({ name }) => name))
-      // The names of other values may depend on it.
-      if (names.size && layer.typeIdField) names.add(layer.typeIdField)
-      const all = new Query({ ...query, outFields: names.size ? [...names] : ['*'] })
+      const names = this._getOutFieldsFromLayerInfos(layer.objectIdField).map(({ name }) => name)
+      const all = new Query({ ...query, outFields: names.length ? fieldsToRead(names, layer) : ['*'] })
       const { features, exceededTransferLimit } = await abortable(task.execute(all), signal)
       // Some services have a lower limit than they say.
       if (features.length >= count && !exceededTransferLimit) return { ...this.inMemory(features), total }

@@ -10,6 +10,7 @@ import type { RowId } from 'kesto/controls/Grid'
 import type MemoryStore from 'kesto/controls/grid/MemoryStore'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import { isEqual } from 'kesto/utils/values'
+import { fieldsToRead } from 'rules/fields/codeName'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
 import utils from './utils'
@@ -112,11 +113,9 @@ export default class RelationshipTable extends RecordsTable {
   }
 
   /** Source by source in the order of their ids, however few records the service hands out at once. */
-  private async readRelated(
-    { fields, objectIdField }: Definition,
-    signal: AbortSignal,
-  ): Promise<Attributes[]> {
+  private async readRelated(definition: Definition, signal: AbortSignal): Promise<Attributes[]> {
     const { layer, selectedIds } = this.#request
+    const { fields, objectIdField } = definition
     const outFields = fields
       .filter(
         ({ name, type, show }) => show !== false || type === 'corvaneFieldTypeOID' || name === objectIdField,
@@ -126,7 +125,7 @@ export default class RelationshipTable extends RecordsTable {
       objectIds: selectedIds,
       relationshipId: this.relationship.id,
       returnGeometry: false,
-      outFields: outFields.length ? outFields : ['*'],
+      outFields: outFields.length ? fieldsToRead(outFields, definition) : ['*'],
     }
     const found = await readRelated(layer!, query as Partial<RelationshipQuery>, signal)
     const sources = [...found.keys()].sort((a, b) => Number(a) - Number(b))

@@ -55,7 +55,11 @@ test('columns hide what is hidden, keep the key, and show names for codes', () =
     { name: 'LEVEL', type: number },
     { name: 'DAY', type: 'corvaneFieldTypeDate' },
   ]
-  const types = [{ id: 7, name: 'Seven', domains: { LEVEL: domain } }]
+  const own = { codedValues: [{ code: 1, name: 'First' }] }
+  const types = [
+    { id: 7, name: 'Seven', domains: { LEVEL: domain } },
+    { id: 9, name: 'Nine', domains: { CODE: own } },
+  ]
   const columns = utils.generateColumnsFromFields(null, fields, 'KIND', types, true)
   expect(Object.keys(columns)).toEqual(fields.map((_, index) => `field${index}`))
   const list = Object.values(columns)
@@ -76,6 +80,7 @@ test('columns hide what is hidden, keep the key, and show names for codes', () =
   // Some services write the types' ids as texts.
   expect(columns['field4']!.get!({ ...record, KIND: '7' })).toBe('One')
   expect(list[4]!.get!({ KIND: 8, LEVEL: 1 })).toBe(1)
+  expect(list[1]!.get!({ ...record, KIND: 9 })).toBe('First')
   expect(list[3]!.get!({})).toBe('')
   const [only] = Object.values(utils.generateColumnsFromFields(null, fields.slice(0, 1)))
   expect([only!.hidden, only!.unhidable]).toEqual([false, false])

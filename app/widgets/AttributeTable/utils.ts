@@ -1,7 +1,7 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
-import { formatFor, type SubType, typeOf, type ValueFormat } from 'corvane/layers/fieldText'
+import { type DescribedFields, formatFor, type SubType, type ValueFormat } from 'corvane/layers/fieldText'
 import type CorvaneMap from 'corvane/map'
 import type { GridColumn, Row } from 'kesto/controls/Grid'
 import FeatureLayerQueryStore from 'kesto/controls/grid/FeatureLayerQueryStore'
@@ -10,6 +10,7 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerObject, SupportTableInfo } from 'kesto/LayerInfos/records'
 import fieldFormatter from 'kesto/utils/fieldFormatter'
+import codeName from 'rules/fields/codeName'
 import { escapeHTML } from 'toolkit/template'
 import within from 'toolkit/within'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
@@ -110,6 +111,7 @@ const utils = {
     sortable = false,
   ): Record<string, GridColumn> {
     const isOnly = fields.length === 1
+    const layer = { typeIdField, types }
     const columns = fields.map((field, index): [string, GridColumn] => {
       const { name, alias, show, _pk } = field
       const hidden = !isOnly && show === false
@@ -122,8 +124,8 @@ const utils = {
         unhidable: hidden && !!_pk,
         sortable,
         formatter: formatterFor(field, format),
-        get: cellValue(field, typeIdField, types),
-        align: isNumber(field, typeIdField, types) ? 'end' : undefined,
+        get: cellValue(field, layer),
+        align: kindOf(field.type) === 'number' && !hasNames(field, layer) ? 'end' : undefined,
       }
       return [`field${index}`, column]
     })
@@ -237,26 +239,18 @@ function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColum
 }
 
 /** What a cell shows: names in the place of codes, which may depend on the record's sub-type. */
-function cellValue(
-  { name, type, domain }: FieldRecord,
-  typeIdField?: string | null,
-  types?: SubType[] | null,
-): GridColumn['get'] {
-  // A range has no names for its values.
-  if (domain?.codedValues) return (row) => utils.getCodeValue(domain, row[name])
-  if (name === typeIdField) return (row) => utils.getTypeName(row[name], types)
-  if (type === 'corvaneFieldTypeDate') return undefined
+function cellValue(field: FieldRecord, layer: DescribedFields): GridColumn['get'] {
+  const { name, type } = field
+  if (type === 'corvaneFieldTypeDate' && !hasNames(field, layer)) return undefined
+  const described = { ...layer, fields: [field] }
   return (row) => {
-    const value = row[name]
-    const own = typeIdField ? typeOf(row[typeIdField], types)?.domains?.[name] : undefined
-    if (own?.codedValues && value != null) return utils.getCodeValue(own, value)
+    const value = codeName(row, name, described) ?? row[name]
     return value === undefined || Number.isNaN(value) ? '' : value
   }
 }
 
-/** Whether a column's values are compared as numbers. */
-function isNumber(field: FieldRecord, typeIdField?: string | null, types?: SubType[] | null): boolean {
-  const { name, type, domain } = field
+/** Whether a column's values have names in all records or in those of some sub-types; a range has none. */
+function hasNames({ name, domain }: FieldRecord, { typeIdField, types }: DescribedFields): boolean {
   const isNamed = domain?.codedValues || types?.some((entry) => entry.domains?.[name]?.codedValues)
-  return kindOf(type) === 'number' && !isNamed && name !== typeIdField
+  return !!isNamed || name === typeIdField
 }

@@ -10,10 +10,12 @@ import type FeatureSet from 'corvane/tasks/FeatureSet'
 import QueryTask, { type RelatedRecords } from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
+import { fieldsToRead } from 'rules/fields/codeName'
 import type { QueryTaskConfig } from './QueryConfig'
 
 /** A relationship with what its table is called and has. */
-export type DescribedRelationship = Relationship & { fields: FieldJSON[] }
+export type DescribedRelationship = Relationship &
+  Pick<LayerDefinitionJSON, 'typeIdField' | 'types'> & { fields: FieldJSON[] }
 
 export type QueriedLayer = Omit<LayerDefinitionJSON, 'relationships'> & {
   relationships: DescribedRelationship[]
@@ -219,8 +221,10 @@ export default class SingleTask {
     return new QueryTask(this.currentAttrs.config!.url)
   }
 
-  private question(parts: Partial<Query>): Query {
-    return new Query({ ...parts, outSpatialReference: this.map.spatialReference })
+  private question({ outFields, ...parts }: Partial<Query>): Query {
+    const { spatialReference: outSpatialReference } = this.map
+    const names = outFields && { outFields: fieldsToRead(outFields, this.currentAttrs.layerInfo ?? {}) }
+    return new Query({ ...parts, ...names, outSpatialReference })
   }
 
   private async withRelated(features: Graphic[]): Promise<QueryResult> {
@@ -259,9 +263,10 @@ export default class SingleTask {
     const service = url.slice(0, url.lastIndexOf('/'))
     const relationships = await Promise.all(
       (layer.relationships ?? []).map(async (relationship) => {
-        const { name, fields = [] } = await describe(`${service}/${relationship.relatedTableId}`)
+        const table = await describe(`${service}/${relationship.relatedTableId}`)
+        const { name, fields = [], typeIdField, types } = table
         return {
-          ...relationship,
+          ...{ ...relationship, typeIdField, types },
           name: name ?? relationship.name,
           fields: fields.filter(({ type }) => type !== 'corvaneFieldTypeGeometry'),
         }

@@ -59,7 +59,7 @@ export default function describeResult(
       found.map((record) =>
         fields.map((field) => ({
           label: field.alias || field.name,
-          text: fieldText(record.attributes, field.name, { fields }),
+          text: fieldText(record.attributes, field.name, relationship),
         })),
       )
     return [{ heading: `${attributesFromRelationship}: ${name}`, readRecords }]

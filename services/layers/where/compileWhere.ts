@@ -48,7 +48,7 @@ function write(piece: Piece, values: Values, other?: Piece): string {
   if (does === 'field') {
     const name = quote(piece.field.name)
     // Its numbers are those that one reads, not what is stored for them.
-    return /Single$/.test(piece.field.type) ? `${name}::text::float8` : name
+    return /Single$/.test(String(piece.field.type)) ? `${name}::text::float8` : name
   }
   if (does === 'IN') {
     const { of, list } = piece
@@ -70,7 +70,7 @@ function columnType(type: Piece['type'], values: Value[], other?: Piece): string
   if (type === 'date') return 'timestamp'
   if (type === 'id') return 'uuid'
   if (type !== 'number') return 'text'
-  const isWhole = other?.does === 'field' && /(OID|Integer)$/.test(other.field.type)
+  const isWhole = other?.does === 'field' && /(OID|Integer)$/.test(String(other.field.type))
   const fit = isWhole && values.every((value) => Number.isInteger(value) && Math.abs(Number(value)) < 2 ** 31)
   return fit ? 'int' : 'float8'
 }

@@ -1,4 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { DescribedFields } from '../../../rules/fields/codeName'
+import readLabel from '../../../rules/labels/readLabel'
+import type { Wording } from '../../../rules/texts/formats'
 import type { View } from '../readMap'
 import Labels from './Labels'
 import paintDots from './paintDots'
@@ -14,6 +17,9 @@ import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './types'
 /** All that is drawn of a layer. It can go to another thread. */
 export interface ReadLayer {
   drawingInfo: DrawingInfo
+  /** What its names are written with. */
+  described: DescribedFields
+  wording: Wording
   hasPoints: boolean
   /** Of each round of the world in view: how far it lies from the first, and what it has there. */
   worlds: { shift: number; records: Records }[]
@@ -28,6 +34,11 @@ interface Feature {
   weight: number
 }
 
+interface Name {
+  label: LabelClass
+  textOf(attributes: Attributes): string
+}
+
 /** Draws layers, the topmost first in the list, one above the other, and the texts of all of them at last. */
 export default async function paintLayers(
   context: SKRSContext2D,
@@ -36,10 +47,11 @@ export default async function paintLayers(
 ): Promise<void> {
   const point = view.dpi / 72
   const symbols = new Symbols(context, point)
-  const labels = new Labels(symbols, (text) => context.measureText(text).width, view.width, view.height)
-  const drawn: { features: Feature[]; classes: LabelClass[] }[] = []
+  const ground = { width: view.width, height: view.height, fineness: view.dpi / 96 }
+  const labels = new Labels(symbols, (text) => context.measureText(text).width, ground)
+  const drawn: { features: Feature[]; names: Name[] }[] = []
   for (const layer of layers.toReversed()) {
-    const { labelingInfo, transparency } = layer.drawingInfo
+    const { transparency } = layer.drawingInfo
     const features = featuresOf(layer, view)
     const paint = async (on: SKRSContext2D) => {
       const { renderer } = layer.drawingInfo
@@ -49,20 +61,31 @@ export default async function paintLayers(
     }
     if (transparency) await paintFaintly(context, view, 1 - transparency / 100, paint)
     else await paint(context)
-    drawn.push({ features, classes: labelingInfo ?? [] })
+    drawn.push({ features, names: namesOf(layer) })
   }
   // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
   // cover what weighs less.
   const turn = new Turn()
-  for (const { features, classes } of drawn.toReversed()) {
+  for (const { features, names } of drawn.toReversed()) {
     for (const { attributes, shape, symbol } of features.sort((a, b) => b.weight - a.weight)) {
-      const reach = reachOf(symbol) * point
-      if (shape.kind === 'point') labels.keepFree(shape, reach)
-      for (const label of classes) labels.add(label, attributes, shape, reach)
+      const placed = { ...shape, reach: reachOf(symbol) * point }
+      const own = labels.keepFree(placed)
+      for (const { label, textOf } of names) labels.add(label, textOf(attributes), placed, own)
       if (turn.isOver) await turn.rest()
     }
   }
   labels.draw(context)
+}
+
+function namesOf({ drawingInfo, described, wording }: ReadLayer): Name[] {
+  return (drawingInfo.labelingInfo ?? []).flatMap((label) => {
+    try {
+      return { label, textOf: readLabel(label, described, wording) }
+    } catch {
+      // A condition that nobody can read leaves the other names where they are.
+      return []
+    }
+  })
 }
 
 async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symbols: Symbols) {

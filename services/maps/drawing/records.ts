@@ -5,7 +5,7 @@ import type { Attributes, MapSymbol } from './types'
 /** Many records in a few pieces, as the database writes them: they go from thread to thread as they are. */
 export interface PackedRecords {
   /** The values of each field, as a JSON list. */
-  fields: { name: string; values: string; isDate: boolean }[]
+  fields: { name: string; values: string }[]
   /** One after the other, in the database's binary form. */
   geometries: Uint8Array
 }
@@ -34,13 +34,7 @@ export default function unpack(records: Records, toPixels: ToPixels): DrawnRecor
       shape: shapeOf(geometry, toPixels),
     }))
   }
-  const fields = records.fields.map(({ name, values, isDate }) => {
-    const list = JSON.parse(values)
-    return {
-      name,
-      list: isDate ? list.map((time: number | null) => (time === null ? null : new Date(time))) : list,
-    }
-  })
+  const fields = records.fields.map(({ name, values }) => ({ name, list: JSON.parse(values) }))
   return readShapes(records.geometries, toPixels).map((shape, index) => {
     const attributes: Attributes = {}
     for (const { name, list } of fields) attributes[name] = list[index]

@@ -1,4 +1,4 @@
-import type { Wording, WrittenField } from './valueText'
+import type { LabelClass as LabelRule } from '../../../rules/labels/readLabel'
 
 /** Red, green, blue and alpha, up to 255. */
 export type Color = number[]
@@ -118,17 +118,11 @@ export interface VisualVariable {
   }[]
 }
 
-export interface LabelClass {
-  labelExpression?: string
-  labelExpressionInfo?: { value?: string; expression?: string }
+export interface LabelClass extends LabelRule {
   labelPlacement?: string
   symbol?: TextSymbol
-  where?: string
   minScale?: number
   maxScale?: number
-  /** Those that it reads. */
-  fields?: WrittenField[]
-  wording?: Wording
 }
 
 export interface DrawingInfo {

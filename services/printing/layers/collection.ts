@@ -1,4 +1,4 @@
-import { isInRange } from '../../maps/chooseLayers'
+import isInScale from '../../../rules/scales/isInScale'
 import { attributeOf, symbolsOf } from '../../maps/drawing/rendering'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
 import paintMap from '../../maps/paintMap'
@@ -12,8 +12,8 @@ const collection: Kind = ({ featureCollection }, print) => {
   if (!Array.isArray(layers)) return
   return printable(
     layers.flatMap(({ layerDefinition = {}, featureSet }) => {
-      const { minScale, maxScale, name = '', ...definition } = layerDefinition
-      if (!featureSet?.features?.length || !isInRange(print.view.scale, minScale, maxScale)) return []
+      const { name = '', ...definition } = layerDefinition
+      if (!featureSet?.features?.length || !isInScale(print.view.scale, layerDefinition)) return []
       const { features, spatialReference } = featureSet
       return { ...definition, name, features, spatialReference }
     }),

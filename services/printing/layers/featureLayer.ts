@@ -1,4 +1,4 @@
-import type { Field } from '../../database/Table'
+import type { LayerEntry } from '../../catalog/types'
 import type { DrawingInfo } from '../../maps/drawing/types'
 import type { FeatureJson } from '../../maps/placeFeatures'
 import type { Parameters } from '../AnswerReader'
@@ -6,11 +6,10 @@ import { printable } from './collection'
 import { timeText } from './mapService'
 import type { Kind } from './Printable'
 
-interface Description {
+interface Description extends Pick<LayerEntry, 'fields' | 'typeIdField' | 'types'> {
   name: string
   geometryType: string
   copyrightText?: string
-  fields?: Field[]
   drawingInfo?: DrawingInfo
 }
 
@@ -31,7 +30,7 @@ const featureLayer: Kind = async (layer, print) => {
   if (!/\/(Map|Feature)Server\/\d+\/?$/i.test(url)) return
   const { reader, view, time } = print
   const description = await reader.json<Description>(url, { token })
-  const { name, geometryType, fields, copyrightText } = description
+  const { name, fields, copyrightText } = description
   const system = JSON.stringify(view.reference.json)
   const [xmin, ymin, xmax, ymax] = view.box
   const form = {
@@ -83,7 +82,7 @@ const featureLayer: Kind = async (layer, print) => {
     print.warn(`Of the layer "${layer.title ?? name}" only ${features.length} features are on the map.`)
   const drawingInfo = { ...description.drawingInfo, ...layerDefinition.drawingInfo }
   if (layerDefinition.drawingInfo?.showLabels === false) drawingInfo.labelingInfo = null
-  const found = { name, geometryType, drawingInfo, fields, features, spatialReference: view.reference.json }
+  const found = { ...description, drawingInfo, features, spatialReference: view.reference.json }
   return { ...(await printable([found], print)), source: copyrightText, isIncomplete }
 }
 export default featureLayer

@@ -1,4 +1,4 @@
-import { isInRange } from '../../maps/chooseLayers'
+import isInScale from '../../../rules/scales/isInScale'
 import paintFaintly from '../../maps/drawing/paintFaintly'
 import type { View } from '../../maps/readMap'
 import ServiceFault from '../../ServiceFault'
@@ -57,8 +57,8 @@ function holds(
 }
 
 async function prepareOne(layer: LayerJson, print: Print): Promise<Printable | undefined> {
-  const { opacity = 1, minScale, maxScale } = layer
-  if (opacity <= 0 || !isInRange(print.view.scale, minScale, maxScale)) return
+  const { opacity = 1 } = layer
+  if (opacity <= 0 || !isInScale(print.view.scale, layer)) return
   const timed = layer.timeAnimation === false ? { ...print, time: undefined } : print
   for (const kind of kinds) {
     const printable = await kind(layer, timed)

@@ -1,4 +1,5 @@
-import { ownNotation, type Wording } from '../../maps/drawing/valueText'
+import type { Wording } from '../../../rules/texts/formats'
+import ownNotation from '../../../rules/texts/ownNotation'
 import type { View } from '../../maps/readMap'
 import type AnswerReader from '../AnswerReader'
 import type { Parameters } from '../AnswerReader'

@@ -1,6 +1,6 @@
 import type { Image, SKRSContext2D } from '@napi-rs/canvas'
+import Taken, { type Box } from '../../../rules/labels/Taken'
 import { fontText } from '../../maps/drawing/fonts'
-import Taken, { type Box } from '../../maps/drawing/Taken'
 import type { PlacedTile } from './readDrawing'
 import type StyleLayer from './StyleLayer'
 

@@ -1,9 +1,8 @@
+import { domainOf, typeOf } from 'rules/fields/codeName'
 import Control from 'toolkit/Control'
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
 import Domain from '../../layers/Domain'
-import type FeatureType from '../../layers/FeatureType'
-import { typeOf } from '../../layers/fieldText'
 import FieldRow, { type Draft } from './FieldRow'
 import { type FieldInfo, type LayerInfo, trackingFieldsOf } from './layerInfos'
 import type { Conditions } from './makeEditor'
@@ -187,10 +186,9 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
   #conditionsOf(info: FieldInfo): Conditions {
     const { field, customField, isEditable } = info
     const { types, isEditable: isLayerEditable } = this.#layerInfo!
-    const { name, domain, editable, type } = field!
+    const { domain, editable, type } = field!
     // A type that can only be one is written, not chosen.
     const isFixed = domain?.type === 'range' && domain.minValue === domain.maxValue
-    const own = (typeOf(this.#typeId, types) as FeatureType | undefined)?.domains[name]
     const canEdit =
       isLayerEditable !== false &&
       isEditable !== false &&
@@ -199,7 +197,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
       this.#canUpdate
     const choice = isFixed ? null : (this.#types ?? domain)
     return {
-      domain: this.#isType(info) ? choice : own && own.type !== 'inherited' ? own : domain,
+      domain: this.#isType(info) ? choice : domainOf(field!, typeOf(this.#typeId, types)),
       isReadOnly: !customField && !canEdit,
     }
   }

@@ -1,3 +1,4 @@
+import metresOf from 'rules/units/metresOf'
 import settleWithin from 'toolkit/settleWithin'
 import Point from '../../geometry/Point'
 import Polyline from '../../geometry/Polyline'
@@ -10,7 +11,7 @@ import type { RouteSolveResult } from '../../tasks/RouteTask'
 import units from '../../units'
 import DirectionsList, { type Itinerary, rowOf } from './DirectionsList'
 import DirectionsPanel, { quiet } from './DirectionsPanel'
-import { formatDistance, formatTime, offeredUnits, unitKey } from './measures'
+import { formatDistance, formatTime, offeredUnits } from './measures'
 import type { Step } from './mergeManeuvers'
 import type RouteDrawing from './RouteDrawing'
 import type { ListedStop, Stops } from './stops'
@@ -76,7 +77,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   protected get shownUnit(): string {
     const { directionsLengthUnits: own } = this.routeParams
-    return this.#unit ?? (unitKey(own) ? own! : units.MILES)
+    return this.#unit ?? (own && metresOf(own) ? own : units.MILES)
   }
 
   get directionsLengthUnits(): string | null {

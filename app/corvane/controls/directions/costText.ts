@@ -1,8 +1,9 @@
+import metresOf from 'rules/units/metresOf'
 import type { Attributes } from '../../graphic'
 import jsapi from '../../nls/jsapi'
 import type { NetworkAttribute } from '../../tasks/NAServiceDescription'
 import type TravelMode from '../../tasks/TravelMode'
-import { formatDistance, formatTime, plainNumber, together, unitKey } from './measures'
+import { formatDistance, formatTime, plainNumber, together } from './measures'
 
 const { toNearbyStops } = jsapi.widgets.directions
 
@@ -36,5 +37,5 @@ export default function costText(
 /** Whether a network measures this in lengths or in time; travel modes show it by their icon. */
 export function kindOfUnits(units: string | undefined): 'Time' | 'Distance' | '' {
   if (/^corvaneNAU(Days|Hours|Minutes|Seconds)$/.test(units ?? '')) return 'Time'
-  return unitKey(units) || /Inches|meters|DecimalDegrees/.test(units ?? '') ? 'Distance' : ''
+  return metresOf(units ?? '') || /DecimalDegrees/.test(units ?? '') ? 'Distance' : ''
 }

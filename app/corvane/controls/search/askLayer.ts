@@ -1,3 +1,4 @@
+import { fieldsToRead } from 'rules/fields/codeName'
 import Point from '../../geometry/Point'
 import { getUnitValueForSR } from '../../geometry/scaleUtils'
 import type Graphic from '../../graphic'
@@ -26,7 +27,7 @@ export async function suggestRecords(
     ...source.suggestQueryParams,
     where,
     num,
-    outFields: [...new Set([...outFields, layer.objectIdField])],
+    outFields: fieldsToRead([...new Set([...outFields, layer.objectIdField])], layer),
     returnGeometry: false,
     outSpatialReference: referenceOf(map),
     geometry: searchExtentOf(source, map),
@@ -72,7 +73,8 @@ function outFieldsOf(source: SearchSource): string[] {
   const layer = source.featureLayer!
   const wanted = source.outFields ?? layer.outFields
   if (wanted.includes('*')) return ['*']
-  return [...new Set([...wanted, ...namingFields(source, false).filter((name) => layer.getField(name))])]
+  const naming = namingFields(source, false).filter((name) => layer.getField(name))
+  return fieldsToRead([...new Set([...wanted, ...naming])], layer)
 }
 
 /** Whether a source hands out as few answers as are wanted: without that nothing is suggested while typing. */

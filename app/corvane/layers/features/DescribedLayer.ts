@@ -1,3 +1,4 @@
+import { domainOf, typeOf } from 'rules/fields/codeName'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type Graphic from '../../graphic'
 import kernel from '../../kernel'
@@ -7,7 +8,7 @@ import type FeatureTemplate from '../FeatureTemplate'
 import type FeatureType from '../FeatureType'
 import type Field from '../Field'
 import GraphicsLayer, { type GraphicsLayerEvents } from '../GraphicsLayer'
-import type { LabelClassJSON } from '../labels/labelText'
+import type LabelClassJSON from '../labels/LabelClassJSON'
 import {
   type EditFieldsInfo,
   type FeatureCollectionJSON,
@@ -96,15 +97,12 @@ export default abstract class DescribedLayer<
 
   /** A field's domain, or the one that it has for a feature's type. */
   getDomain(name: string, { feature }: { feature?: Graphic } = {}): Domain | null {
-    const own = feature && this.getType(feature)?.domains[name]
-    return own && own.type !== 'inherited' ? own : (this.getField(name)?.domain ?? null)
+    return domainOf(this.getField(name) ?? { name }, feature && this.getType(feature))
   }
 
   getType({ attributes }: Graphic): FeatureType | undefined {
     const { typeIdField } = this
-    return typeIdField
-      ? this.types.find(({ id }) => String(id) === String(attributes[typeIdField]))
-      : undefined
+    return typeIdField ? typeOf(attributes[typeIdField], this.types) : undefined
   }
 
   /** The collection that the layer can be made from again. */

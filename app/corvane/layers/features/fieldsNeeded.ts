@@ -1,5 +1,5 @@
+import { labelFields } from 'rules/labels/readLabel'
 import type FeatureLayer from '../FeatureLayer'
-import { labelFields } from '../labels/labelText'
 
 /** The fields to ask for: those that the layer was made with, and those that it works with itself. */
 export function fieldsNeeded(layer: FeatureLayer): string[] {

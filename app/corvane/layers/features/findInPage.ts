@@ -1,3 +1,4 @@
+import spanOf from 'rules/time/spanOf'
 import readWhere from 'rules/where/readWhere'
 import Extent from '../../geometry/Extent'
 import { load } from '../../geometry/projection'
@@ -46,14 +47,12 @@ export default async function findInPage(
 /** Whether a feature's moment, or any of its span, lies within a time. */
 export function isInTime(
   attributes: Attributes,
-  { startTimeField, endTimeField }: TimeInfo,
+  timeInfo: TimeInfo,
   { startTime, endTime }: TimeExtent,
 ): boolean {
-  const at = (field: string | null) => (field ? (attributes[field] as number | null | undefined) : null)
-  const begin = at(startTimeField) ?? at(endTimeField)
-  if (begin == null) return false
-  // What has begun and has no end yet goes on.
-  const end = endTimeField ? (at(endTimeField) ?? Infinity) : begin
+  const read = (field: string) => attributes[field] as number | null | undefined
+  const [begin, end] = spanOf(timeInfo, read, (one, other) => one ?? other, Infinity)
+  if (begin == null || end == null) return false
   return (!endTime || begin <= endTime.getTime()) && (!startTime || end >= startTime.getTime())
 }
 

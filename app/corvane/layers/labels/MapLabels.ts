@@ -3,8 +3,11 @@ import EngineLayer from 'ol/layer/Layer'
 import type { FrameState } from 'ol/Map'
 import { unByKey } from 'ol/Observable'
 import Source from 'ol/source/Source'
-import readWhere from 'rules/where/readWhere'
+import placesFor, { boxOf, markerBox, type Placed, type Spot } from 'rules/labels/placesFor'
+import readLabel from 'rules/labels/readLabel'
+import Taken, { type Box } from 'rules/labels/Taken'
 import type Handle from 'toolkit/Handle'
+import { locale } from 'toolkit/i18n'
 import Color from '../../Color'
 import { isInScale } from '../../geometry/scaleUtils'
 import { worldWidth } from '../../geometry/worlds'
@@ -18,9 +21,7 @@ import { textMark } from '../drawing/texts'
 import type FeatureLayer from '../FeatureLayer'
 import type GraphicsLayer from '../GraphicsLayer'
 import { ownClassName } from '../layer'
-import labelText, { type LabelClassJSON } from './labelText'
-import Places, { type Box } from './Places'
-import placesFor, { type Spot } from './placesFor'
+import type LabelClassJSON from './LabelClassJSON'
 
 /** Above all layers but those that somebody draws on. */
 const highest = 1e5
@@ -187,26 +188,25 @@ export default class MapLabels {
 
   /** The topmost layer's texts take their places first, in each layer those of what is largest. */
   *#place(frame: Frame): Generator<Label | null> {
-    const places = new Places()
+    const taken = new Taken()
     const scale = this.map.getScale()
     const order = this.map.graphicsLayerIds
     const layers = [...this.#layers.keys()]
       .filter((layer) => !layer.suspended)
       .sort((a, b) => order.indexOf(b.id) - order.indexOf(a.id))
     for (const layer of layers) {
-      const classes = (layer.labelingInfo ?? []).filter(({ minScale = 0, maxScale = 0 }) =>
-        isInScale(scale, { minScale, maxScale }),
-      )
+      const classes = (layer.labelingInfo ?? []).filter((label) => isInScale(scale, label))
       if (!classes.length) continue
       const shown = yield* candidatesOf(layer, frame)
       for (const candidate of shown) {
-        candidate.box = markerBox(candidate, frame)
-        if (candidate.box) places.take(candidate.box)
+        if (candidate.shape.kind === 'places')
+          candidate.box = markerBox(placedIn(frame, candidate), { ...frame, fineness: 1 })
+        if (candidate.box) taken.add(candidate.box)
         yield null
       }
       for (const label of classes)
         try {
-          yield* this.#placeClass(label, layer, shown, frame, places)
+          yield* this.#placeClass(label, layer, shown, frame, taken)
         } catch (error) {
           // A condition that nobody can read leaves the other names where they are.
           console.error(`Some features of the layer "${layer.id}" can't be named.`, error)
@@ -220,20 +220,20 @@ export default class MapLabels {
     layer: FeatureLayer,
     shown: Candidate[],
     frame: Frame,
-    places: Places,
+    taken: Taken,
   ): Generator<Label | null> {
-    const fits = label.where ? readWhere(label.where) : () => true
+    const textOf = readLabel(label, layer, { language: locale.current })
     const symbol = symbolOf(label)
     const look = JSON.stringify(label.symbol)
-    for (const { shape, shift, box } of shown) {
-      const { attributes } = shape.graphic
-      const text = fits(attributes) ? labelText(label, attributes, layer) : ''
+    const ground = { ...frame, fineness: 1 }
+    for (const candidate of shown) {
+      const text = textOf(candidate.shape.graphic.attributes)
       const mark = text ? this.#markOf(symbol, look, text) : null
       const [left, top, right, bottom] = mark?.box ?? [0, 0, 0, 0]
       const size = { width: right - left, height: bottom - top }
-      const spots = mark ? placesFor(shape, frame, shift, size, label.labelPlacement ?? '') : []
-      const spot = spots.find((spot) => places.isFree(boxOf(spot, size), box))
-      if (spot) places.take(boxOf(spot, size))
+      const spots = mark ? placesFor(placedIn(frame, candidate), size, label.labelPlacement, ground) : []
+      const spot = spots.find((spot) => !taken.has(boxOf(spot, size), candidate.box))
+      if (spot) taken.add(boxOf(spot, size))
       yield spot && mark ? { ...spot, mark } : null
     }
   }
@@ -279,18 +279,18 @@ function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candi
   return found
 }
 
-/** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
-function markerBox({ shape: { kind, parts, look }, shift }: Candidate, frame: Frame): Box | undefined {
-  const reach = look?.reach ?? 0
-  if (kind !== 'places' || look?.heat || reach < 3 || reach > 50 || !parts[0]?.length) return undefined
-  const { x, y } = pixelOf(frame, parts[0][0]! + shift, parts[0][1]!)
-  return [x - reach, y - reach, x + reach, y + reach]
-}
+const kinds = { places: 'point', lines: 'line', areas: 'polygon' } as const
 
-function boxOf({ x, y, angle }: Spot, { width, height }: { width: number; height: number }): Box {
-  const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
-  const [dx, dy] = [(cos * width + sin * height) / 2, (sin * width + cos * height) / 2]
-  return [x - dx, y - dy, x + dx, y + dy]
+function placedIn(frame: Frame, { shape: { kind, parts, look }, shift }: Candidate): Placed {
+  const lines = parts.map((part) => {
+    const line: number[] = []
+    for (let i = 0; i < part.length; i += 2) {
+      const { x, y } = pixelOf(frame, part[i]! + shift, part[i + 1]!)
+      line.push(x, y)
+    }
+    return line
+  })
+  return { kind: kinds[kind], lines, reach: look?.heat ? 0 : (look?.reach ?? 0) }
 }
 
 /** Texts without a look of their own can be read on any ground. */

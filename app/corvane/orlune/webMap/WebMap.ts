@@ -1,7 +1,7 @@
 import type { PopupInfo } from '../../controls/popup/PopupInfo'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { FeatureCollectionJSON } from '../../layers/features/description'
-import type { LabelClassJSON } from '../../layers/labels/labelText'
+import type LabelClassJSON from '../../layers/labels/LabelClassJSON'
 import type Layer from '../../layers/layer'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type { SpatialReferenceJSON } from '../../SpatialReference'

@@ -5,6 +5,7 @@ import type Graphic from '../../graphic'
 import type { GraphicJSON } from '../../graphic'
 import { withVisuals } from '../../layers/drawing/looks'
 import type FeatureLayer from '../../layers/FeatureLayer'
+import type { FieldJSON } from '../../layers/Field'
 import type DescribedLayer from '../../layers/features/DescribedLayer'
 import type GraphicsLayer from '../../layers/GraphicsLayer'
 import type CorvaneMap from '../../map'
@@ -61,22 +62,24 @@ export default function collectionOf(
   }
 
   const title = layer.hasRecords && (layer.title || layer.name || layer.id)
-  const { labelingInfo } = layer as Partial<FeatureLayer>
-  const drawingInfo = renderer &&
-    !byValues && {
-      renderer: plainSymbols(renderer.toJson(), made),
-      ...(showLabels && labelingInfo?.length && { labelingInfo }),
-    }
-  const fields = fieldsOf(layer)
+  const { labelingInfo, typeIdField, types = [] } = layer as Partial<FeatureLayer>
+  const isNamed = showLabels && !!labelingInfo?.length
+  const drawing = renderer && !byValues && { renderer: plainSymbols(renderer.toJson(), made) }
+  const fields = fieldsOf(layer, isNamed)
   return {
     layers: (Object.keys(kinds) as Kind[]).flatMap((kind) => {
       const found = features.get(kind)
       if (!found) return []
       const geometryType = kinds[kind]
+      const drawingInfo = {
+        ...(found.some(({ symbol }) => !symbol) && drawing),
+        ...(isNamed && { labelingInfo }),
+      }
       const described = kind !== 'text' && {
         ...(title && { name: title }),
-        ...(drawingInfo && found.some(({ symbol }) => !symbol) && { drawingInfo }),
+        ...(Object.keys(drawingInfo).length && { drawingInfo }),
         ...(fields.length && { fields }),
+        ...(isNamed && typeIdField && { typeIdField, types: types.map((type) => type.toJson()) }),
       }
       return {
         layerDefinition: { name: `${kind}Layer`, geometryType, ...described },
@@ -104,12 +107,17 @@ function withSolidOutline(symbol: MapSymbol): SymbolJSON {
   return json
 }
 
-/** The layer's own fields, or those that its renderer looks at. */
-function fieldsOf({
-  fields,
-  _shownRenderer: renderer,
-}: GraphicsLayer & Partial<DescribedLayer>): { name: string; type: string }[] {
-  if (fields?.length) return fields.map(({ name, type }) => ({ name, type }))
+/** The layer's own fields, for labels with what their codes stand for, or those that its renderer looks at. */
+function fieldsOf(
+  { fields, _shownRenderer: renderer }: GraphicsLayer & Partial<DescribedLayer>,
+  isNamed: boolean,
+): FieldJSON[] {
+  if (fields?.length)
+    return fields.map(({ name, type, domain }) => ({
+      name,
+      type,
+      ...(isNamed && domain && { domain: domain.toJson() }),
+    }))
   const { attributeField, attributeField2, attributeField3 } = (renderer ??
     {}) as Partial<UniqueValueRenderer>
   const { normalizationField } = (renderer ?? {}) as Partial<ClassBreaksRenderer>

@@ -1,7 +1,9 @@
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type { GraphicJSON } from '../../graphic'
-import type { LabelClassJSON } from '../../layers/labels/labelText'
+import type { FeatureTypeJSON } from '../../layers/FeatureType'
+import type { FieldJSON } from '../../layers/Field'
+import type LabelClassJSON from '../../layers/labels/LabelClassJSON'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type { SpatialReferenceJSON } from '../../SpatialReference'
 
@@ -82,8 +84,11 @@ export interface PrintedCollection {
   layerDefinition: {
     name: string
     geometryType: GeometryTypeName
-    drawingInfo?: { renderer: RendererJSON | null; labelingInfo?: LabelClassJSON[] }
-    fields?: { name: string; type: string }[]
+    drawingInfo?: { renderer?: RendererJSON | null; labelingInfo?: LabelClassJSON[] | null }
+    fields?: FieldJSON[]
+    /** With these, labels have the names of codes. */
+    typeIdField?: string
+    types?: FeatureTypeJSON[]
   }
   featureSet: { geometryType: GeometryTypeName; features: GraphicJSON[] }
 }

@@ -1,22 +1,25 @@
-import addTo from '../../addTo'
-
 export type Box = [left: number, top: number, right: number, bottom: number]
 
 /** More rows than the finest grid has. */
 export const cellRows = 2 ** 26
 const cellSize = 64
 
-/** What is taken on a map already: no name goes where it would cover something. */
+/** What is taken on a map already, by the cells of a grid: no text goes where it would cover something. */
 export default class Taken {
-  /** By the cells of a grid that each box touches. */
   #boxes = new Map<number, Box[]>()
 
-  has(box: Box): boolean {
-    return cellsOf(box, cellSize).some((cell) => this.#boxes.get(cell)?.some((other) => overlap(box, other)))
+  /** Whether something other than `own` is in the way. */
+  has(box: Box, own?: Box): boolean {
+    const isInTheWay = (other: Box) => other !== own && overlap(box, other)
+    return cellsOf(box, cellSize).some((cell) => this.#boxes.get(cell)?.some(isInTheWay))
   }
 
-  add(box: Box) {
-    for (const cell of cellsOf(box, cellSize)) addTo(this.#boxes, cell, box)
+  add(box: Box): void {
+    for (const cell of cellsOf(box, cellSize)) {
+      const boxes = this.#boxes.get(cell)
+      if (boxes) boxes.push(box)
+      else this.#boxes.set(cell, [box])
+    }
   }
 }
 
@@ -27,8 +30,7 @@ function overlap(a: Box, b: Box): boolean {
 /** The cells of a grid that a box touches, each as one number. */
 export function cellsOf([left, top, right, bottom]: Box, size: number): number[] {
   const cells: number[] = []
-  for (let column = Math.floor(left / size); column <= right / size; column++) {
+  for (let column = Math.floor(left / size); column <= right / size; column++)
     for (let row = Math.floor(top / size); row <= bottom / size; row++) cells.push(column * cellRows + row)
-  }
   return cells
 }

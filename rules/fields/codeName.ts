@@ -1,0 +1,64 @@
+import keyIn from './keyIn'
+
+type Attributes = Record<string, unknown>
+
+export interface CodedDomain {
+  type?: string
+  codedValues?: { code: unknown; name: string }[] | null
+}
+
+/** What a layer, or the description of one, tells of its fields. */
+export interface DescribedFields {
+  fields?: { name: string; type?: string; domain?: CodedDomain | null }[] | null
+  typeIdField?: string | null
+  types?: SubType[] | null
+}
+
+export interface SubType {
+  id: unknown
+  name?: string
+  /** By field name; "inherited" stands for the field's own. */
+  domains?: Record<string, CodedDomain | null | undefined> | null
+}
+
+/** What the code in a record's field is called: the record's sub-type knows that better than the field does. */
+export default function codeName(
+  attributes: Attributes,
+  name: string,
+  { fields, typeIdField, types }: DescribedFields,
+): string | undefined {
+  const type = typeIdField ? typeOf(attributes[keyIn(attributes, typeIdField) ?? ''], types) : undefined
+  if (type?.name && isSameField(name, typeIdField!)) return type.name
+  return nameOf(attributes[name], domainOf(fieldOf(fields, name) ?? { name }, type))
+}
+
+/** What to read of records whose values in some fields are shown: codes need their sub-type, too. */
+export function fieldsToRead(names: string[], { typeIdField }: DescribedFields): string[] {
+  if (!names.length || names.includes('*') || !typeIdField) return names
+  return [...new Set([...names, typeIdField])]
+}
+
+/** What a field may hold in records of a sub-type. */
+export function domainOf<D extends CodedDomain>(
+  { name, domain }: { name: string; domain?: D | null },
+  type?: { domains?: Record<string, D | null | undefined> | null },
+): D | null {
+  const own = type?.domains?.[name]
+  return own && own.type !== 'inherited' ? own : (domain ?? null)
+}
+
+export function typeOf<T extends SubType>(id: unknown, types?: T[] | null): T | undefined {
+  return types?.find((type) => String(type.id) === String(id))
+}
+
+export function nameOf(code: unknown, domain?: CodedDomain | null): string | undefined {
+  return domain?.codedValues?.find((coded) => String(coded.code) === String(code))?.name
+}
+
+export function fieldOf<F extends { name: string }>(fields: F[] | null | undefined, name: string) {
+  return fields?.find((field) => isSameField(field.name, name))
+}
+
+function isSameField(a: string, b: string): boolean {
+  return a === b || a.toLowerCase() === b.toLowerCase()
+}

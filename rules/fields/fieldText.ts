@@ -1,0 +1,105 @@
+import { dateFormat, numberFormat, type Wording } from '../texts/formats'
+import codeName, { type DescribedFields, fieldOf } from './codeName'
+import kindOf from './fieldKinds'
+
+/** How a web map's pop-ups want a value written. */
+export interface ValueFormat {
+  places?: number
+  digitSeparator?: boolean
+  /** Such as "shortDate", "longMonthDayYear" or "dayShortMonthYearShortTime24". */
+  dateFormat?: string
+}
+
+/**
+ * An attribute as a person reads it, wherever it stands: names in the place of codes, numbers and dates in the
+ * reader's way, nothing for what is missing.
+ */
+export default function fieldText(
+  attributes: Record<string, unknown>,
+  name: string,
+  layer: DescribedFields,
+  wording: Wording,
+  format?: ValueFormat | null,
+): string {
+  const value = attributes[name]
+  if (value == null || value === '') return ''
+  const coded = codeName(attributes, name, layer)
+  if (coded != null) return coded
+  // Several values, such as those of a pixel's bands.
+  if (Array.isArray(value)) return value.map((part) => plainText(part, wording, format)).join(', ')
+  const field = fieldOf(layer.fields, name)
+  const kind = kindOf(field?.type)
+  if (format?.dateFormat || kind === 'date') return dateText(value, wording, format?.dateFormat)
+  if (typeof value !== 'number') return String(value)
+  const own = kind === 'id' ? { digitSeparator: false } : (format ?? formatFor([value], field))
+  return numberText(value, wording, own)
+}
+
+function plainText(value: unknown, wording: Wording, format?: ValueFormat | null): string {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : Number.NaN
+  return Number.isFinite(number) ? numberText(number, wording, format) : String(value)
+}
+
+export function numberText(value: number, wording: Wording, format?: ValueFormat | null): string {
+  const { places, digitSeparator = !format && !mayBeYear(value) } = format ?? {}
+  const digits = places == null ? { maximumFractionDigits: 20 } : fractionDigits(places)
+  // Some data hold the largest number that there is where they lack a value.
+  const notation = Math.abs(value) >= 1e21 ? 'scientific' : 'standard'
+  return numberFormat({ ...digits, notation, useGrouping: digitSeparator }, wording).format(value)
+}
+
+/**
+ * How numbers of a field are written that nobody gave a format: years without separators, all others with them. Years
+ * are small integers, or their field says so.
+ */
+export function formatFor(
+  values: unknown[],
+  { name, type }: { name?: string; type?: string } = {},
+): ValueFormat | null {
+  const numbers = values.filter((value) => typeof value === 'number')
+  if (!numbers.length) return null
+  const mayHoldYears = !type || type.endsWith('SmallInteger') || yearNames.test(name ?? '')
+  return { digitSeparator: !mayHoldYears || !numbers.every(mayBeYear) }
+}
+
+const yearNames = /year|yr|jahr|jaar|ann[ée]e|año|anno|год|年|년/i
+
+function mayBeYear(value: number): boolean {
+  return Number.isInteger(value) && value >= 1000 && value < 3000
+}
+
+function fractionDigits(places: number) {
+  const held = Math.min(20, Math.max(0, places))
+  return { minimumFractionDigits: held, maximumFractionDigits: held }
+}
+
+const days: Record<string, Intl.DateTimeFormatOptions> = {
+  // The locale's own short style may leave out the century.
+  shortDate: { year: 'numeric', month: 'numeric', day: 'numeric' },
+  longDate: { dateStyle: 'full' },
+  longMonthDayYear: { dateStyle: 'long' },
+  dayShortMonthYear: { dateStyle: 'medium' },
+  longMonthYear: { month: 'long', year: 'numeric' },
+  shortMonthYear: { month: 'short', year: 'numeric' },
+  year: { year: 'numeric' },
+}
+
+export function dateText(value: unknown, wording: Wording, format = 'shortDateShortTime'): string {
+  const isText = typeof value === 'string' && Number.isNaN(Number(value))
+  const date = new Date(isText ? value.trim() : Number(value))
+  if (Number.isNaN(date.getTime())) return String(value)
+  // A day without a time is the same day everywhere.
+  const isDay = isText && /^\d{4}-\d\d(-\d\d)?$/.test(value.trim())
+  const write = (options: Intl.DateTimeFormatOptions) =>
+    dateFormat(options, isDay ? { ...wording, timeZone: 'UTC' } : wording).format(date)
+  const [, day = '', length, is24] = /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format) ?? []
+  const shown = write(days[day] ?? days['shortDate']!)
+  if (!length) return shown
+  const time = write({
+    hour: 'numeric',
+    minute: '2-digit',
+    ...(length === 'Long' && { second: '2-digit' }),
+    ...(is24 && { hourCycle: 'h23' }),
+  })
+  return `${shown} ${time}`
+}

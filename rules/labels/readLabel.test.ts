@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import readLabel, { type LabelClass, labelFields } from './readLabel'
+
+const coded = (...names: string[]) => ({
+  type: 'codedValue',
+  codedValues: names.map((name, code) => ({ code, name })),
+})
+const layer = {
+  fields: [
+    { name: 'BUILT', type: 'corvaneFieldTypeDate' },
+    { name: 'STATE', type: 'corvaneFieldTypeInteger', domain: coded('Bad', 'Good') },
+    { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
+  ],
+  typeIdField: 'KIND',
+  types: [{ id: 7, name: 'Oak', domains: { STATE: coded('Felled', 'Green') } }],
+}
+const attributes = {
+  BUILT: Date.UTC(1954, 5, 1, 3),
+  STATE: 1,
+  KIND: 2,
+  OBJECTID: 12345,
+  PEOPLE: 12345.5,
+  YEAR: 1954,
+  Größe: 4,
+}
+const textOf = (label: LabelClass, more = {}, language = 'en', timeZone = 'UTC') =>
+  readLabel(label, layer, { language, timeZone })({ ...attributes, ...more }).replace(/[^\S\n]/g, ' ')
+
+test.each([
+  ['[state], {Größe} m', 'Good, 4 m', ['state', 'Größe']],
+  ['"No. " + $feature.OBJECTID + ", " + [state]', 'No. 12345, Good', ['OBJECTID', 'state']],
+  ['"No. " CONCAT [KIND]', 'No. 2', ['KIND']],
+  ['[KIND] CONCAT NEWLINE CONCAT [STATE]', '2\nGood', ['KIND', 'STATE']],
+  ['"No. " CONCAT [KIND] CONCAT NEWLINE CONCAT [STATE]', 'No. 2\nGood', ['KIND', 'STATE']],
+  ["$feature.STATE + Text.NewLine + $feature['Größe'] + ' m'", 'Good\n4 m', ['STATE', 'Größe']],
+  ["Text($feature['PEOPLE'], '#,###')", '12,345.5', ['PEOPLE']],
+  ['IIf($feature.KIND == 1, $feature.YEAR, "none")', '', []],
+  ['[NOTHING]', '', ['NOTHING']],
+])('%s reads as its author meant it, or not at all', (expression, text, fields) => {
+  for (const label of [{ labelExpression: expression }, { labelExpressionInfo: { expression } }]) {
+    expect(textOf(label)).toBe(text)
+    expect(labelFields([label])).toEqual(fields)
+  }
+})
+
+test.each([
+  ['[BUILT]', 'en', 'America/Chicago', '5/31/1954 10:00 PM'],
+  ['{BUILT}', 'de', 'Europe/Berlin', '1.6.1954 4:00'],
+  ['{BUILT}', 'th', 'UTC', '1/6/1954 3:00'],
+  ['[PEOPLE] in [YEAR]', 'de', 'UTC', '12.345,5 in 1954'],
+])('%s reads in %s, %s', (labelExpression, language, timeZone, text) => {
+  expect(textOf({ labelExpression }, {}, language, timeZone)).toBe(text)
+})
+
+test('only those are named that the class means, by the names of their sub-types', () => {
+  const label = { labelExpression: '[KIND]: [STATE]', where: 'KIND = 7' }
+  expect(textOf(label)).toBe('')
+  expect(textOf(label, { KIND: 7 })).toBe('Oak: Green')
+  expect(labelFields([label])).toContain('KIND')
+  expect(() => textOf({ ...label, where: 'KIND ==' })).toThrow()
+})

@@ -1,0 +1,86 @@
+import type { DescribedFields } from '../fields/codeName'
+import fieldText from '../fields/fieldText'
+import keyIn from '../fields/keyIn'
+import type { Wording } from '../texts/formats'
+import readWhere from '../where/readWhere'
+
+/** How some features of a layer are named on the map, in the services' words. */
+export interface LabelClass {
+  /** Such as "[NAME]", or texts in quotes and fields that are joined by signs. */
+  labelExpression?: string
+  /** With the fields in braces. */
+  labelExpressionInfo?: { value?: string; expression?: string }
+  /** Which features are meant. */
+  where?: string | null
+}
+
+type Attributes = Record<string, unknown>
+/** A text as it stands, or a field's value. */
+type Part = string | { field: string }
+
+/** Tells what stands beside a feature; nothing for one that isn't meant or has no value. */
+export default function readLabel(
+  label: LabelClass,
+  layer: DescribedFields,
+  wording: Wording,
+): (attributes: Attributes) => string {
+  const isMeant = readWhere(label.where ?? '', layer.fields ?? [])
+  const parts = partsOf(label)
+  const textOf = (attributes: Attributes, part: Part) =>
+    typeof part === 'string'
+      ? part
+      : fieldText(attributes, keyIn(attributes, part.field) ?? '', layer, wording)
+  return (attributes) =>
+    isMeant(attributes)
+      ? parts
+          .map((part) => textOf(attributes, part))
+          .join('')
+          .trim()
+      : ''
+}
+
+/** The fields that labels look at, among words that are none. */
+export function labelFields(labels: LabelClass[] | null | undefined): string[] {
+  return (labels ?? []).flatMap((label) => [
+    ...partsOf(label).flatMap((part) => (typeof part === 'string' ? [] : part.field)),
+    ...((label.where ?? '').match(/[\p{L}_][\p{L}\p{N}_.]*/gu) ?? []),
+  ])
+}
+
+const field =
+  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
+    .source
+const fields = new RegExp(field, 'gu')
+const joined = new RegExp(`${field}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
+/** What is neither a field nor a text only joins them. */
+const joins = /\bCONCAT\b|\breturn\b|[\s+&;]/g
+
+function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Part[] {
+  for (const expression of [info?.value, info?.expression, labelExpression]) {
+    if (!expression) continue
+    if (!/"|\$feature|\bCONCAT\b/.test(expression)) return splitAt(expression, fields)
+    if (!expression.replace(joined, '').replace(joins, ''))
+      return splitAt(expression, joined).filter((_, index) => index % 2)
+    // Nobody runs a program here; where it reads one field alone, that stands for its result.
+    const [name, ...others] = new Set([...expression.matchAll(fields)].map(nameIn))
+    if (name && !others.length) return [{ field: name }]
+  }
+  return []
+}
+
+/** The texts between what is found, and what that stands for, in turns. */
+function splitAt(expression: string, pattern: RegExp): Part[] {
+  const parts: Part[] = []
+  let end = 0
+  for (const found of expression.matchAll(pattern)) {
+    const name = nameIn(found)
+    const text = found[5] ?? found[6] ?? '\n'
+    parts.push(expression.slice(end, found.index), name ? { field: name } : text)
+    end = found.index + found[0].length
+  }
+  return [...parts, expression.slice(end)]
+}
+
+function nameIn(found: RegExpExecArray): string | undefined {
+  return found.slice(1, 5).find(Boolean)
+}
