@@ -1,6 +1,6 @@
 import { contours } from 'd3-contour'
+import { breaksOf, type Method } from '../../rules/drawing/breaks'
 import { latitudeOf, longitudeOf } from '../images/Frame'
-import { breaksOf, type Method } from '../layers/breaksOf'
 import ServiceFault from '../ServiceFault'
 import giStar, { type HotSpot } from './giStar'
 import interpolate from './interpolate'

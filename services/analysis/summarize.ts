@@ -1,7 +1,7 @@
+import { breaksOf } from '../../rules/drawing/breaks'
 import { type Colour, fill } from '../catalog/symbols'
 import { quote } from '../database/columns'
 import { decimal, integer } from '../database/fields'
-import { breaksOf } from '../layers/breaksOf'
 import ServiceFault from '../ServiceFault'
 import { columnsIn, dataFields, readSummaries } from './fields'
 import {

@@ -1,6 +1,6 @@
+import type { Method } from '../../rules/drawing/breaks'
 import { type Colour, classBreaks, fill } from '../catalog/symbols'
 import { decimal } from '../database/fields'
-import type { Method } from '../layers/breaksOf'
 import ServiceFault from '../ServiceFault'
 import { needAreas, once, overlapOf, restOf, soundArea, unionOf } from './places'
 import type Sheet from './Sheet'

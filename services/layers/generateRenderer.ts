@@ -1,10 +1,13 @@
+import { breaksOf, labelOf, type Method } from '../../rules/drawing/breaks'
+import { type Measure, measure, normalizations } from '../../rules/drawing/classes'
+import { type Colour, fill, line, marker } from '../catalog/symbols'
 import codeName from '../../rules/fields/codeName'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { Field, GeometryTypeName } from '../database/Table'
+import { colours } from '../maps/drawing/rendering'
 import ServiceFault from '../ServiceFault'
-import { breaksOf, type Method } from './breaksOf'
 import conditionOf from './conditionOf'
 import fieldText from './fieldText'
 import narrow from './narrow'
@@ -126,34 +129,36 @@ async function classBreaks(
     throw new ServiceFault(400, 'The "standardDeviationInterval" must be a number from 0.1 on.')
   }
   const field = numberField(layer, definition.classificationField, 'classificationField')
-  const expression = await normalized(database, layer, definition, field)
+  const by = await measureOf(database, layer, definition, field)
+  const columns = [field.name, by.normalizationField ?? field.name].map((name) => `${quote(name)}::float8`)
   const rows = await narrow(database, layer, { where: [where] }, (selection) => {
     const values = new Values()
-    return database.query<{ numbers: number[] | null }>(
-      `SELECT array_agg(value ORDER BY value) AS numbers FROM (
-        SELECT ${expression} AS value FROM ${quote(layer.table!)} WHERE ${conditionOf(layer, selection, values)}
-      ) AS found WHERE value IS NOT NULL`,
+    return database.query<Record<'numbers' | 'wholes', (number | null)[] | null>>(
+      `SELECT array_agg(${columns[0]}) AS numbers, array_agg(${columns[1]}) AS wholes
+      FROM ${quote(layer.table!)} WHERE ${conditionOf(layer, selection, values)}`,
       values.list,
     )
   })
-  const numbers = rows[0].numbers ?? []
-  const breaks = breaksOf(numbers, methods[name], count, interval)
-  const first = numbers[0] ?? 0
+  const { numbers, wholes } = rows[0]
+  // Counted as the page counts, to the last digit: else the greatest value might lie above its class.
+  const among = { ...by, field: 'value', normalizationField: 'whole' }
+  const sorted = (numbers ?? [])
+    .map((value, index) => measure(among, { attributes: { value, whole: wholes![index] } }))
+    .filter((value) => value !== null)
+    .sort((a, b) => a - b)
+  const breaks = breaksOf(sorted, methods[name], count, interval)
+  const first = sorted[0] ?? 0
   return {
     type: 'classBreaks',
-    field: field.name,
     classificationMethod: `corvaneClassify${name}`,
-    ...(definition.normalizationType && {
-      normalizationType: definition.normalizationType,
-      normalizationField: definition.normalizationField ?? null,
-    }),
+    ...by,
     minValue: first,
     classBreakInfos: breaks.map((end, index) => {
       const start = index ? breaks[index - 1] : first
       return {
         classMinValue: start,
         classMaxValue: end,
-        label: `${round(start)} - ${round(end)}`,
+        label: labelOf(start, end),
         description: '',
         symbol: symbolOf(layer, definition, index, breaks.length),
       }
@@ -169,46 +174,37 @@ function numberField(layer: LayerEntry, name: string | undefined, parameter: str
   return field
 }
 
-/** The value that is classified: the field's own, a share of another field's, or of all. */
-async function normalized(database: Database, layer: LayerEntry, definition: Definition, field: Field) {
-  const value = `${quote(field.name)}::float8`
-  const type = definition.normalizationType ?? ''
-  if (/ByField$/.test(type)) {
-    const other = numberField(layer, definition.normalizationField, 'normalizationField')
-    return `${value} / nullif(${quote(other.name)}, 0)`
+/** What is classified: the field's own value, a share of another field's, or of all. */
+async function measureOf(
+  database: Database,
+  layer: LayerEntry,
+  { normalizationType, normalizationField }: Definition,
+  { name }: Field,
+): Promise<Measure> {
+  const by: Measure = { field: name, normalizationType }
+  if (normalizationType === normalizations.field)
+    by.normalizationField = numberField(layer, normalizationField, 'normalizationField').name
+  if (normalizationType === normalizations['percent-of-total']) {
+    const rows = await database.query<{ total: number | null }>(
+      `SELECT sum(${quote(name)}::float8) AS total FROM ${quote(layer.table!)}`,
+    )
+    by.normalizationTotal = rows[0].total
   }
-  if (/ByLog$/.test(type)) return `CASE WHEN ${value} > 0 THEN log(${value}) END`
-  if (!/ByPercentOfTotal$/.test(type)) return value
-  const [{ total }] = await database.query<{ total: number | null }>(
-    `SELECT sum(${value}) AS total FROM ${quote(layer.table!)}`,
-  )
-  return `${value} * 100 / nullif(${Number(total ?? 0)}::float8, 0)`
+  return by
 }
 
-function round(value: number): number {
-  return Math.abs(value) < 1e15 ? Number(value.toPrecision(12)) : value
-}
-
-const white = [255, 255, 255, 255]
-const standardSymbols: Record<GeometryTypeName, () => object> = {
-  corvaneGeometryPoint: () => marker(),
-  corvaneGeometryMultipoint: () => marker(),
-  corvaneGeometryPolyline: () => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 2 }),
-  corvaneGeometryPolygon: () => ({
-    type: 'corvaneSFS',
-    style: 'corvaneSFSSolid',
-    outline: { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: white, width: 0.5 },
-  }),
-}
-
-function marker() {
-  const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: white, width: 0.5 }
-  return { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 7, angle: 0, xoffset: 0, yoffset: 0, outline }
+const white: Colour = [255, 255, 255, 255]
+const standardMarker = marker(white, 7, white, 0.5)
+const standardSymbols: Record<GeometryTypeName, object> = {
+  corvaneGeometryPoint: standardMarker,
+  corvaneGeometryMultipoint: standardMarker,
+  corvaneGeometryPolyline: line(white, 2),
+  corvaneGeometryPolygon: fill(white, white),
 }
 
 function symbolOf(layer: LayerEntry, definition: Definition, index: number, count: number): object | null {
   if (!layer.geometryType) return null
-  const symbol = definition.baseSymbol ?? standardSymbols[layer.geometryType]()
+  const symbol = definition.baseSymbol ?? standardSymbols[layer.geometryType]
   return { ...symbol, color: colourOf(definition, count > 1 ? index / (count - 1) : 0, index) }
 }
 
@@ -227,10 +223,7 @@ function colourOf({ type, colorRamp }: Definition, part: number, index: number):
 }
 
 function between({ fromColor = white, toColor = white }: Ramp, part: number): number[] {
-  return [0, 1, 2, 3].map((channel) => {
-    const [from, to] = [fromColor[channel] ?? 255, toColor[channel] ?? 255]
-    return Math.round(from + (to - from) * part)
-  })
+  return colours.between(fromColor, toColor, part)
 }
 
 function fromHue(hue: number): number[] {

@@ -5,7 +5,7 @@ import type { Wording } from '../../rules/texts/formats'
 import type { ChosenLayer } from './chooseLayers'
 import { type ReadLayer, reachOf } from './drawing/paintLayers'
 import type { Records } from './drawing/records'
-import { fieldsOf, symbolsOf, weightField } from './drawing/rendering'
+import { fieldsOf, sizesOf, symbolsOf, weightField } from './drawing/rendering'
 import type { DrawingInfo } from './drawing/types'
 import { type Box, type View, worldOf } from './readMap'
 import type { ReadRecords, Time } from './readRecords'
@@ -51,7 +51,7 @@ async function readWorlds(
 ) {
   const { renderer, labelingInfo } = drawingInfo
   const fields = [...fieldsOf(renderer!), ...fieldsToRead(labelFields(labelingInfo), chosen.layer)]
-  const margin = marginOf(drawingInfo) * (view.dpi / 72)
+  const margin = marginOf(drawingInfo, view.scale) * (view.dpi / 72)
   const worlds: { box: Box; shift: number; records: Records }[] = []
   for (const { box, shift } of worldsOf(grown(view, margin), view)) {
     // Between two others a world is always whole.
@@ -75,14 +75,9 @@ async function readWorlds(
 }
 
 /** What lies a little outside the picture still reaches into it with its symbol, if that isn't enormous. */
-function marginOf({ renderer }: DrawingInfo): number {
-  const sizes = (renderer?.visualVariables ?? []).flatMap(({ minSize, maxSize, stops }) => [
-    minSize ?? 0,
-    maxSize ?? 0,
-    ...(stops ?? []).map(({ size }) => size ?? 0),
-  ])
+function marginOf({ renderer }: DrawingInfo, scale: number): number {
   const reaches = symbolsOf(renderer!).map((symbol) => (symbol ? reachOf(symbol) : 0))
-  return Math.min(200, Math.max(2, 3 * (renderer!.blurRadius ?? 0), ...sizes, ...reaches))
+  return Math.min(200, Math.max(2, 3 * (renderer!.blurRadius ?? 0), ...sizesOf(renderer!, scale), ...reaches))
 }
 
 function grown({ box, width }: View, pixels: number): Box {

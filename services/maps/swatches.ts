@@ -1,4 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import { usualSizes } from '../../rules/drawing/symbols'
 import { heatSymbol } from './drawing/paintHeat'
 import Symbols from './drawing/symbols'
 import type { DrawingInfo, MapSymbol, Renderer } from './drawing/types'
@@ -74,7 +75,8 @@ export async function paintSwatch(
     if (placed.type === 'corvaneTS') {
       const text = placed.text || 'Aa'
       const fitting = ((size - 4) * (72 / dpi) * 1.4) / Math.max(2, text.length)
-      symbols.text({ ...placed, font: { ...placed.font, size: Math.min(11, fitting) } }, text, middle, middle)
+      const font = { ...placed.font, size: Math.min(11, fitting) }
+      symbols.text({ ...placed, font, verticalAlignment: 'middle' }, text, middle, middle)
     } else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
   }
 }
@@ -82,7 +84,7 @@ export async function paintSwatch(
 function smaller(symbol: MapSymbol, largest: number): MapSymbol {
   if (symbol.type === 'corvaneSMS') {
     const outline = symbol.outline?.width ?? 0
-    return { ...symbol, size: Math.min(symbol.size ?? 8, largest - outline) }
+    return { ...symbol, size: Math.min(symbol.size ?? usualSizes.marker, largest - outline) }
   }
   if (symbol.type !== 'corvanePMS') return symbol
   const factor = Math.min(1, largest / Math.max(symbol.width ?? largest, symbol.height ?? largest))

@@ -1,6 +1,7 @@
+import { measure, normalizations, rangeOf, rangesIn, type StoredRanges } from 'rules/drawing/classes'
 import { fromJson } from '../symbols/jsonUtils'
 import MapSymbol, { type SymbolJSON } from '../symbols/MapSymbol'
-import Renderer, { type RendererJSON, symbolJson, valueIn, type WithAttributes } from './Renderer'
+import Renderer, { type RendererJSON, symbolJson, type WithAttributes } from './Renderer'
 import type { AttributeField } from './UniqueValueRenderer'
 
 export interface ClassBreakInfo {
@@ -11,12 +12,7 @@ export interface ClassBreakInfo {
   description?: string
 }
 
-/** By the services' names. */
-export const normalizations = {
-  field: 'corvaneNormalizeByField',
-  log: 'corvaneNormalizeByLog',
-  'percent-of-total': 'corvaneNormalizeByPercentOfTotal',
-} as const
+export { normalizations }
 export type NormalizationType = keyof typeof normalizations
 
 /** A symbol for each range of a number. */
@@ -50,14 +46,10 @@ export default class ClassBreaksRenderer extends Renderer {
     this.classificationMethod = (classificationMethod as string) ?? undefined
     this.defaultSymbol = fromJson(value.defaultSymbol as SymbolJSON)
     this.defaultLabel = (value.defaultLabel as string) ?? null
-    let lowest = Number(value.minValue ?? Number.NEGATIVE_INFINITY)
-    for (const info of (value.classBreakInfos ?? []) as Record<string, unknown>[]) {
-      const { classMinValue, classMaxValue, symbol, ...rest } = info
-      const maxValue = Number(classMaxValue)
-      const minValue = Number(classMinValue ?? lowest)
-      this.infos.push({ ...rest, minValue, maxValue, symbol: fromJson(symbol as SymbolJSON) })
-      lowest = maxValue
-    }
+    this.infos = rangesIn(value as StoredRanges<{ symbol: SymbolJSON }>).map(({ symbol, ...info }) => ({
+      ...info,
+      symbol: fromJson(symbol),
+    }))
     this.readCommon(value)
   }
 
@@ -72,12 +64,7 @@ export default class ClassBreaksRenderer extends Renderer {
   }
 
   getBreakInfo(graphic: WithAttributes): ClassBreakInfo | undefined {
-    const value = this._valueIn(graphic)
-    if (value == null) return undefined
-    return this.infos.find(
-      ({ minValue, maxValue }) =>
-        value >= minValue && (this.isMaxInclusive ? value <= maxValue : value < maxValue),
-    )
+    return rangeOf(this.infos, this._valueIn(graphic), this.isMaxInclusive)
   }
 
   getSymbol(graphic: WithAttributes): MapSymbol | null {
@@ -115,20 +102,9 @@ export default class ClassBreaksRenderer extends Renderer {
 
   /** The number that a feature is classified by. */
   _valueIn(graphic: WithAttributes): number | null {
-    const raw = valueIn(this.attributeField, graphic)
-    if (raw == null || raw === '' || Number.isNaN(Number(raw))) return null
-    const value = Number(raw)
-    switch (this.normalizationType) {
-      case 'log':
-        return value > 0 ? Math.log10(value) : null
-      case 'percent-of-total':
-        return this.normalizationTotal ? (value / this.normalizationTotal) * 100 : null
-      case 'field': {
-        const whole = Number(valueIn(this.normalizationField, graphic))
-        return whole ? value / whole : null
-      }
-    }
-    return value
+    const { attributeField: field, normalizationType, normalizationField, normalizationTotal } = this
+    const type = normalizationType && normalizations[normalizationType]
+    return measure({ field, normalizationType: type, normalizationField, normalizationTotal }, graphic)
   }
 }
 

@@ -1,26 +1,10 @@
+import { type HeatColours, usualHeat } from 'rules/drawing/heat'
 import Color from '../Color'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import Renderer, { type RendererJSON, type WithAttributes } from './Renderer'
 
-export interface HeatStop {
-  /** From 0 to 1; in its place a value may stand. */
-  ratio?: number
-  value?: number
-  color: Color
-}
-
-export interface HeatColors {
-  colorStops?: HeatStop[]
-  /** At equal distances, where there are no stops. */
-  colors?: Color[]
-}
-
-const usualColors = [
-  [255, 140, 0, 0],
-  [255, 140, 0, 170],
-  [225, 50, 40, 215],
-  [255, 235, 130, 235],
-]
+export type HeatColors = HeatColours<Color>
+export type HeatStop = NonNullable<HeatColors['colorStops']>[number]
 
 /** Colours for how densely points lie, or for how much of something lies around a place. */
 export default class HeatmapRenderer extends Renderer {
@@ -41,7 +25,7 @@ export default class HeatmapRenderer extends Renderer {
 
   constructor(json: Partial<RendererJSON> = {}) {
     super()
-    const colors = (json.colors ?? (json.colorStops ? [] : usualColors)) as number[][]
+    const colors = (json.colors ?? (json.colorStops ? [] : usualHeat)) as number[][]
     this.field = (json.field as string) || undefined
     this.blurRadius = Number(json.blurRadius) || 10
     this.colorStops = ((json.colorStops ?? []) as (HeatStop & { color: number[] })[]).map((stop) => ({
@@ -94,20 +78,4 @@ export default class HeatmapRenderer extends Renderer {
   }
 }
 
-/** The colours with their places from 0 to 1, the lowest first. */
-export function heatRatios({ colorStops = [], colors = [] }: HeatColors): { ratio: number; color: Color }[] {
-  if (!colorStops.length)
-    return colors.map((color, index) => ({ color, ratio: part(index, 0, colors.length - 1) }))
-  const [first, last] = [colorStops[0]!, colorStops.at(-1)!]
-  if (first.ratio == null)
-    return colorStops.map(({ value = 0, color }) => ({
-      color,
-      ratio: part(value, first.value ?? 0, last.value ?? 0),
-    }))
-  const known = colorStops.map(({ ratio = 0, color }) => ({ color, ratio }))
-  return last.ratio === 1 ? known : [...known, { color: last.color, ratio: 1 }]
-}
-
-function part(value: number, first: number, last: number): number {
-  return last === first ? 0 : (value - first) / (last - first)
-}
+export { heatRatios } from 'rules/drawing/heat'

@@ -1,13 +1,13 @@
+import { variablesIn, visualsOf } from 'rules/drawing/variables'
 import type Color from '../Color'
 import type Graphic from '../graphic'
-import type { Attributes } from '../graphic'
 import type MapSymbol from '../symbols/MapSymbol'
 import type { SymbolJSON } from '../symbols/MapSymbol'
 import {
   colorFor,
+  colours,
   isByScale,
   opacityFor,
-  rotationFor,
   sizeFor,
   type VariableKind,
   type Visuals,
@@ -15,6 +15,7 @@ import {
   valueFor,
   variableFromJson,
   variableToJson,
+  viewAt,
 } from './visualVariables'
 
 export interface RendererJSON {
@@ -31,6 +32,10 @@ export type WithAttributes = Pick<Graphic, 'attributes'>
 type RendererType =
   | ('simple' | 'uniqueValue' | 'classBreaks')
   | ('heatmap' | 'dotDensity' | 'temporal' | 'scaleDependent' | 'vectorField')
+
+/** Steps too small to see let many features share a drawing. */
+const steps = { size: 4, outlineWidth: 4, opacity: 100, rotation: 1 }
+const numbers = Object.keys(steps) as (keyof typeof steps)[]
 
 /** Gives every feature its symbol, by its values. */
 export default abstract class Renderer {
@@ -102,28 +107,14 @@ export default abstract class Renderer {
   /** What the variables say of a feature, none when they say nothing. */
   getVisuals({ attributes }: WithAttributes, scale: number): Visuals | null {
     if (!this.visualVariables?.length) return null
-    const visuals: Visuals = {}
-    for (const variable of this.visualVariables) {
-      const value = isScaleItself(variable) ? scale : valueFor(variable, attributes)
-      if (value == null) continue
-      if (variable.type === 'colorInfo') visuals.color = colorFor(variable, value) ?? visuals.color
-      else if (variable.type === 'opacityInfo') visuals.opacity = rounded(opacityFor(variable, value), 100)
-      else if (variable.type === 'rotationInfo') visuals.rotation = rounded(rotationFor(variable, value), 1)
-      else if (variable.type === 'sizeInfo') {
-        // Steps too small to see let many features share a drawing.
-        const size = rounded(sizeFor(variable, value, scale), 4)
-        if (variable.target === 'outline') visuals.outlineWidth = size
-        else visuals.size = size
-      }
-    }
+    const visuals = visualsOf(this.visualVariables, { attributes }, viewAt(scale), colours)
+    for (const name of numbers)
+      if (visuals[name] != null) visuals[name] = Math.round(visuals[name] * steps[name]) / steps[name]
     return visuals
   }
 
   protected readCommon(json: RendererJSON): void {
-    const variables = (json.visualVariables ?? []).map(variableFromJson)
-    const field = /\[([^\]]+)\]/.exec(json.rotationExpression ?? '')?.[1]
-    if (field && !variables.some(({ type }) => type === 'rotationInfo'))
-      variables.push({ type: 'rotationInfo', field, rotationType: json.rotationType ?? 'geographic' })
+    const variables = variablesIn(json).map(variableFromJson)
     this.visualVariables = variables.length ? variables : null
     if (json.authoringInfo) this.authoringInfo = json.authoringInfo
   }
@@ -148,21 +139,8 @@ export default abstract class Renderer {
   }
 }
 
-export function valueIn(
-  field: string | ((graphic: WithAttributes) => unknown) | null | undefined,
-  graphic: { attributes: Attributes },
-): unknown {
-  return typeof field === 'function' ? field(graphic) : field ? graphic.attributes?.[field] : undefined
-}
+export { valueIn } from 'rules/drawing/attributes'
 
 export function symbolJson(symbol: MapSymbol | null | undefined): SymbolJSON | null {
   return symbol?.toJson() ?? null
-}
-
-function isScaleItself({ field, expression, valueExpression }: VisualVariable): boolean {
-  return !field && /view\.scale/.test(String(expression ?? valueExpression ?? ''))
-}
-
-function rounded(value: number | null, steps: number): number | undefined {
-  return value == null ? undefined : Math.round(value * steps) / steps
 }

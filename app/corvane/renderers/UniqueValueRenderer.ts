@@ -1,6 +1,7 @@
+import { byValue, className, usualDelimiter } from 'rules/drawing/classes'
 import { fromJson } from '../symbols/jsonUtils'
 import MapSymbol, { type SymbolJSON } from '../symbols/MapSymbol'
-import Renderer, { type RendererJSON, symbolJson, valueIn, type WithAttributes } from './Renderer'
+import Renderer, { type RendererJSON, symbolJson, type WithAttributes } from './Renderer'
 
 export interface UniqueValueInfo {
   value: string | number
@@ -11,9 +12,6 @@ export interface UniqueValueInfo {
 
 export type AttributeField = string | ((graphic: WithAttributes) => unknown)
 
-/** What services call a value that isn't there. */
-const missing = '<Null>'
-
 /** A symbol for each value of a field, or of up to three together. */
 export default class UniqueValueRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.UniqueValueRenderer'
@@ -23,7 +21,7 @@ export default class UniqueValueRenderer extends Renderer {
   attributeField?: AttributeField
   attributeField2?: string
   attributeField3?: string
-  fieldDelimiter = ', '
+  fieldDelimiter = usualDelimiter
   infos: UniqueValueInfo[] = []
   #byValue: { infos: UniqueValueInfo[]; length: number; index: Map<string, UniqueValueInfo> } | null = null
 
@@ -32,7 +30,7 @@ export default class UniqueValueRenderer extends Renderer {
     attributeField?: AttributeField,
     attributeField2?: string,
     attributeField3?: string,
-    fieldDelimiter = ', ',
+    fieldDelimiter = usualDelimiter,
   ) {
     super()
     if (!value || value instanceof MapSymbol) {
@@ -44,7 +42,7 @@ export default class UniqueValueRenderer extends Renderer {
     this.attributeField = field1 as string
     this.attributeField2 = (field2 as string) || undefined
     this.attributeField3 = (field3 as string) || undefined
-    this.fieldDelimiter = (value.fieldDelimiter as string) ?? ', '
+    this.fieldDelimiter = (value.fieldDelimiter as string) ?? usualDelimiter
     this.defaultSymbol = fromJson(value.defaultSymbol as SymbolJSON)
     this.defaultLabel = (value.defaultLabel as string) ?? null
     this.infos = (uniqueValueInfos as (UniqueValueInfo & { symbol: SymbolJSON })[]).map((info) => ({
@@ -68,14 +66,10 @@ export default class UniqueValueRenderer extends Renderer {
   getUniqueValueInfo(graphic: WithAttributes): UniqueValueInfo | undefined {
     const { infos } = this
     if (this.#byValue?.infos !== infos || this.#byValue.length !== infos.length) {
-      const index = new Map(infos.map((info) => [String(info.value), info]))
-      this.#byValue = { infos, length: infos.length, index }
+      this.#byValue = { infos, length: infos.length, index: byValue(infos) }
     }
-    const fields = [this.attributeField, this.attributeField2, this.attributeField3].filter(
-      (field) => !!field,
-    )
-    const value = fields.map((field) => String(valueIn(field, graphic) ?? missing)).join(this.fieldDelimiter)
-    return this.#byValue.index.get(value)
+    const fields = [this.attributeField, this.attributeField2, this.attributeField3]
+    return this.#byValue.index.get(className(fields, graphic, this.fieldDelimiter))
   }
 
   getSymbol(graphic: WithAttributes): MapSymbol | null {

@@ -1,6 +1,6 @@
 import type Renderer from './Renderer'
 import type { RendererJSON } from './Renderer'
-import { sizeRangeAt, variableToJson } from './visualVariables'
+import { isLength, sizeRangeAt, variableToJson } from './visualVariables'
 
 /** A renderer as services can draw by it at a scale; null where only the page knows what its features look like. */
 export default function forServices(renderer: Renderer, scale: number): RendererJSON | null {
@@ -9,9 +9,7 @@ export default function forServices(renderer: Renderer, scale: number): Renderer
   const isOwn =
     ['temporal', 'vectorField', 'scaleDependent'].includes(type) ||
     typeof attributeField === 'function' ||
-    visualVariables?.some(
-      ({ field, valueUnit }) => typeof field !== 'string' || (valueUnit && valueUnit !== 'unknown'),
-    )
+    visualVariables?.some((variable) => typeof variable.field !== 'string' || isLength(variable))
   if (isOwn) return null
   if (!visualVariables) return renderer.toJson()
   const variables = visualVariables.map((variable) => {

@@ -1,3 +1,4 @@
+import { usualSizes } from 'rules/drawing/symbols'
 import { lengthOf, toPixels, toPoints } from './units'
 
 export interface FontJSON {
@@ -23,7 +24,7 @@ export default class Font {
   decoration = 'none'
 
   constructor(
-    size: number | string = toPixels(10),
+    size: number | string = toPixels(usualSizes.text),
     public style = 'normal',
     public variant = 'normal',
     public weight = 'normal',
@@ -64,7 +65,7 @@ export default class Font {
     return { family, size: toPoints(size), style, weight, decoration }
   }
 
-  static fromJson({ size = 10, style, weight, family, decoration }: FontJSON): Font {
+  static fromJson({ size = usualSizes.text, style, weight, family, decoration }: FontJSON): Font {
     return new Font(toPixels(size), style, undefined, weight, family).setDecoration(decoration ?? 'none')
   }
 }

@@ -1,3 +1,4 @@
+import { usualSizes } from 'rules/drawing/symbols'
 import type { SymbolJSON } from './MapSymbol'
 import MarkerSymbol from './MarkerSymbol'
 import { pictureFromJson, pictureToJson } from './pictures'
@@ -20,8 +21,8 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
       this.height = height
     } else {
       this.url = pictureFromJson(url)
-      this.width = toPixels(Number(url.width ?? 9))
-      this.height = toPixels(Number(url.height ?? url.width ?? 9))
+      this.width = toPixels(Number(url.width ?? usualSizes.picture))
+      this.height = toPixels(Number(url.height ?? url.width ?? usualSizes.picture))
       this.readPlace(url)
     }
   }

@@ -1,11 +1,11 @@
-import type Color from '../Color'
+import Color from '../Color'
 import type { Fill, Tile } from '../layers/drawing/fills'
 import { lookOf, withVisuals } from '../layers/drawing/looks'
 import { fitted, rimOf } from '../layers/drawing/marks'
 import { type Box, formOf } from '../layers/drawing/paths'
 import type { Stroke } from '../layers/drawing/strokes'
 import type MapSymbol from './MapSymbol'
-import { getShapeDescriptors, isMarker, isPicture, isText, type Shape } from './shapes'
+import { getShapeDescriptors, isFill, isMarker, isPicture, isText, type Shape } from './shapes'
 import type TextSymbol from './TextSymbol'
 
 export type Form = Exclude<Shape, { type: 'image' | 'text' }>
@@ -27,8 +27,8 @@ export interface PreviewOptions {
 /** A small picture of a symbol for lists, legends and choosers: in the middle, and no larger than the picture. */
 export function drawSymbol(symbol: MapSymbol, options: PreviewOptions = {}): SVGSVGElement {
   const { width = 30, height = 30, color, opacity, shape } = options
-  const visuals = { ...(color && { color }), ...(opacity != null && { opacity }) }
-  const { content, box } = contentOf(withVisuals(symbol, visuals), shape)
+  const shown = withVisuals(symbol, color ? { color } : {})
+  const { content, box } = contentOf(opacity == null ? shown : faint(shown, opacity), shape)
   const angle = 'angle' in symbol ? Number(symbol.angle) : 0
   const room = turned(box, angle)
   const scale = (options.scale ?? fitInto(width, height))(room)
@@ -40,6 +40,15 @@ export function drawSymbol(symbol: MapSymbol, options: PreviewOptions = {}): SVG
   group.append(...content)
   picture.append(group)
   return picture
+}
+
+/** Colours and outlines grow fainter alike, as on a layer that shines through. */
+function faint<T extends MapSymbol>(symbol: T, opacity: number): T {
+  const copy = withVisuals(symbol, {})
+  const { color } = copy
+  if (color) copy.color = new Color([...color.toRgb(), color.a * opacity])
+  if ((isFill(copy) || isMarker(copy)) && copy.outline) copy.outline = faint(copy.outline, opacity)
+  return copy
 }
 
 function fitInto(width: number, height: number) {

@@ -1,3 +1,4 @@
+import { isOpen as isOpenStyle, markerPath } from 'rules/drawing/forms'
 import type Color from '../Color'
 import type Font from './Font'
 import type MapSymbol from './MapSymbol'
@@ -46,28 +47,13 @@ export function getShapeDescriptors(symbol: MapSymbol): ShapeDescriptors {
 }
 
 export function markerShape({ style, size, path }: SimpleMarkerSymbol): Shape {
-  const r = size / 2
-  switch (style) {
-    case 'square':
-      return { type: 'path', path: `M ${-r},${-r} H ${r} V ${r} H ${-r} Z` }
-    case 'diamond':
-      return { type: 'path', path: `M 0,${-r} L ${r},0 L 0,${r} L ${-r},0 Z` }
-    case 'triangle':
-      return { type: 'path', path: `M 0,${-r} L ${r},${r} L ${-r},${r} Z` }
-    case 'cross':
-      return { type: 'path', path: `M ${-r},0 H ${r} M 0,${-r} V ${r}` }
-    case 'x':
-      return { type: 'path', path: `M ${-r},${-r} L ${r},${r} M ${r},${-r} L ${-r},${r}` }
-    case 'path':
-      if (path) return { type: 'path', path }
-  }
-  return { type: 'circle', cx: 0, cy: 0, r }
+  const form = style === 'path' ? path : markerPath(style, size)
+  return form ? { type: 'path', path: form } : { type: 'circle', cx: 0, cy: 0, r: size / 2 }
 }
 
 export const isMarker = (symbol: MapSymbol): symbol is SimpleMarkerSymbol =>
   symbol.type === 'simplemarkersymbol'
-/** A marker without an area: all that is seen of it is its outline. */
-export const isOpen = ({ style }: SimpleMarkerSymbol): boolean => style === 'cross' || style === 'x'
+export const isOpen = ({ style }: SimpleMarkerSymbol): boolean => isOpenStyle(style)
 export const isPicture = (symbol: MapSymbol): symbol is PictureMarkerSymbol =>
   symbol.type === 'picturemarkersymbol'
 export const isText = (symbol: MapSymbol): symbol is TextSymbol => symbol.type === 'textsymbol'

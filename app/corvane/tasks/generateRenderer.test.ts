@@ -1,6 +1,7 @@
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import FeatureLayer from '../layers/FeatureLayer'
 import type ClassBreaksRenderer from '../renderers/ClassBreaksRenderer'
+import type { NormalizationType } from '../renderers/ClassBreaksRenderer'
 import type UniqueValueRenderer from '../renderers/UniqueValueRenderer'
 import ClassBreaksDefinition, { type ClassificationMethod } from './ClassBreaksDefinition'
 import GenerateRendererParameters from './GenerateRendererParameters'
@@ -53,6 +54,17 @@ it('makes the same classes in the page as at the service', async () => {
     for (const [index, end] of ofPage.entries()) expect(end / ofService[index]!).toBeCloseTo(1, 1)
   }
 })
+
+it.each<[NormalizationType, string?]>([['log'], ['percent-of-total'], ['field', 'OBJECTID']])(
+  'gives classes by %s in which the page finds every feature',
+  async (normalizationType, normalizationField) => {
+    const definition = breaks({ normalizationType, normalizationField })
+    const renderer = await new GenerateRendererTask(counties).execute(wish(definition, { where }))
+    const found = (await texas()).map((feature) => (renderer as ClassBreaksRenderer).getBreakInfo(feature))
+    expect(found.length).toBeGreaterThan(200)
+    expect(found).not.toContain(undefined)
+  },
+)
 
 it('finds the values of a collection without asking anybody, of a service and of its dynamic layers there', async () => {
   const field = { name: 'KIND', type: 'corvaneFieldTypeString' }

@@ -1,5 +1,5 @@
+import { breaksOf, labelOf } from 'rules/drawing/breaks'
 import readWhere from 'rules/where/readWhere'
-import { ckmeans, equalIntervalBreaks, mean, quantileSorted, standardDeviation } from 'simple-statistics'
 import { locale } from 'toolkit/i18n'
 import Color from '../Color'
 import type Graphic from '../graphic'
@@ -54,6 +54,7 @@ export function createClassBreaksRenderer({
   definition,
 }: Wish<ClassBreaksDefinition>): ClassBreaksRenderer | null {
   const { classificationField, normalizationField, normalizationType } = definition
+  const { classificationMethod, breakCount, standardDeviationInterval } = definition
   const renderer = new ClassBreaksRenderer(null, classificationField!)
   renderer.normalizationType = normalizationType
   renderer.normalizationField = normalizationField ?? undefined
@@ -65,49 +66,18 @@ export function createClassBreaksRenderer({
   const numbers = features.map((feature) => renderer._valueIn(feature)).filter((value) => value !== null)
   if (!numbers.length) return null
   const sorted = numbers.sort((a, b) => a - b)
-  const breaks = breaksOf(sorted, definition)
+  const breaks = breaksOf(sorted, classificationMethod, breakCount, standardDeviationInterval)
   renderer.infos = breaks.map((maxValue, index) => {
     const minValue = breaks[index - 1] ?? sorted[0]!
     const color = Color.blendColors(light, dark, breaks.length > 1 ? index / (breaks.length - 1) : 0)
     return {
       minValue,
       maxValue,
-      label: `${tidy(minValue)} - ${tidy(maxValue)}`,
+      label: labelOf(minValue, maxValue),
       symbol: symbolOf(definition, features, color),
     }
   })
   return renderer
-}
-
-/** Where ranges end, upwards. The same values never fall into two of them, so there may be fewer than asked for. */
-function breaksOf(sorted: number[], definition: ClassBreaksDefinition): number[] {
-  const [first, last] = [sorted[0]!, sorted.at(-1)!]
-  const ends = endsOf(sorted, definition).filter((end) => end >= first && end < last)
-  return [...new Set([...ends, last])].sort((a, b) => a - b)
-}
-
-function endsOf(sorted: number[], definition: ClassBreaksDefinition): number[] {
-  const { breakCount, classificationMethod, standardDeviationInterval: interval } = definition
-  switch (classificationMethod) {
-    case 'equal-interval':
-      return equalIntervalBreaks(sorted, breakCount).slice(1)
-    case 'quantile':
-      return Array.from({ length: breakCount }, (_, index) =>
-        quantileSorted(sorted, (index + 1) / breakCount),
-      )
-    case 'standard-deviation': {
-      const [middle, deviation] = [mean(sorted), standardDeviation(sorted)]
-      // Beyond three deviations a range of its own would show next to nothing.
-      const steps = Array.from({ length: Math.floor(3 / interval + 0.5) }, (_, index) => index + 0.5)
-      return steps.flatMap((step) => [-step, step]).map((step) => middle + step * interval * deviation)
-    }
-  }
-  const count = Math.min(breakCount, new Set(sorted).size)
-  return ckmeans(sorted, count).map((cluster) => cluster.at(-1)!)
-}
-
-function tidy(value: number): number {
-  return Math.abs(value) < 1e15 ? Number(value.toPrecision(12)) : value
 }
 
 function symbolOf({ baseSymbol }: ClassificationDefinition, features: Graphic[], color: Color): MapSymbol {

@@ -1,5 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { DescribedFields } from '../../../rules/fields/codeName'
+import { usualSizes } from '../../../rules/drawing/symbols'
 import readLabel from '../../../rules/labels/readLabel'
 import type { Wording } from '../../../rules/texts/formats'
 import type { View } from '../readMap'
@@ -8,7 +9,7 @@ import paintDots from './paintDots'
 import paintFaintly from './paintFaintly'
 import paintHeat from './paintHeat'
 import unpack, { type Records } from './records'
-import symbolFor, { symbolsOf, weightOf } from './rendering'
+import symbolsBy, { symbolsOf, weightOf } from './rendering'
 import type { Shape } from './shapes'
 import Symbols from './symbols'
 import Turn from './Turn'
@@ -100,6 +101,7 @@ async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symb
 
 function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer, view: View): Feature[] {
   const features: Feature[] = []
+  const symbolOf = symbolsBy(renderer!, view.scale)
   const [across, down] = [view.width / (view.box[2] - view.box[0]), view.height / (view.box[3] - view.box[1])]
   for (const { shift, records } of worlds) {
     const [left, top] = [view.box[0] - shift, view.box[3]]
@@ -107,7 +109,7 @@ function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer,
       (x - left) * across,
       (top - y) * down,
     ])) {
-      const symbol = ownSymbol ?? symbolFor(renderer!, attributes)
+      const symbol = ownSymbol ?? symbolOf(attributes)
       if (!symbol) continue
       const weight = weightOf(renderer!, attributes) ?? reachOf(symbol)
       features.push({ attributes, symbol, ownSymbol, weight, shape })
@@ -120,7 +122,9 @@ function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer,
 
 /** How far a symbol reaches out of its place, in points. */
 export function reachOf(symbol: MapSymbol): number {
-  if (symbol.type === 'corvaneSMS') return (symbol.size ?? 8) / 2 + (symbol.outline?.width ?? 0) / 2
-  if (symbol.type === 'corvanePMS') return Math.max(symbol.width ?? 16, symbol.height ?? 16) / 2
-  return symbol.type === 'corvaneSLS' ? (symbol.width ?? 1) / 2 : 1
+  if (symbol.type === 'corvaneSMS')
+    return (symbol.size ?? usualSizes.marker) / 2 + (symbol.outline?.width ?? 0) / 2
+  if (symbol.type === 'corvanePMS')
+    return Math.max(symbol.width ?? usualSizes.picture, symbol.height ?? 0) / 2
+  return symbol.type === 'corvaneSLS' ? (symbol.width ?? usualSizes.line) / 2 : 1
 }

@@ -1,3 +1,5 @@
+import type { HeatColours } from '../../../rules/drawing/heat'
+import type { StoredVariable } from '../../../rules/drawing/variables'
 import type { LabelClass as LabelRule } from '../../../rules/labels/readLabel'
 
 /** Red, green, blue and alpha, up to 255. */
@@ -11,7 +13,8 @@ export interface LineSymbol {
   width?: number
 }
 
-interface Placed {
+export interface Placed {
+  /** Degrees clockwise. */
   angle?: number
   xoffset?: number
   yoffset?: number
@@ -63,7 +66,7 @@ export interface TextSymbol extends Placed {
 export type MapSymbol =
   LineSymbol | MarkerSymbol | PictureSymbol | FillSymbol | PictureFillSymbol | TextSymbol
 
-export interface Renderer {
+export interface Renderer extends HeatColours<Color> {
   type?: string
   symbol?: MapSymbol
   label?: string
@@ -76,15 +79,15 @@ export interface Renderer {
   fieldDelimiter?: string
   uniqueValueInfos?: { value: string | number; label?: string; symbol: MapSymbol }[]
   minValue?: number
-  normalizationField?: string
+  normalizationType?: string
+  normalizationField?: string | null
+  normalizationTotal?: number
   classBreakInfos?: { classMinValue?: number; classMaxValue: number; label?: string; symbol: MapSymbol }[]
-  visualVariables?: VisualVariable[]
+  visualVariables?: (StoredVariable<Color> & { field?: string })[]
   rotationExpression?: string
   rotationType?: 'arithmetic' | 'geographic'
   /** Of a heat map. Without the largest intensity, that is the densest place. */
   blurRadius?: number
-  colorStops?: { ratio?: number; value?: number; color: Color }[]
-  colors?: Color[]
   minPixelIntensity?: number
   maxPixelIntensity?: number
   /** What one dot stands for, of those that are scattered over areas, and its size in pixels of the screen. */
@@ -93,29 +96,6 @@ export interface Renderer {
   fields?: { name: string; color: Color }[]
   backgroundColor?: Color | null
   outline?: LineSymbol | null
-}
-
-export interface VisualVariable {
-  type: 'sizeInfo' | 'colorInfo' | 'opacityInfo' | 'transparencyInfo' | 'rotationInfo'
-  target?: string
-  field?: string
-  normalizationField?: string
-  minDataValue?: number
-  maxDataValue?: number
-  minSize?: number
-  maxSize?: number
-  colors?: Color[]
-  opacityValues?: number[]
-  transparencyValues?: number[]
-  rotationType?: 'arithmetic' | 'geographic'
-  stops?: {
-    value: number
-    size?: number
-    color?: Color
-    opacity?: number
-    transparency?: number
-    label?: string | null
-  }[]
 }
 
 export interface LabelClass extends LabelRule {

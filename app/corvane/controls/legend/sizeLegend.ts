@@ -2,7 +2,7 @@ import make from 'toolkit/make'
 import Color from '../../Color'
 import { withVisuals } from '../../layers/drawing/looks'
 import type Renderer from '../../renderers/Renderer'
-import type { VisualVariable } from '../../renderers/visualVariables'
+import { isLength, type VisualVariable } from '../../renderers/visualVariables'
 import type MapSymbol from '../../symbols/MapSymbol'
 import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import { isFill, isLine, isMarker } from '../../symbols/shapes'
@@ -40,10 +40,10 @@ export default function sizeRows(
   sizeInfo: VisualVariable,
   { scale, opacity, isColoured }: { scale: number; opacity: number; isColoured: boolean },
 ): Row[] {
-  const { valueUnit, legendOptions, minSize, maxSize } = sizeInfo
+  const { legendOptions, minSize, maxSize } = sizeInfo
   const symbol = getSizeSymbol(renderer, isColoured)
   const custom = legendOptions?.customValues
-  if (!symbol || (valueUnit && valueUnit !== 'unknown')) return []
+  if (!symbol || isLength(sizeInfo)) return []
   if (!custom && (minSize == null || maxSize == null)) return []
   const values = custom ?? getDataValues(renderer, sizeInfo, scale)
   const texts = labelled(values)

@@ -1,6 +1,6 @@
+import { hatches, hatchSide } from 'rules/drawing/forms'
 import type PictureFillSymbol from '../../symbols/PictureFillSymbol'
 import type SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
-import type { FillStyle } from '../../symbols/SimpleFillSymbol'
 import { pictureAt } from './pictures'
 
 /** A plain colour, or a tile that repeats. */
@@ -19,27 +19,12 @@ export interface Tile {
   made?: { canvas: HTMLCanvasElement; ratio: number }
 }
 
-const side = 8
-const rising = `M 0 ${side} L ${side} 0 M -1 1 L 1 -1 M ${side - 1} ${side + 1} L ${side + 1} ${side - 1}`
-const falling = `M 0 0 L ${side} ${side} M -1 ${side - 1} L 1 ${side + 1} M ${side - 1} -1 L ${side + 1} 1`
-const level = `M 0 ${side / 2 + 0.5} h ${side}`
-const upright = `M ${side / 2 + 0.5} 0 v ${side}`
-
-const hatches: Partial<Record<FillStyle, string>> = {
-  horizontal: level,
-  vertical: upright,
-  cross: `${level} ${upright}`,
-  forwarddiagonal: falling,
-  backwarddiagonal: rising,
-  diagonalcross: `${falling} ${rising}`,
-}
-
 export function fillOf(symbol: SimpleFillSymbol): Fill | null {
   const { color, style } = symbol
   if (!color || style === 'none') return null
   const hatch = hatches[style]
   if (!hatch) return color.toCss(true)
-  return { width: side, height: side, x: 0, y: 0, hatch: { path: hatch, color: color.toCss(true) } }
+  return { width: hatchSide, height: hatchSide, x: 0, y: 0, hatch: { path: hatch, color: color.toCss(true) } }
 }
 
 export function pictureFillOf(symbol: PictureFillSymbol, whenReady: () => void): Fill {

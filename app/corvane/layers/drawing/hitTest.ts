@@ -1,3 +1,4 @@
+import { isInside } from 'rules/drawing/dots'
 import type DrawnShape from './DrawnShape'
 import { copiesIn, type Frame, pixelOf, placeOf } from './Frame'
 import { applyTo, inverse, type Matrix, type Pixel } from './matrix'
@@ -61,17 +62,6 @@ function unmoved(transform: Matrix | null, pixel: Pixel): Pixel | null {
   if (!transform) return pixel
   const back = inverse(transform)
   return back && applyTo(back, pixel)
-}
-
-export function isInside(rings: number[][], x: number, y: number): boolean {
-  let inside = false
-  for (const ring of rings) {
-    for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
-      const [ay, by] = [ring[i + 1]!, ring[j + 1]!]
-      if (ay > y !== by > y && x < ((ring[j]! - ring[i]!) * (y - ay)) / (by - ay) + ring[i]!) inside = !inside
-    }
-  }
-  return inside
 }
 
 function isBeside(parts: number[][], x: number, y: number, distance: number, closed: boolean): boolean {

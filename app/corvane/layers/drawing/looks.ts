@@ -1,10 +1,10 @@
-import Color from '../../Color'
+import { withVisuals as adapted } from 'rules/drawing/symbols'
 import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
 import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
-import type { Visuals } from '../../renderers/visualVariables'
+import { colours, type Visuals } from '../../renderers/visualVariables'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type MarkerSymbol from '../../symbols/MarkerSymbol'
-import { isFill, isLine, isMarker, isPicture, isText } from '../../symbols/shapes'
+import { isFill, isLine } from '../../symbols/shapes'
 import { type Fill, fillOf, pictureFillOf } from './fills'
 import { type Mark, markOf } from './marks'
 import type { Print } from './pixels'
@@ -98,36 +98,5 @@ function keyOf({ color, size, opacity, rotation, outlineWidth }: Visuals): strin
 
 /** A copy of a symbol with what a feature's values say of it. */
 export function withVisuals<T extends MapSymbol>(symbol: T, visuals: Visuals): T {
-  const { color, size, opacity, rotation, outlineWidth } = visuals
-  const copy = copyOf(symbol)
-  if (color) copy.color = color
-  if (opacity != null && copy.color) {
-    copy.color = new Color(copy.color)
-    copy.color.a *= opacity
-  }
-  if (size != null) resize(copy, size)
-  if (rotation != null && 'angle' in copy) (copy as unknown as MarkerSymbol).angle += rotation
-  if ((isFill(copy) || isMarker(copy)) && copy.outline) {
-    if (outlineWidth != null) copy.outline = copyOf(copy.outline).setWidth(outlineWidth)
-    if (opacity != null && copy.outline.color) {
-      copy.outline = copyOf(copy.outline)
-      copy.outline.color = new Color(copy.outline.color)
-      copy.outline.color!.a *= opacity
-    }
-  }
-  return copy
-}
-
-/** Gives a symbol a size in pixels: a marker's diameter, a line's width, a text's height. */
-export function resize(symbol: MapSymbol, size: number): void {
-  if (isMarker(symbol)) symbol.size = size
-  else if (isPicture(symbol)) {
-    symbol.width = (symbol.width / (symbol.height || 1)) * size
-    symbol.height = size
-  } else if (isLine(symbol)) symbol.width = size
-  else if (isText(symbol)) symbol.font = copyOf(symbol.font).setSize(size)
-}
-
-function copyOf<T extends object>(value: T): T {
-  return Object.assign(Object.create(Object.getPrototypeOf(value)), value)
+  return adapted(symbol, visuals, colours)
 }

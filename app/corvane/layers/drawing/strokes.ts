@@ -1,5 +1,5 @@
+import { dashes } from 'rules/drawing/forms'
 import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
-import type { LineStyle } from '../../symbols/SimpleLineSymbol'
 
 export interface Stroke {
   color: string
@@ -8,20 +8,6 @@ export interface Stroke {
   cap: CanvasLineCap
   join: CanvasLineJoin
   miterLimit: number
-}
-
-/** Lengths of strokes and gaps, in widths of the line. */
-const dashes: Partial<Record<LineStyle, number[]>> = {
-  dash: [4, 3],
-  dot: [1, 3],
-  dashdot: [4, 3, 1, 3],
-  dashdotdot: [4, 3, 1, 3, 1, 3],
-  longdash: [8, 3],
-  longdashdot: [8, 3, 1, 3],
-  shortdash: [4, 1],
-  shortdot: [1, 1],
-  shortdashdot: [4, 1, 1, 1],
-  shortdashdotdot: [4, 1, 1, 1, 1, 1],
 }
 
 export function strokeOf(symbol: SimpleLineSymbol | null | undefined): Stroke | null {

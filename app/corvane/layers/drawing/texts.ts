@@ -1,8 +1,8 @@
+import { linesOf } from 'rules/drawing/forms'
 import type TextSymbol from '../../symbols/TextSymbol'
 import type { Mark } from './marks'
 import { scratch } from './scratch'
 
-const lineHeight = 1.2
 const padding = 2
 
 /** One or more lines of text. */
@@ -25,13 +25,11 @@ export function textMark(symbol: TextSymbol): Mark | null {
     symbol.rotated ? line.length * ascent : measure.measureText(line).width,
   )
   const width = Math.max(...widths)
-  const step = font.size * lineHeight
-  const height = ascent + descent + (lines.length - 1) * step
 
   const part = { left: 0, justify: 0, center: 0.5, right: 1 }[symbol.horizontalAlignment] ?? 0.5
   const left = -width * part
-  const above = { top: 0, middle: height / 2, bottom: height, baseline: height - descent }
-  const top = -(above[symbol.verticalAlignment] ?? above.baseline)
+  const letters = { size: font.size, ascent, descent }
+  const { top, height, step } = linesOf(lines.length, letters, symbol.verticalAlignment)
   const halo = haloColor && haloSize > 0 ? haloSize : 0
   const rim = Math.max(halo, backgroundColor || borderLineColor ? padding + borderLineSize / 2 : 0)
 

@@ -48,9 +48,10 @@ export default function collectionOf(
     const mapping = mappingBetween(geometry.spatialReference, spatialReference)
     if (!mapping) continue
     const place = transform(asPolygon(geometry), mapping, spatialReference)
-    const isText = symbol.type === 'textsymbol'
     const isOwn = symbol !== renderer?.getSymbol(graphic)
     const json = isOwn ? withSolidOutline(symbol) : byValues ? seen(symbol, renderer, graphic, scale) : null
+    // A layer's texts are drawn by its renderer, as its other symbols are.
+    const isText = json?.type === 'corvaneTS'
     const kind = isText && place.type === 'point' ? 'text' : (place.type as Kind)
     if (!features.has(kind)) features.set(kind, [])
     features.get(kind)!.push({

@@ -6,18 +6,23 @@ export type Method = 'natural-breaks' | 'equal-interval' | 'quantile' | 'standar
  */
 export function breaksOf(sorted: number[], method: Method, count: number, interval = 1): number[] {
   if (!sorted.length) return []
-  const last = sorted[sorted.length - 1]
-  const breaks = compute[method](sorted, count, interval).filter((end) => end >= sorted[0] && end < last)
+  const [first, last] = [sorted[0]!, sorted.at(-1)!]
+  const breaks = compute[method](sorted, count, interval).filter((end) => end >= first && end < last)
   return [...new Set([...breaks, last])].sort((a, b) => a - b)
+}
+
+/** What a range is called. */
+export function labelOf(...ends: [from: number, to: number]): string {
+  return ends.map((end) => (Math.abs(end) < 1e15 ? Number(end.toPrecision(12)) : end)).join(' - ')
 }
 
 const compute: Record<Method, (sorted: number[], count: number, interval: number) => number[]> = {
   'equal-interval': (sorted, count) => {
-    const [first, last] = [sorted[0], sorted[sorted.length - 1]]
+    const [first, last] = [sorted[0]!, sorted.at(-1)!]
     return inner(count).map((index) => first + ((last - first) * index) / count)
   },
   quantile: (sorted, count) =>
-    inner(count).map((index) => sorted[Math.ceil((sorted.length * index) / count) - 1] ?? sorted[0]),
+    inner(count).map((index) => sorted[Math.ceil((sorted.length * index) / count) - 1] ?? sorted[0]!),
   'standard-deviation': (sorted, _, interval) => {
     const mean = sorted.reduce((sum, value) => sum + value, 0) / sorted.length
     const deviation = Math.sqrt(sorted.reduce((sum, value) => sum + (value - mean) ** 2, 0) / sorted.length)
@@ -44,19 +49,19 @@ const mostValues = 1000
 function naturalBreaks(sorted: number[], count: number): number[] {
   const step = Math.max(1, (sorted.length - 1) / (mostValues - 1))
   const length = Math.min(sorted.length, mostValues)
-  const values = Array.from({ length }, (_, index) => sorted[Math.round(index * step)])
+  const values = Array.from({ length }, (_, index) => sorted[Math.round(index * step)]!)
   const classes = Math.min(count, new Set(values).size)
-  const middle = values[values.length >> 1]
+  const middle = values[values.length >> 1]!
   const sums = [0]
   const squares = [0]
   for (const value of values) {
     // Numbers near zero keep their digits when they are squared.
     const moved = value - middle
-    sums.push(sums[sums.length - 1] + moved)
-    squares.push(squares[squares.length - 1] + moved ** 2)
+    sums.push(sums.at(-1)! + moved)
+    squares.push(squares.at(-1)! + moved ** 2)
   }
   const spread = (from: number, to: number) =>
-    squares[to] - squares[from] - (sums[to] - sums[from]) ** 2 / (to - from)
+    squares[to]! - squares[from]! - (sums[to]! - sums[from]!) ** 2 / (to - from)
 
   let costs = values.map((_, index) => spread(0, index + 1))
   const starts: number[][] = []
@@ -66,8 +71,8 @@ function naturalBreaks(sorted: number[], count: number): number[] {
     for (let end = 0; end < values.length; end++) {
       next[end] = Number.POSITIVE_INFINITY
       for (let start = level; start <= end; start++) {
-        const cost = costs[start - 1] + spread(start, end + 1)
-        if (cost < next[end]) [next[end], from[end]] = [cost, start]
+        const cost = costs[start - 1]! + spread(start, end + 1)
+        if (cost < next[end]!) [next[end], from[end]] = [cost, start]
       }
     }
     costs = next
@@ -77,7 +82,7 @@ function naturalBreaks(sorted: number[], count: number): number[] {
   let end = values.length - 1
   for (const from of starts.reverse()) {
     end = (from[end] ?? 1) - 1
-    ends.unshift(values[Math.max(0, end)])
+    ends.unshift(values[Math.max(0, end)]!)
   }
   return ends
 }

@@ -1,0 +1,129 @@
+import { afterAll, beforeAll, expect, inject, it } from 'vitest'
+import Extent from '../../geometry/Extent'
+import { drawn, plainMap } from '../../layers/drawing/plainMap.fixture'
+import FeatureLayer from '../../layers/FeatureLayer'
+import type CorvaneMap from '../../map'
+import pictureOf from '../../map/pictureOf'
+import PrintParameters from '../PrintParameters'
+import PrintTask from '../PrintTask'
+import PrintTemplate from '../PrintTemplate'
+
+const services = inject('services')
+const printer = `${services}/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task`
+const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 0, 0, 255], width: 1 }
+const marker = (style: string, more: object = {}) => ({
+  ...{ type: 'corvaneSMS', style: `corvaneSMS${style}`, color: [220, 60, 40, 255], size: 24, outline },
+  ...more,
+})
+const simple = (symbol: object, more: object = {}) => ({ type: 'simple', symbol, ...more })
+const area = (style: string) => ({ type: 'corvaneSFS', style: `corvaneSFS${style}`, color: [0, 0, 200, 255] })
+const line = (style: string) => ({ ...outline, style: `corvaneSLS${style}`, width: 4 })
+const text = (more: object) => ({
+  type: 'corvaneTS',
+  text: 'HHHHH',
+  font: { size: 9, weight: 'bold' },
+  ...more,
+})
+const breaks = (more: object) => ({
+  type: 'classBreaks',
+  field: 'people',
+  classBreakInfos: [
+    { classMaxValue: 3, symbol: marker('Square') },
+    { classMaxValue: 6, symbol: marker('Circle', { color: [0, 0, 200, 255] }) },
+  ],
+  ...more,
+})
+const unique = { type: 'uniqueValue', field1: 'NOTHING', field2: 'people' }
+const range = { field: 'PEOPLE', minDataValue: 0, maxDataValue: 10_000 }
+const faint = { ...range, type: 'transparencyInfo', transparencyValues: [0, 100] }
+
+/** Each is drawn in a square of its own. */
+const cases: Record<string, object> = {
+  'a marker that is turned': simple(marker('Triangle', { angle: 30 })),
+  'a text that is turned': simple(text({ angle: 30 })),
+  'a text above its place': simple(text({})),
+  'a text below its place': simple(text({ text: 'HHHHH\nHH', verticalAlignment: 'top' })),
+  'a cross': simple(marker('X')),
+  'a marker without a size': simple(marker('Circle', { size: undefined })),
+  'values, one of which is missing': {
+    ...unique,
+    uniqueValueInfos: [{ value: '<Null>, 5000', symbol: marker('Diamond') }],
+  },
+  'a class by logarithm': breaks({ normalizationType: 'corvaneNormalizeByLog' }),
+  'a class by the share of all': breaks({
+    normalizationType: 'corvaneNormalizeByPercentOfTotal',
+    normalizationTotal: 100_000,
+  }),
+  'a direction': simple(marker('Triangle', { angle: 20 }), {
+    rotationExpression: '[TURN]',
+    rotationType: 'arithmetic',
+  }),
+  'opacity by value': simple(marker('Circle', { color: [0, 0, 0, 128] }), { visualVariables: [faint] }),
+  'a line of dots': simple(line('Dot')),
+  'a line of dashes and dots': simple(line('ShortDashDotDot')),
+  'a hatch': simple(area('BackwardDiagonal')),
+}
+const names = Object.keys(cases)
+const side = 60
+/** Other typefaces, and where a hatch begins, are no matter: pixels that are seen as one. */
+const grain = 10
+
+let map: CorvaneMap
+let screen: CanvasRenderingContext2D
+let paper: CanvasRenderingContext2D
+beforeAll(async () => {
+  const [width, height] = [side * names.length, side]
+  const extent = new Extent(0, 0, width, height, 102100)
+  map = plainMap(width, height, { extent })
+  const spatialReference = { wkid: 102100 }
+  for (const [index, renderer] of Object.values(cases).entries()) {
+    const { type = '' } = (renderer as { symbol?: { type: string } }).symbol ?? {}
+    const [left, middle, right] = [8, side / 2, side - 8].map((x) => side * index + x)
+    // biome-ignore format: a square
+    const ring = [[left, 8], [left, 52], [right, 52], [right, 8], [left, 8]]
+    const [geometryType, geometry] =
+      type === 'corvaneSLS'
+        ? ['corvaneGeometryPolyline', { paths: [ring.slice(0, 2)] }]
+        : type === 'corvaneSFS'
+          ? ['corvaneGeometryPolygon', { rings: [ring] }]
+          : ['corvaneGeometryPoint', { x: middle, y: side / 2 }]
+    const attributes = { OBJECTID: 1, PEOPLE: 5000, TURN: 45, NOTHING: null }
+    const fields = Object.keys(attributes).map((name) => ({ name, type: 'corvaneFieldTypeDouble' }))
+    const features = [{ attributes, geometry: { ...geometry, spatialReference } }]
+    const layerDefinition = { name: names[index]!, geometryType, fields, drawingInfo: { renderer } }
+    map.addLayer(new FeatureLayer({ layerDefinition, featureSet: { features } } as never))
+  }
+  await drawn(map)
+  const template = Object.assign(new PrintTemplate(), { exportOptions: { width, height, dpi: 96 } })
+  const parameters = Object.assign(new PrintParameters(), { map, template })
+  const { url } = await new PrintTask(printer).execute(parameters)
+  const sheet = await createImageBitmap(await (await fetch(url!)).blob())
+  ;[screen, paper] = [pictureOf(map), sheet].map((picture) => {
+    const canvas = Object.assign(document.createElement('canvas'), {
+      width: width / grain,
+      height: side / grain,
+    })
+    const context = canvas.getContext('2d')!
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, width, height)
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(picture, 0, 0, canvas.width, canvas.height)
+    return context
+  }) as [CanvasRenderingContext2D, CanvasRenderingContext2D]
+})
+afterAll(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+it.each(names)('%s looks on paper as on the screen', (name) => {
+  const [seen, printed] = [screen, paper].map((context) => {
+    const { data } = context.getImageData((side / grain) * names.indexOf(name), 0, side / grain, side / grain)
+    return [...data].filter((_, index) => index % 4 < 3)
+  }) as [number[], number[]]
+  const sum = (values: number[]) => values.reduce((sum, value) => sum + value, 0)
+  const ink = sum(seen.map((value) => 255 - value))
+  const difference = sum(seen.map((value, index) => Math.abs(value - printed[index]!)))
+  expect(ink).toBeGreaterThan(300)
+  expect(difference / ink).toBeLessThan(/text|hatch/.test(name) ? 0.6 : 0.1)
+})

@@ -1,0 +1,90 @@
+import { type Feature, type Field, numberOf, valueIn } from './attributes'
+
+/** What services call a value that isn't there. */
+const missing = '<Null>'
+export const usualDelimiter = ', '
+
+function nameOf(value: unknown): string {
+  return String(value instanceof Date ? value.getTime() : (value ?? missing))
+}
+
+/** The name of a feature's class by a field, or by up to three together. */
+export function className<F extends Feature>(
+  fields: (Field<F> | null | undefined)[],
+  feature: F,
+  delimiter?: string | null,
+): string {
+  const values = fields.filter(Boolean).map((field) => nameOf(valueIn(field, feature)))
+  return values.join(delimiter ?? usualDelimiter)
+}
+
+/** Classes by their names. */
+export function byValue<T extends { value?: unknown }>(classes: readonly T[]): Map<string, T> {
+  return new Map(classes.map((each) => [nameOf(each.value), each]))
+}
+
+/** By the page's names, with those that services have for them. */
+export const normalizations = {
+  field: 'corvaneNormalizeByField',
+  log: 'corvaneNormalizeByLog',
+  'percent-of-total': 'corvaneNormalizeByPercentOfTotal',
+} as const
+
+/** What a feature is classified by: its number as it is, or as a part of another one. */
+export interface Measure<F extends Feature = Feature> {
+  field?: Field<F> | null
+  normalizationType?: string | null
+  normalizationField?: string | null
+  normalizationTotal?: number | null
+}
+
+export function measure<F extends Feature>(
+  { field, normalizationType, normalizationField, normalizationTotal }: Measure<F>,
+  feature: F,
+): number | null {
+  const value = numberOf(field, feature)
+  if (value === null) return null
+  switch (normalizationType) {
+    case normalizations.log:
+      return value > 0 ? Math.log10(value) : null
+    case normalizations['percent-of-total']:
+      return normalizationTotal ? (value / normalizationTotal) * 100 : null
+    case normalizations.field: {
+      const whole = numberOf(normalizationField, feature)
+      return whole ? value / whole : null
+    }
+  }
+  return value
+}
+
+export interface Range {
+  minValue: number
+  maxValue: number
+}
+
+export interface StoredRanges<T> {
+  minValue?: number | null
+  classBreakInfos?: (T & { classMinValue?: number | null; classMaxValue: number })[] | null
+}
+
+/** The ranges of a stored renderer; one that doesn't tell its beginning begins where the one before ends. */
+export function rangesIn<T>({ minValue, classBreakInfos }: StoredRanges<T>) {
+  let lowest = Number(minValue ?? Number.NEGATIVE_INFINITY)
+  return (classBreakInfos ?? []).map(({ classMinValue, classMaxValue, ...rest }) => {
+    const range = { ...rest, minValue: Number(classMinValue ?? lowest), maxValue: Number(classMaxValue) }
+    lowest = range.maxValue
+    return range
+  })
+}
+
+/** A value on the border of two ranges belongs to the lower one, unless ranges leave out their ends. */
+export function rangeOf<T extends Range>(
+  ranges: readonly T[],
+  value: number | null,
+  isMaxInclusive = true,
+): T | undefined {
+  if (value === null) return undefined
+  return ranges.find(
+    ({ minValue, maxValue }) => value >= minValue && (isMaxInclusive ? value <= maxValue : value < maxValue),
+  )
+}

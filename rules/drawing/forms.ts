@@ -1,0 +1,73 @@
+/** A style's name as the page has it: "corvaneSLSDashDot" is "dashdot". */
+export function styleOf(name: string | null | undefined, usual: string): string {
+  return name ? name.replace(/^corvaneS[FLM]S/, '').toLowerCase() : usual
+}
+
+/** The form of a marker around its place, as SVG files write paths; circles are drawn as such. */
+export function markerPath(style: string, size: number): string | null {
+  const r = size / 2
+  switch (style) {
+    case 'square':
+      return `M ${-r},${-r} H ${r} V ${r} H ${-r} Z`
+    case 'diamond':
+      return `M 0,${-r} L ${r},0 L 0,${r} L ${-r},0 Z`
+    case 'triangle':
+      return `M 0,${-r} L ${r},${r} L ${-r},${r} Z`
+    case 'cross':
+      return `M ${-r},0 H ${r} M 0,${-r} V ${r}`
+    case 'x':
+      return `M ${-r},${-r} L ${r},${r} M ${r},${-r} L ${-r},${r}`
+  }
+  return null
+}
+
+/** A marker without an area: all that is seen of it is its outline. */
+export function isOpen(style: string): boolean {
+  return style === 'cross' || style === 'x'
+}
+
+/** Lengths of strokes and gaps, in widths of the line. */
+export const dashes: Record<string, number[] | undefined> = {
+  dash: [4, 3],
+  dot: [1, 3],
+  dashdot: [4, 3, 1, 3],
+  dashdotdot: [4, 3, 1, 3, 1, 3],
+  longdash: [8, 3],
+  longdashdot: [8, 3, 1, 3],
+  shortdash: [4, 1],
+  shortdot: [1, 1],
+  shortdashdot: [4, 1, 1, 1],
+  shortdashdotdot: [4, 1, 1, 1, 1, 1],
+}
+
+/** Pixels of the screen to each side of a hatch's tile. */
+export const hatchSide = 8
+const side = hatchSide
+const rising = `M 0 ${side} L ${side} 0 M -1 1 L 1 -1 M ${side - 1} ${side + 1} L ${side + 1} ${side - 1}`
+const falling = `M 0 0 L ${side} ${side} M -1 ${side - 1} L 1 ${side + 1} M ${side - 1} -1 L ${side + 1} 1`
+const level = `M 0 ${side / 2 + 0.5} h ${side}`
+const upright = `M ${side / 2 + 0.5} 0 v ${side}`
+
+/** The lines of a hatch, a pixel of the screen wide; areas without one are filled. */
+export const hatches: Record<string, string | undefined> = {
+  horizontal: level,
+  vertical: upright,
+  cross: `${level} ${upright}`,
+  forwarddiagonal: falling,
+  backwarddiagonal: rising,
+  diagonalcross: `${falling} ${rising}`,
+}
+
+export type VerticalAlignment = 'top' | 'middle' | 'baseline' | 'bottom'
+
+/** How the lines of a text lie on its place: the top of the first one from there, downwards, and the way to the next. */
+export function linesOf(
+  count: number,
+  { size, ascent, descent }: { size: number; ascent: number; descent: number },
+  alignment: VerticalAlignment | null | undefined,
+): { top: number; height: number; step: number } {
+  const step = size * 1.2
+  const height = ascent + descent + (count - 1) * step
+  const above = { top: 0, middle: height / 2, bottom: height, baseline: height - descent }
+  return { top: -(above[alignment ?? 'baseline'] ?? above.baseline), height, step }
+}

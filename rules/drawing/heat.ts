@@ -1,0 +1,102 @@
+/** Blur radii after which nothing is left of a point. */
+export const heatReach = 3
+export const heatShades = 256
+
+export const usualHeat = [
+  [255, 140, 0, 0],
+  [255, 140, 0, 170],
+  [225, 50, 40, 215],
+  [255, 235, 130, 235],
+]
+
+export interface HeatColours<C> {
+  /** By their parts of the way, from 0 to 1, or by values. */
+  colorStops?: { ratio?: number; value?: number; color: C }[]
+  /** At equal distances, where there are no stops. */
+  colors?: C[]
+}
+
+/** The colours with their places from 0 to 1, the lowest first. */
+export function heatRatios<C>({ colorStops, colors = [] }: HeatColours<C>): { ratio: number; color: C }[] {
+  const stops: NonNullable<typeof colorStops> = colorStops?.length
+    ? colorStops
+    : colors.map((color, value) => ({ color, value }))
+  const [first = 0, last = 0] = [stops[0]?.value, stops.at(-1)?.value]
+  const placed = stops.map(({ ratio, value = 0, color }) => ({
+    color,
+    ratio: ratio ?? (last === first ? 0 : (value - first) / (last - first)),
+  }))
+  const end = stops.at(-1)
+  return end && (end.ratio ?? 1) !== 1 ? [...placed, { color: end.color, ratio: 1 }] : placed
+}
+
+/** Heat in cells; between them it is read off evenly. */
+export interface HeatGrid {
+  values: Float32Array
+  columns: number
+  rows: number
+}
+
+/** Shares a weight out among the four cells around a place, so that it doesn't jump from one to the next. */
+export function addHeat({ values, columns, rows }: HeatGrid, x: number, y: number, weight: number): void {
+  const [column, row] = [Math.floor(x), Math.floor(y)]
+  if (!(column >= 0 && row >= 0 && column <= columns - 2 && row <= rows - 2)) return
+  const [across, down] = [x - column, y - row]
+  const at = row * columns + column
+  values[at]! += weight * (1 - across) * (1 - down)
+  values[at + 1]! += weight * across * (1 - down)
+  values[at + columns]! += weight * (1 - across) * down
+  values[at + columns + 1]! += weight * across * down
+}
+
+/** Lets every weight spread as a bell, whose top is the weight itself. It yields when some of the work is done. */
+export function* spreadHeat({ values, columns, rows }: HeatGrid, radius: number): Generator<void> {
+  const reach = Math.ceil(heatReach * radius)
+  const bell = Array.from({ length: reach + 1 }, (_, i) => Math.exp(-((i / radius) ** 2) / 2))
+  const line = new Float32Array(Math.max(columns, rows))
+  const along = (first: number, step: number, length: number) => {
+    line.fill(0, 0, length)
+    let isEmpty = true
+    for (let i = 0; i < length; i++) {
+      const weight = values[first + i * step]!
+      if (!weight) continue
+      isEmpty = false
+      const [from, to] = [Math.max(0, i - reach), Math.min(length - 1, i + reach)]
+      for (let j = from; j <= to; j++) line[j]! += weight * bell[Math.abs(j - i)]!
+    }
+    if (!isEmpty) for (let i = 0; i < length; i++) values[first + i * step] = line[i]!
+  }
+  for (let row = 0; row < rows; row++) {
+    along(row * columns, 1, columns)
+    if (row % 32 === 31) yield
+  }
+  for (let column = 0; column < columns; column++) {
+    along(column, columns, rows)
+    if (column % 32 === 31) yield
+  }
+}
+
+/** Fills a line of pixels with the colours of the heat from a place in the grid on, a step apart. */
+export function shadeLine(
+  { values, columns, rows }: HeatGrid,
+  { colors, least, most }: { colors: Uint32Array; least: number; most: number },
+  [x, y]: [x: number, y: number],
+  step: number,
+  pixels: Uint32Array,
+): void {
+  const factor = (heatShades - 1) / Math.max(1e-12, most - least)
+  const row = Math.min(rows - 2, Math.floor(y))
+  const down = y - row
+  for (let i = 0; i < pixels.length; i++) {
+    const u = x + i * step
+    const column = Math.min(columns - 2, Math.floor(u))
+    const across = u - column
+    const at = row * columns + column
+    const upper = values[at]! + (values[at + 1]! - values[at]!) * across
+    const lower = values[at + columns]! + (values[at + columns + 1]! - values[at + columns]!) * across
+    const value = upper + (lower - upper) * down
+    // Where nothing is near, the map stays as it is.
+    pixels[i] =
+      value <= 0 ? 0 : colors[Math.max(0, Math.min(heatShades - 1, Math.round((value - least) * factor)))]!
+  }
+}

@@ -1,0 +1,55 @@
+import type { Colours, Visuals } from './variables'
+
+/** Points, where a symbol's record doesn't tell its measures. */
+export const usualSizes = { marker: 9, picture: 9, line: 1, text: 10 }
+
+/** By the services' names and the page's. */
+const kinds = {
+  marker: /SMS$|^simplemarker/,
+  picture: /PMS$|^picturemarker/,
+  line: /[SC]LS$|line/,
+  area: /[SP]FS$|fill/,
+  text: /TS$|^text/,
+}
+
+interface Drawn<C> {
+  type: string
+  color?: C | null
+  size?: number
+  width?: number
+  height?: number
+  /** Degrees clockwise, as texts and markers turn on the screen and on paper. */
+  angle?: number
+  outline?: { width?: number } | null
+  font?: { size?: number }
+}
+
+/** A copy of a symbol with what a feature's values say of it: what they say of its outline stays with that. */
+export function withVisuals<S extends { type: string }, C>(
+  symbol: S,
+  { color, size, opacity, rotation, outlineWidth }: Visuals<C>,
+  { withOpacity }: Colours<C>,
+): S {
+  const copy = copyOf(symbol) as S & Drawn<C>
+  const is = (kind: keyof typeof kinds) => kinds[kind].test(symbol.type)
+  if (color) copy.color = color
+  if (opacity != null && copy.color) copy.color = withOpacity(copy.color, opacity)
+  if (rotation != null && !is('line') && !is('area')) copy.angle = (copy.angle ?? 0) + rotation
+  // An area has no size of its own.
+  const rim = outlineWidth ?? (is('area') ? size : undefined)
+  if (rim != null && copy.outline) copy.outline = Object.assign(copyOf(copy.outline), { width: rim })
+  if (size == null) return copy
+  if (is('marker')) copy.size = size
+  else if (is('line')) copy.width = size
+  else if (is('text')) copy.font = Object.assign(copyOf(copy.font ?? {}), { size })
+  else if (is('picture')) {
+    const { width = usualSizes.picture, height = width } = copy
+    copy.width = (width / (height || 1)) * size
+    copy.height = size
+  }
+  return copy
+}
+
+function copyOf<T extends object>(value: T): T {
+  return Object.assign(Object.create(Object.getPrototypeOf(value)), value)
+}

@@ -1,0 +1,64 @@
+import { expect, it } from 'vitest'
+import { withVisuals } from './symbols'
+import { type Colours, readVariable, variablesIn, visualsOf } from './variables'
+
+const colours: Colours<number[]> = {
+  between: (from, to, part) => from.map((value, channel) => value + (to[channel]! - value) * part),
+  withOpacity: (colour, opacity) => [...colour.slice(0, 3), opacity * 255],
+}
+const range = { field: 'V', minDataValue: 0, maxDataValue: 10 }
+const marker = { type: 'corvaneSMS', color: [9, 9, 9, 100], size: 6, angle: 20, outline: { width: 1 } }
+const area = { type: 'corvaneSFS', color: [9, 9, 9, 100], outline: { width: 1 } }
+const picture = { type: 'corvanePMS', width: 10, height: 20 }
+const sizes = { ...range, type: 'sizeInfo', minSize: 10, maxSize: 30 }
+const byScale = {
+  type: 'sizeInfo',
+  expression: 'view.scale',
+  stops: [
+    { value: 0, size: 4 },
+    { value: 2000, size: 8 },
+  ],
+}
+
+it.each<[string, { type: string }, object, object]>([
+  ['grows', marker, { visualVariables: [sizes] }, { size: 20 }],
+  ['grows in its shape', picture, { visualVariables: [sizes] }, { width: 10, height: 20 }],
+  ['has a wider outline', area, { visualVariables: [sizes] }, { outline: { width: 20 } }],
+  [
+    'has that outline alone',
+    marker,
+    { visualVariables: [{ ...sizes, target: 'outline' }] },
+    { size: 6, outline: { width: 20 } },
+  ],
+  ['has sizes of its scale', marker, { visualVariables: [{ ...sizes, minSize: byScale }] }, { size: 18 }],
+  [
+    'is as long as in the world',
+    marker,
+    { visualVariables: [{ ...sizes, valueUnit: 'inches' }] },
+    { size: expect.closeTo(0.36) },
+  ],
+  [
+    'covers as much as in the world',
+    marker,
+    { visualVariables: [{ ...sizes, valueUnit: 'inches', valueRepresentation: 'area' }] },
+    { size: expect.closeTo(0.1817, 4) },
+  ],
+  [
+    'is as faint as the value says, but for its outline',
+    marker,
+    { visualVariables: [{ ...range, type: 'transparencyInfo', transparencyValues: [0, 80] }] },
+    { color: [9, 9, 9, 153], outline: { width: 1 } },
+  ],
+  [
+    'turns on from its own angle',
+    marker,
+    { visualVariables: [{ type: 'rotationInfo', field: 'v' }] },
+    { angle: 25 },
+  ],
+  ['turns from the east', marker, { rotationExpression: '[V]', rotationType: 'arithmetic' }, { angle: 105 }],
+  ['stays without a value', marker, { visualVariables: [{ ...sizes, field: 'W' }] }, marker],
+])('a symbol %s', (_, symbol, renderer, changed) => {
+  const variables = variablesIn(renderer).map((stored) => readVariable(stored, (colour) => colour))
+  const visuals = visualsOf(variables, { attributes: { V: 5 } }, { scale: 1000, perInch: 72 }, colours)
+  expect(withVisuals(symbol, visuals, colours)).toMatchObject(changed)
+})

@@ -1,0 +1,231 @@
+import type { Feature, Field } from './attributes'
+import { measure, normalizations } from './classes'
+
+/** How a side writes colours, `C`. */
+export interface Colours<C> {
+  between(from: C, to: C, part: number): C
+  withOpacity(colour: C, opacity: number): C
+}
+
+interface Stop<C> {
+  value: number
+  label?: string
+  color?: C
+  size?: number
+  /** From 0 to 1. */
+  opacity?: number
+}
+
+/** What a feature's value says of its symbol. Sizes have the unit of the symbols' own. */
+export interface Variable<C> {
+  type: 'colorInfo' | 'sizeInfo' | 'opacityInfo' | 'rotationInfo'
+  field?: Field
+  normalizationField?: string
+  valueExpression?: string
+  /** "outline" for the width of an outline. */
+  target?: string
+  stops?: Stop<C>[]
+  minDataValue?: number
+  maxDataValue?: number
+  colors?: C[]
+  opacityValues?: number[]
+  /** A size, or one that changes with the map's scale. */
+  minSize?: number | Variable<C>
+  maxSize?: number | Variable<C>
+  /** Values are lengths in the world, in this unit; "unknown" for all others. */
+  valueUnit?: string
+  valueRepresentation?: string
+  /** "geographic" counts clockwise from north, "arithmetic" the other way from east. */
+  rotationType?: string
+}
+
+/** What one feature's symbol gets of all variables together; what is absent stays as the symbol has it. */
+export interface Visuals<C> {
+  color?: C
+  size?: number
+  opacity?: number
+  rotation?: number
+  outlineWidth?: number
+}
+
+export interface View {
+  scale: number
+  /** How many units of a symbol's size make an inch. */
+  perInch: number
+}
+
+interface StoredRenderer {
+  visualVariables?: object[] | null
+  rotationExpression?: string
+  rotationType?: string
+}
+
+/** The variables of a stored renderer, as they are stored; some renderers tell the rotation apart. */
+export function variablesIn({ visualVariables, rotationExpression, rotationType }: StoredRenderer): object[] {
+  const variables = visualVariables ?? []
+  const field = /\[([^\]]+)\]/.exec(rotationExpression ?? '')?.[1]
+  if (!field || variables.some((variable) => 'type' in variable && variable.type === 'rotationInfo'))
+    return variables
+  return [...variables, { type: 'rotationInfo', field, rotationType: rotationType ?? 'geographic' }]
+}
+
+export interface StoredVariable<C> extends Omit<Variable<C>, 'type' | 'stops'> {
+  type: Variable<C>['type'] | 'transparencyInfo'
+  /** Per cent that shine through. */
+  transparencyValues?: number[]
+  stops?: (Stop<C> & { transparency?: number })[]
+}
+
+/** Reads a stored variable, with its colours and sizes in the reader's own notation. */
+export function readVariable<C>(
+  stored: object,
+  colourOf: (colour: number[]) => C,
+  lengthOf = (size: number) => size,
+): Variable<C> {
+  const { type, transparencyValues, colors, stops, minSize, maxSize, ...rest } = stored as StoredVariable<
+    number[]
+  >
+  const sizeOf = (size: number | object) =>
+    typeof size === 'object' ? readVariable(size, colourOf, lengthOf) : lengthOf(Number(size))
+  return {
+    ...rest,
+    type: type === 'transparencyInfo' ? 'opacityInfo' : type,
+    ...(transparencyValues && { opacityValues: transparencyValues.map(opacityOf) }),
+    ...(minSize != null && { minSize: sizeOf(minSize) }),
+    ...(maxSize != null && { maxSize: sizeOf(maxSize) }),
+    ...(colors && { colors: colors.map(colourOf) }),
+    ...(stops && {
+      stops: stops.map(({ color, size, transparency, ...stop }) => ({
+        ...stop,
+        ...(color && { color: colourOf(color) }),
+        ...(size != null && { size: lengthOf(Number(size)) }),
+        ...(transparency != null && { opacity: opacityOf(transparency) }),
+      })),
+    }),
+  }
+}
+
+function opacityOf(transparency: number): number {
+  return 1 - transparency / 100
+}
+
+export function visualsOf<C>(
+  variables: readonly Variable<C>[],
+  feature: Feature,
+  view: View,
+  colours: Colours<C>,
+): Visuals<C> {
+  const visuals: Visuals<C> = {}
+  for (const variable of variables) {
+    const value = isScaleItself(variable) ? view.scale : valueFor(variable, feature)
+    if (value === null) continue
+    if (variable.type === 'colorInfo') visuals.color = colorFor(variable, value, colours) ?? visuals.color
+    else if (variable.type === 'opacityInfo') visuals.opacity = opacityFor(variable, value) ?? undefined
+    else if (variable.type === 'rotationInfo') visuals.rotation = rotationFor(variable, value)
+    else if (variable.type === 'sizeInfo') {
+      const size = sizeFor(variable, value, view) ?? undefined
+      if (variable.target === 'outline') visuals.outlineWidth = size
+      else visuals.size = size
+    }
+  }
+  return visuals
+}
+
+/** A feature's value for a variable, none where it has none. */
+export function valueFor<C>({ field, normalizationField }: Variable<C>, feature: Feature): number | null {
+  const normalizationType = normalizationField && normalizations.field
+  return measure({ field, normalizationType, normalizationField }, feature)
+}
+
+export function colorFor<C>(variable: Variable<C>, value: number, { between }: Colours<C>): C | null {
+  const [from, to, part] = around(variable, value, 'color', variable.colors)
+  return from == null || to == null ? null : between(from, to, part)
+}
+
+export function opacityFor<C>(variable: Variable<C>, value: number): number | null {
+  return mixed(around(variable, value, 'opacity', variable.opacityValues))
+}
+
+export function sizeFor<C>(variable: Variable<C>, value: number, view: View): number | null {
+  if (isLength(variable)) return lengthOnMap(variable, value, view)
+  if (variable.stops?.length) return mixed(around(variable, value, 'size'))
+  const range = sizeRangeAt(variable, view)
+  const { minDataValue: least, maxDataValue: most } = variable
+  if (!range || least == null || most == null) return null
+  const part = most === least ? 0 : Math.min(1, Math.max(0, (value - least) / (most - least)))
+  return range.minSize + (range.maxSize - range.minSize) * part
+}
+
+/** The smallest and the largest size at a scale. */
+export function sizeRangeAt<C>({ minSize, maxSize }: Variable<C>, view: View) {
+  const [min, max] = [minSize, maxSize].map((size) =>
+    size && typeof size === 'object' ? sizeFor(size, view.scale, view) : size,
+  )
+  return min == null || max == null ? null : { minSize: min, maxSize: max }
+}
+
+/** Degrees clockwise. */
+export function rotationFor<C>({ rotationType }: Variable<C>, value: number): number {
+  return rotationType === 'arithmetic' ? 90 - value : value
+}
+
+export function isByScale<C>(variable: Variable<C>): boolean {
+  const isOwn = [variable.minSize, variable.maxSize].some((size) => typeof size === 'object')
+  return isOwn || isLength(variable) || isScaleItself(variable)
+}
+
+function isScaleItself<C>(variable: Variable<C> & { expression?: unknown }): boolean {
+  const { field, expression, valueExpression } = variable
+  return !field && /view\.scale/.test(String(expression ?? valueExpression ?? ''))
+}
+
+export function isLength<C>({ valueUnit }: Variable<C>): boolean {
+  return !!valueUnit && valueUnit !== 'unknown'
+}
+
+const metres: Record<string, number> = {
+  millimeters: 0.001,
+  centimeters: 0.01,
+  decimeters: 0.1,
+  meters: 1,
+  kilometers: 1000,
+  inches: 0.0254,
+  feet: 0.3048,
+  yards: 0.9144,
+  miles: 1609.344,
+  'nautical-miles': 1852,
+  'decimal-degrees': 111319.49,
+}
+
+function lengthOnMap<C>(
+  { valueUnit, valueRepresentation }: Variable<C>,
+  value: number,
+  { scale, perInch }: View,
+): number {
+  const across =
+    { radius: 2 * value, area: 2 * Math.sqrt(value / Math.PI) }[valueRepresentation ?? ''] ?? value
+  return (across * (metres[valueUnit!] ?? 1) * perInch) / (scale * 0.0254)
+}
+
+type Around<T> = [from: T | null | undefined, to: T | null | undefined, part: number]
+
+/** What stands on both sides of a value, at stops or evenly from the lowest to the highest, and where between. */
+function around<C, K extends 'color' | 'opacity' | 'size'>(
+  { stops, minDataValue = 0, maxDataValue = 1 }: Variable<C>,
+  value: number,
+  name: K,
+  even: Stop<C>[K][] = [],
+): Around<Stop<C>[K]> {
+  const step = (maxDataValue - minDataValue) / Math.max(1, even.length - 1)
+  const list: Stop<C>[] = stops?.length
+    ? stops
+    : even.map((is, index) => ({ value: minDataValue + index * step, [name]: is }))
+  const next = list.findIndex((stop) => stop.value >= value)
+  if (next <= 0) return [list.at(next)?.[name], list.at(next)?.[name], 0]
+  const [from, to] = [list[next - 1]!, list[next]!]
+  return [from[name], to[name], (value - from.value) / (to.value - from.value)]
+}
+
+function mixed([from, to, part]: Around<number>): number | null {
+  return from == null || to == null ? null : from + (to - from) * part
+}
