@@ -371,7 +371,8 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
       NLS_position,
     )
     this.attachmentEditor.domNode.hidden = !isShown || !info.showAttachments
-    this.deleteBtn.domNode.hidden = !isShown || info.showDeleteButton === false || !this._canDelete
+    const isStored = isShown && this._currentFeature!.attributes[info.featureLayer.objectIdField] != null
+    this.deleteBtn.domNode.hidden = !isStored || info.showDeleteButton === false || !this._canDelete
   }
 }
 

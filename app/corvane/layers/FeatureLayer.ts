@@ -382,16 +382,20 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<FeatureSet>,
     errback?: Errback,
   ): CancellablePromise<FeatureSet> {
+    return this.#read(this._complete(query), callback, errback)
+  }
+
+  #read(query: Query, callback?: Callback<FeatureSet>, errback?: Errback): CancellablePromise<FeatureSet> {
     const inPage = async () => {
       const found = new FeatureSet()
-      found.features = await this.#find(query)
+      found.features = await findInPage(this._held, query, this)
       found.geometryType = this.geometryType
       found.fields = this.fields.map((field) => ({ ...field.toJson() }))
       found.objectIdFieldName = this.objectIdField
       found.spatialReference = found.features[0]?.geometry?.spatialReference ?? this.spatialReference
       return found
     }
-    return this.#ask((task) => task.execute(this._complete(query)), inPage, callback, errback)
+    return this.#ask((task) => task.execute(query), inPage, callback, errback)
   }
 
   queryIds(
@@ -433,7 +437,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     errback?: Errback,
   ): CancellablePromise<Graphic[]> {
     const change = this.#selection.begin(method)
-    const asked = this.queryFeatures({ ...query, outFields: null, returnGeometry: null })
+    const complete = this._complete({ ...query, outFields: null, returnGeometry: null })
+    // Whoever names features means those, also one just drawn that the layer's condition leaves out.
+    if (query.objectIds?.length) complete.where = query.where ?? null
+    const asked = this.#read(complete)
     const result = asked.then(({ features }) => {
       const own = change(features)
       callback?.(own, method)

@@ -235,9 +235,6 @@ export default class Widget extends BaseWidget<typeof texts> {
       columns: 'auto',
       style: `${toolbarVisible ? '' : 'bottom: 0px'};top: ${useFilterEdit ? 115 : 18}px`,
     })
-    const all = picker._getItemsFromLayer
-    picker._getItemsFromLayer = (layer, position) =>
-      layer.visible && this.map.getLayer(layer.id) ? all.call(picker, layer, position) : []
     picker.placeAt(this.domNode).startup()
     return picker
   }

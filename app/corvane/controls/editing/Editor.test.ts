@@ -2,6 +2,7 @@ import followRequests from 'toolkit/followRequests.fixture'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import Extent from '../../geometry/Extent'
 import { planarArea } from '../../geometry/geometryEngine'
+import Multipoint from '../../geometry/Multipoint'
 import Point from '../../geometry/Point'
 import Polygon from '../../geometry/Polygon'
 import Polyline from '../../geometry/Polyline'
@@ -9,6 +10,7 @@ import Graphic from '../../graphic'
 import IdentityManager from '../../IdentityManager'
 import { plainMap } from '../../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../../layers/FeatureLayer'
+import FeatureTemplate from '../../layers/FeatureTemplate'
 import MapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import whenLoaded from '../../layers/whenLoaded'
 import type CorvaneMap from '../../map'
@@ -523,13 +525,90 @@ it('keeps a refused drawing with the reason, and out of the history', async () =
   expect([error.mock.calls.length, map.graphics.graphics.length, editor.undoManager!.length]).toEqual([
     1, 1, 0,
   ])
-  const [again, giveUp] = notices()!.querySelectorAll('button')
-  again!.click()
-  expect(notices()).toBeNull()
+  // It can be put right where it was wrong, or given up.
+  const press = (index: number) => notices()!.querySelectorAll('button')[index]!.click()
+  press(0)
+  expect([notices(), map.infoWindow.isShowing]).toEqual([null, true])
+  map.infoWindow.hide()
   await asked()
-  giveUp!.click()
-  notices()!.querySelectorAll('button')[1]!.click()
+  press(1)
   expect([map.graphics.graphics.length, await stored()]).toEqual([0, []])
+})
+
+it('asks for what a record needs and its template leaves open, and saves it once', async () => {
+  const { layer, stored } = await open(projects)
+  layer.templates[0]!.prototype!.attributes['NAME'] = null
+  vi.spyOn(console, 'error').mockReturnValue()
+  await draw(square(100))
+  await vi.waitUntil(() => map.infoWindow.isShowing)
+  expect(await stored()).toEqual([])
+  map.infoWindow.hide()
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  await asked()
+  expect(notice()!.textContent).toContain('"Name" must not be empty.')
+  notice()!.querySelector('button')!.click()
+  const name = document.activeElement as HTMLInputElement
+  name.value = 'Quay'
+  name.dispatchEvent(new Event('input', { bubbles: true }))
+  loseAnswer()
+  map.infoWindow.hide()
+  await asked()
+  vi.restoreAllMocks()
+  notice()!.querySelector('button')!.click()
+  await vi.waitUntil(() => editor.undoManager!.canUndo)
+  expect((await stored()).map(({ attributes }) => attributes['NAME'])).toEqual(['Quay'])
+})
+
+it('opens what is drawn where a filter leaves it out, and takes nothing that can’t be seen', async () => {
+  const { layer, stored } = await open(projects)
+  layer.setDefinitionExpression("NAME = 'Quay'")
+  await draw(square(100))
+  await isOpen()
+  const feature = editor._currentGraphic!
+  expect([feature.attributes['NAME'], layer.getSelectedFeatures()]).toEqual(['New project', [feature]])
+  layer.setDefinitionExpression(null)
+
+  const { grid } = editor.templatePicker
+  grid.cells[0]!.click()
+  layer.setMinScale(2000)
+  await expect.poll(() => grid.domNode.textContent).toContain('This layer can’t be seen at this scale.')
+  editor.settings.drawToolbar.onDrawEnd(square(-100))
+  const again = (await asked()) as HTMLElement
+  expect(await stored()).toHaveLength(1)
+  layer.setMinScale(0)
+  again.click()
+  await isOpen(feature)
+  expect([(await stored()).length, grid.cells.length]).toEqual([2, 2])
+})
+
+it('draws and reshapes several points as one feature', async () => {
+  const points = (count: number) => {
+    const { x, y } = middle()
+    return new Multipoint({
+      points: Array.from({ length: count }, (_, index) => [x + 20 * index, y]),
+      spatialReference: { wkid: 102100 },
+    })
+  }
+  const featureLayer = new FeatureLayer({
+    layerDefinition: {
+      name: 'Bulbs',
+      geometryType: 'corvaneGeometryMultipoint',
+      objectIdField: 'ID',
+      fields: [{ name: 'ID', type: 'corvaneFieldTypeOID' }],
+      drawingInfo: { renderer: { type: 'simple', symbol: { type: 'corvaneSMS', size: 8 } } },
+      templates: [{ name: 'Bulbs', drawingTool: FeatureTemplate.TOOL_POINT, prototype: { attributes: {} } }],
+    } as never,
+  }).setEditable(true)
+  map.addLayer(featureLayer)
+  await whenLoaded(featureLayer)
+  await open(projects, { layerInfos: [{ featureLayer }], toolbarVisible: true })
+  const { drawToolbar, editToolbar } = editor.settings
+  await vi.waitUntil(() => editor.templatePicker.grid.cells.length)
+  editor.templatePicker.grid.cells[0]!.click()
+  expect([drawToolbar._geometryType, drawToolbar.isAtWork]).toEqual(['multipoint', true])
+  drawToolbar.onDrawEnd(points(3))
+  await isOpen()
+  expect(editToolbar._vertexEditor?._vertexMovers[0]).toHaveLength(3)
 })
 
 it('selects once for all layers, and leaves what is selected out of the picture of a map service', async () => {
@@ -730,12 +809,19 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   ]
   for (const layer of [areas, lines]) map.addLayer(layer)
   await Promise.all([areas, lines].map((layer) => whenLoaded(layer)))
-  await open(projects, { layerInfos: [areas, lines].map((featureLayer) => ({ featureLayer })) })
+  const layerInfos = [areas, lines].map((featureLayer) => ({ featureLayer }))
+  await open(projects, { layerInfos, toolbarVisible: true, toolbarOptions: { mergeVisible: true } })
   const path = square(50)
   const way = new Polyline({ paths: path.rings, spatialReference: { wkid: 102100 } })
   await areas.applyEdits([new Graphic(path, null, { NAME: 'Pier', LAND_USE: 'mixed' })])
   await lines.applyEdits([new Graphic(way, null, { NAME: 'Mole', STATE: 'proposed' })])
   await editor._selectionHelper.selectFeatures([areas, lines], { geometry: map.extent })
+  const { DELETE, UNION } = editor.drawingToolbar!._tools
+  expect(DELETE!.domNode.title).toBe('Delete (2)')
+  UNION!.domNode.click()
+  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain(
+    'two or more areas of one layer',
+  )
   const left = async () =>
     Promise.all([areas, lines].map((layer) => layer.queryCount({ geometry: map.extent })))
   await editor._deleteFeature()
@@ -788,4 +874,34 @@ it('fits an area between its neighbours, and keeps it while the service fails', 
   expect(fail).toHaveBeenCalledTimes(2)
   const area = (await stored()).map(({ geometry }) => Math.round(planarArea(geometry as Polygon)))
   expect(area).toEqual([100 * 100, 150 * 150 - 100 * 100])
+})
+
+it('draws between others as long as that is the tool that is chosen', async () => {
+  const { stored } = await open(projects, { toolbarVisible: true })
+  const { grid } = editor.templatePicker
+  await vi.waitUntil(() => grid.cells.length)
+  const { domNode } = editor.drawingToolbar!._tools['EDITING']!
+  const choose = (way: string) => domNode.querySelector<HTMLElement>(`#btnDraw-${way}`)!.click()
+  const areas = async () =>
+    (await stored()).map(({ geometry }) => Math.round(planarArea(geometry as Polygon))).sort((a, b) => a - b)
+  const draws = async (size: number) => {
+    const count = (await stored()).length
+    editor.settings.drawToolbar.onDrawEnd(square(size))
+    await vi.waitUntil(async () => (await stored()).length > count)
+  }
+  const [project, park] = grid.cells as [HTMLElement, HTMLElement]
+  park.click()
+  expect(domNode.ariaLabel).toBe('Area between others')
+  project.click()
+  expect(domNode.ariaLabel).toBe('Area')
+  choose('autocomplete')
+  await draws(100)
+  project.click()
+  expect(domNode.ariaLabel).toBe('Area between others')
+  await draws(200)
+  expect(await areas()).toEqual([100 * 100, 200 * 200 - 100 * 100])
+  project.click()
+  choose('polygon')
+  await draws(50)
+  expect(await areas()).toEqual([50 * 50, 100 * 100, 200 * 200 - 100 * 100])
 })

@@ -185,7 +185,24 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       settings.templatePicker.startup()
     }
     this.templatePicker = settings.templatePicker
+    this.#offerSeen()
     this.own(this.templatePicker.on('selection-change', () => this._onCreateFeature()))
+  }
+
+  /** Nothing is drawn into a layer that can't be seen. */
+  #offerSeen(): void {
+    const { templatePicker: picker } = this
+    const all = picker._getItemsFromLayer
+    picker._getItemsFromLayer = (layer, position) => {
+      if (!layer.visible || !layer.getMap()) return []
+      if (layer._isMapAtVisibleScale) return all.call(picker, layer, position)
+      const label = jsapi.widgets.templatePicker.outOfScale
+      return [{ label, symbol: null, layer, source: layer, index1: position, index2: 0, loadingCell: 1 }]
+    }
+    picker.update()
+    for (const layer of this.settings.layers)
+      for (const type of ['visibility-change', 'scale-visibility-change'] as const)
+        this.own(layer.on(type, () => picker.update()))
   }
 
   /** A new one for each feature of a layer that can only be added to: its values are filled in before it is saved. */
@@ -364,6 +381,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     // Whoever has selected or begun something else meanwhile keeps that.
     if (turn !== helper.turn || this.destroyed) return
     this._onEditFeature(features)
+    this.#followKeyboard()
+  }
+
+  /** Whoever draws by keyboard goes on in the window. */
+  #followKeyboard(): void {
     if (this.settings.map.surface.matches(':focus-visible')) this.#window.focus()
   }
 
@@ -452,6 +474,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   _showUnsaved(feature: Graphic, layer: FeatureLayer): void {
     this._createAttributeInspector(true)
     this.#window.show(feature, layer, pointIn(feature.geometry))
+    this.#followKeyboard()
     this.#window.onceHidden(() => {
       this.#new.saveUnsaved()
       if (!this.destroyed) this._createAttributeInspector()
@@ -583,10 +606,10 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     await this._applyEdits([{ layer, updates: [update], preUpdates: before && [before] }], callback)
   }
 
-  /** Deletes a feature; without one, all that is selected. */
-  async _deleteFeature(feature?: Graphic | null, callback?: Saved): Promise<void> {
+  /** All that is selected, by layer: it goes together. */
+  get _deletions(): { layer: FeatureLayer; deletes: Graphic[] }[] {
     const taken = new Set<string>()
-    const selected = this.settings.layers.flatMap((layer) => {
+    return this.settings.layers.flatMap((layer) => {
       // Of a record that two layers show, a click selects both features.
       const deletes = layer.getSelectedFeatures().filter(({ attributes }) => {
         const key = `${layer.url ?? layer.id} ${attributes[layer.objectIdField]}`
@@ -594,6 +617,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       })
       return deletes.length ? { layer, deletes } : []
     })
+  }
+
+  /** Deletes a feature; without one, all that is selected. */
+  async _deleteFeature(feature?: Graphic | null, callback?: Saved): Promise<void> {
+    const selected = this._deletions
     const one = feature ?? (selected.length ? null : this._currentGraphic)
     await this._applyEdits(one ? [{ layer: layerOf(one), deletes: [one] }] : selected, callback)
   }

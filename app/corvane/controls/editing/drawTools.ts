@@ -41,6 +41,8 @@ export function drawToolFor(
   { geometryType }: Pick<FeatureLayer, 'geometryType'>,
   { polylineDrawTools, polygonDrawTools }: CreateOptions,
 ): DrawType {
+  // A template of theirs may name the tool of a single point.
+  if (geometryType === 'corvaneGeometryMultipoint') return Draw.MULTI_POINT
   const isLine = geometryType === 'corvaneGeometryPolyline'
   const named = shapeTool(tool) ?? plainTools[tool ?? '']
   if (named) return named
@@ -50,4 +52,15 @@ export function drawToolFor(
   const [first] = isLine ? polylineDrawTools : polygonDrawTools
   if (first === freehand) return freehand
   return isLine ? Draw.POLYLINE : Draw.POLYGON
+}
+
+/** The same as the toolbar offers it, which tells an area between others from one that is drawn alike. */
+export function createToolFor(
+  tool: string | null | undefined,
+  layer: Pick<FeatureLayer, 'geometryType'>,
+  options: CreateOptions,
+): CreateTool {
+  const isBetween =
+    tool === FeatureTemplate.TOOL_AUTO_COMPLETE_POLYGON && layer.geometryType === 'corvaneGeometryPolygon'
+  return isBetween ? 'autocomplete' : drawToolFor(tool, layer, options)
 }

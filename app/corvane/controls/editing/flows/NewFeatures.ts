@@ -8,6 +8,7 @@ import Graphic, { type Attributes } from '../../../graphic'
 import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import FeatureTemplate from '../../../layers/FeatureTemplate'
+import type Field from '../../../layers/Field'
 import tellOnMap from '../../../map/tellOnMap'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
@@ -16,11 +17,13 @@ import type KeptFile from '../../../unsaved/KeptFile'
 import keepWork from '../../../unsaved/keepWork'
 import { addressOf } from '../../../unsaved/keptLayer'
 import offerAgain from '../../../unsaved/offerAgain'
+import { createToolFor } from '../drawTools'
 import type Editor from '../Editor'
 import type EditorSettings from '../EditorSettings'
 import { type KeptEdit, recordOf } from '../saving/keptEdits'
 import type LayerEdit from '../saving/LayerEdit'
 import PendingEdit from '../saving/PendingEdit'
+import { attend } from '../saving/unattended'
 import type { SelectedTemplate } from '../TemplatePicker'
 
 const texts = jsapi.widgets.editor.saving
@@ -29,8 +32,8 @@ const texts = jsapi.widgets.editor.saving
 export default class NewFeatures {
   /** How the present one is drawn: the template's tool, or one that was chosen instead. */
   drawingTool: string | null = null
-  /** Drawn for a layer that can only be added to: it is saved when its values are filled in. */
-  unsaved: { graphic: Graphic; layer: FeatureLayer; files: KeptFile[]; kept: Handle } | null = null
+  /** Drawn, and saved once their values are filled in. All get those of the first. */
+  unsaved: { graphics: Graphic[]; layer: FeatureLayer; files: KeptFile[]; kept: Handle } | null = null
   #drawEnd: Handle | null = null
 
   constructor(
@@ -55,9 +58,10 @@ export default class NewFeatures {
       editor.templatePicker.clearSelection()
       void this.#take(geometry, selected, layer, isBetween)
     })
-    const tool = editor._toDrawTool(this.drawingTool, layer)
-    if (editor.drawingToolbar) editor.drawingToolbar.activateEditing(tool, layer)
-    else settings.drawToolbar.activate(tool)
+    const { drawingToolbar } = editor
+    if (drawingToolbar)
+      drawingToolbar.activateEditing(createToolFor(this.drawingTool, layer, settings.createOptions), layer)
+    else settings.drawToolbar.activate(editor._toDrawTool(this.drawingTool, layer))
   }
 
   end(): void {
@@ -73,7 +77,14 @@ export default class NewFeatures {
     layer: FeatureLayer,
     isBetween: boolean,
   ): Promise<void> {
-    const { map, createOnlyLayer } = this.settings
+    const { map } = this.settings
+    // Whoever zooms out while drawing wouldn't see what became of it.
+    if (layer.getMap() && !layer._isMapAtVisibleScale) {
+      const reason = jsapi.widgets.templatePicker.outOfScale
+      const text = substitute({ layer: layer.name, reason }, texts.NLS_notAdded)
+      offerAgain(map, text, [geometry], () => void this.#take(geometry, selected, layer, isBetween))
+      return
+    }
     const sound = geometry instanceof Polygon ? soundOf(geometry) : geometry
     let shapes = sound ? [sound] : []
     if (isBetween && sound instanceof Polygon) {
@@ -87,14 +98,36 @@ export default class NewFeatures {
     }
     const attributes = valuesOf(selected)
     const graphics = shapes.map((shape) => new Graphic(shape, null, structuredClone(attributes)))
-    const [first] = graphics
-    if (!first) tellOnMap(map, texts.NLS_nothingLeft)
-    else if (createOnlyLayer[layer.id]) this.#ask(first, layer)
-    else await this.#save(graphics, layer)
+    if (!graphics.length) tellOnMap(map, texts.NLS_nothingLeft)
+    else if (!this.#hasForm(layer) || !this.#lacksValues(layer, attributes)) await this.#save(graphics, layer)
+    else this.#ask(graphics, layer)
   }
 
-  async #save(adds: Graphic[], layer: FeatureLayer, more: LayerEdit = {}): Promise<void> {
-    const saved = await this.editor._applyEdits([{ layer, adds, ...more }])
+  #hasForm(layer: FeatureLayer): boolean {
+    const { layerInfos } = this.settings
+    return !layerInfos.find(({ featureLayer }) => featureLayer === layer)?.disableAttributeUpdate
+  }
+
+  /** Whether its user has to say something before it can be saved, or can't say anything later. */
+  #lacksValues(layer: FeatureLayer, attributes: Attributes): boolean {
+    const isMissing = ({ name, nullable, editable, defaultValue }: Field) =>
+      !nullable && editable && (attributes[name] === undefined ? defaultValue : attributes[name]) == null
+    return !!this.settings.createOnlyLayer[layer.id] || layer.fields.some(isMissing)
+  }
+
+  async #save(
+    adds: Graphic[],
+    layer: FeatureLayer,
+    { files = [], isUnready }: Pick<LayerEdit, 'files' | 'isUnready'> = {},
+  ): Promise<void> {
+    const putRight = () => {
+      if (this.editor.destroyed || !this.#hasForm(layer)) return false
+      this.editor._clearSelection()
+      this.#ask(adds, layer, files)
+      this.editor.attributeInspector.validate()
+      return true
+    }
+    const saved = await this.editor._applyEdits([{ layer, adds, files: [...files], isUnready, putRight }])
     if (saved.length && (layer.renderer?.type as string) === 'heatmap') layer.refresh()
   }
 
@@ -102,38 +135,37 @@ export default class NewFeatures {
   saveUnsaved(): void {
     const { unsaved, editor } = this
     if (!unsaved) return
-    const { graphic, layer } = unsaved
+    const { graphics, layer } = unsaved
     const { attributeInspector: inspector } = editor
     inspector.commit()
     const isUnready = !inspector.isValid()
     const files = this.#endUnsaved()
-    const putRight = () => {
-      if (editor.destroyed) return false
-      editor._clearSelection()
-      this.#ask(graphic, layer, files)
-      return true
-    }
-    void this.#save([graphic], layer, { files: [...files], isUnready, putRight })
+    const [first, ...others] = graphics
+    for (const graphic of others) graphic.attributes = structuredClone(first!.attributes)
+    // Whoever has filled in its form is done with it.
+    attend(graphics, false)
+    void this.#save(graphics, layer, { files, isUnready })
   }
 
-  /** Its values can't be changed once it is saved, so they come first. */
-  #ask(graphic: Graphic, layer: FeatureLayer, files: KeptFile[] = []): void {
+  /** Its values come first, where one is needed or none can be changed once it is saved. */
+  #ask(graphics: Graphic[], layer: FeatureLayer, files: KeptFile[] = []): void {
     const { editor, settings } = this
-    const edit = new PendingEdit({ layer, adds: [graphic] })
-    settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
-    editor._showUnsaved(graphic, layer)
+    const edit = new PendingEdit({ layer, adds: graphics })
+    for (const graphic of graphics)
+      settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
+    editor._showUnsaved(graphics[0]!, layer)
     const { attributeInspector: inspector } = editor
     const kept = keepWork<KeptEdit>({
       address: addressOf(layer),
       read() {
         const record = recordOf(edit)
-        Object.assign(record?.adds[0]?.attributes ?? {}, inspector.entered.after)
+        for (const { attributes } of record?.adds ?? []) Object.assign(attributes!, inspector.entered.after)
         const all = [...files, ...inspector.attachmentEditor.files]
         return record && { ...record, files: all.map(({ key }) => key), isDraft: true }
       },
       letGo: () => this.#leaveUnsaved(),
     })
-    this.unsaved = { graphic, layer, files, kept }
+    this.unsaved = { graphics, layer, files, kept }
     this.#offerWayOut()
   }
 
@@ -158,11 +190,11 @@ export default class NewFeatures {
 
   /** Hands over the files that were chosen for it. */
   #endUnsaved(): KeptFile[] {
-    const { graphic, files, kept } = this.unsaved!
+    const { graphics, files, kept } = this.unsaved!
     this.unsaved = null
     kept.remove()
-    this.settings.map.graphics.remove(graphic)
-    graphic.setSymbol(null)
+    this.settings.map.graphics.removeAll(graphics)
+    for (const graphic of graphics) graphic.setSymbol(null)
     return [...files, ...this.editor.attributeInspector.attachmentEditor.takeFiles()]
   }
 

@@ -47,10 +47,10 @@ export default class Reshaping {
     this.settings.editToolbar.deactivate()
   }
 
-  /** Rings a point where it is now, unless it is being dragged. */
+  /** Rings points where they are now, unless one is being dragged. */
   mark(isDragged = false): void {
-    const isPoint = this.feature?.geometry?.type === 'point'
-    this.#ring.moveTo(isPoint && !isDragged ? this.feature! : undefined)
+    const isOfPoints = /point$/.test(this.feature?.geometry?.type ?? '')
+    this.#ring.moveTo(isOfPoints && !isDragged ? this.feature! : undefined)
   }
 
   destroy(): void {
@@ -75,8 +75,8 @@ export default class Reshaping {
   }
 
   #toolsFor(feature: Graphic, layer: FeatureLayer | null): number {
-    const isPoint = layer?.geometryType === 'corvaneGeometryPoint'
-    const resizes = !isPoint && (isNote(layer) || this.#resizesNext)
+    // Points have no size, several of them neither.
+    const resizes = !/point$/i.test(layer?.geometryType ?? '') && (isNote(layer) || this.#resizesNext)
     // A service keeps no text symbols: there the text is one of the feature's values.
     const isText = !resizes && !layer?.url && !!textSymbolOf(feature)
     this.#resizesNext = !resizes && !isText

@@ -36,5 +36,6 @@ function forKeyboard(type: DrawType): string {
 function forFinger(type: DrawType): string {
   const way = ways[type]
   if (way === 'click' || !matchMedia('(pointer: coarse)').matches) return ''
-  return way === 'clicks' ? jsapi.widgets.editor.NLS_tapCorners : jsapi.toolbars.draw[nextStep(type, 0)]
+  const isOfCorners = way === 'clicks' && type !== 'multipoint'
+  return isOfCorners ? jsapi.widgets.editor.NLS_tapCorners : jsapi.toolbars.draw[nextStep(type, 1)]
 }

@@ -36,7 +36,7 @@ export default interface TemplateItem {
   /** The position of the layer, and that of the item among the layer's. */
   index1?: number
   index2?: number
-  /** 1 while the layer's symbols are on their way. */
+  /** 1 while the layer's symbols are on their way, or nobody would see what is added to it. */
   loadingCell?: 1
   /** What it was made of: the same however often the items are made anew. */
   source: object

@@ -1,7 +1,7 @@
 import '../../../css/editorToolbar.css'
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import type { DrawType } from '../../../toolbars/draw'
+import type { CreateTool } from '../drawTools'
 import type LayerEdit from '../saving/LayerEdit'
 import ButtonToolBase from '../tools/ButtonToolBase'
 import Cut from '../tools/Cut'
@@ -42,10 +42,10 @@ export default class Drawing extends ToolbarBase {
   }
 
   /** Follows the template that was picked. */
-  activateEditing(drawType: DrawType, { geometryType }: FeatureLayer): void {
+  activateEditing(tool: CreateTool, { geometryType }: FeatureLayer): void {
     const editing = this._tools['EDITING'] as Editing
     if (this._activeTool !== editing) this._activeTool?.deactivate()
-    editing._activateTool(drawType, geometryType)
+    editing._activateTool(tool, geometryType)
     this._activeTool = editing
     editing.setChecked(true)
   }
@@ -73,6 +73,7 @@ export default class Drawing extends ToolbarBase {
         .getSelectedFeatures()
         .every((feature) => layer.getEditCapabilities({ feature, userId: userIds[layer.id] }).canDelete)
     tools['DELETE']!.setEnabled(length > 0 && layers.every(mayDelete))
+    tools['DELETE']!.setCount(editor._deletions.flatMap(({ deletes }) => deletes).length)
     tools['UNION']?.setEnabled(length > 1)
     // Until what is undone is saved, nothing else can be.
     tools['UNDO']?.setEnabled(editor.canUndo)

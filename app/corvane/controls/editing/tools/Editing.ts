@@ -1,7 +1,6 @@
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import FeatureTemplate from '../../../layers/FeatureTemplate'
-import type { DrawType } from '../../../toolbars/draw'
-import type { CreateTool } from '../drawTools'
+import { type CreateTool, createToolFor } from '../drawTools'
 import DropDownToolBase from './DropDownToolBase'
 import Edit from './Edit'
 import { createTools } from './EditingTools'
@@ -10,8 +9,8 @@ import type { ToolOptions } from './ToolBase'
 /** Draws features of the template that is chosen, with a choice of ways. */
 export default class Editing extends DropDownToolBase {
   readonly declaredClass = 'corvane.controls.editing.tools.Editing'
-  /** The way that the last template is drawn by itself. */
-  #own: DrawType | null = null
+  /** The way in which features of the last template are drawn by themselves. */
+  #own: CreateTool | null = null
 
   constructor(options: ToolOptions) {
     super({ ...options, _enabled: false })
@@ -25,22 +24,29 @@ export default class Editing extends DropDownToolBase {
   }
 
   /** Follows the template: its own tool, or the one that was chosen instead for those with the same. */
-  _activateTool(drawType: DrawType, geometryType: string | null): void {
+  _activateTool(own: CreateTool, geometryType: string | null): void {
     this.enable(geometryType)
     const tools = Object.values(this._tools).filter((tool) => tool.isEnabled())
     this.showTools(tools)
-    if (drawType !== this.#own || !this._activeMenuTool?.isEnabled())
-      this._activeMenuTool = this._tools[drawType.toUpperCase()] ?? tools[0] ?? null
-    this.#own = drawType
+    if (own !== this.#own || !this._activeMenuTool?.isEnabled())
+      this._activeMenuTool = this._tools[own.toUpperCase()] ?? tools[0] ?? null
+    this.#own = own
     this._activeMenuTool?.activate()
+    this.#follow()
     this._updateUI()
   }
 
   override onItemClicked(id: string): void {
     super.onItemClicked(id)
+    this.#follow()
+  }
+
+  /** What is shown as chosen is what becomes of the drawing. */
+  #follow(): void {
     const { editor } = this.settings
-    if (this._activeMenuTool === this._tools['AUTOCOMPLETE'])
-      editor._drawingTool = FeatureTemplate.TOOL_AUTO_COMPLETE_POLYGON
+    const { TOOL_AUTO_COMPLETE_POLYGON: between } = FeatureTemplate
+    if (this._activeMenuTool === this._tools['AUTOCOMPLETE']) editor._drawingTool = between
+    else if (editor._drawingTool === between) editor._drawingTool = null
   }
 
   override deactivate(): void {
@@ -53,7 +59,7 @@ export default class Editing extends DropDownToolBase {
 
 /** Each way of drawing that the layers or their templates need, once. */
 function typesFor({ settings }: ToolOptions): CreateTool[] {
-  const { layers, createOptions, editor } = settings
+  const { layers, createOptions } = settings
   const has = (type: string) => layers.some(({ geometryType }) => geometryType === type)
   const templatesOf = ({ templates, types }: FeatureLayer) => [
     ...templates,
@@ -62,10 +68,11 @@ function typesFor({ settings }: ToolOptions): CreateTool[] {
   return [
     ...new Set<CreateTool>([
       ...(has('corvaneGeometryPoint') ? (['point'] as const) : []),
+      ...(has('corvaneGeometryMultipoint') ? (['multipoint'] as const) : []),
       ...(has('corvaneGeometryPolyline') ? createOptions.polylineDrawTools : []),
       ...(has('corvaneGeometryPolygon') ? createOptions.polygonDrawTools : []),
       ...layers.flatMap((layer) =>
-        templatesOf(layer).map(({ drawingTool }) => editor._toDrawTool(drawingTool, layer)),
+        templatesOf(layer).map(({ drawingTool }) => createToolFor(drawingTool, layer, createOptions)),
       ),
     ]),
   ]

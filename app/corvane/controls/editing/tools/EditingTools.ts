@@ -5,7 +5,9 @@ import type { ToolDefinition } from './ToolBase'
 
 type Definition = Omit<MenuToolOptions, 'settings'>
 
-const [point, line, area] = ['Point', 'Polyline', 'Polygon'].map((name) => `corvaneGeometry${name}`)
+const [point, points, line, area] = ['Point', 'Multipoint', 'Polyline', 'Polygon'].map(
+  (name) => `corvaneGeometry${name}`,
+)
 
 function draws(
   _drawType: DrawType,
@@ -25,6 +27,7 @@ function does(id: string, _label: ToolDefinition['_label'], name: string): Defin
 /** The ways of drawing new features, by their types. */
 export const createTools: Partial<Record<CreateTool, Definition>> = {
   point: draws('point', point, 'NLS_pointLbl'),
+  multipoint: draws('multipoint', points, 'NLS_pointLbl'),
   polyline: draws('polyline', line, 'NLS_polylineLbl'),
   freehandpolyline: draws('freehandpolyline', line, 'NLS_freehandPolylineLbl'),
   polygon: draws('polygon', area, 'NLS_polygonLbl'),

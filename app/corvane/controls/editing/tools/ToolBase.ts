@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import { writeNumber } from 'toolkit/numbers'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import jsapi from '../../../nls/jsapi'
 import type { DrawType } from '../../../toolbars/draw'
@@ -90,6 +91,14 @@ export default class ToolBase<Options extends ToolOptions = ToolOptions> extends
   setChecked(isChecked: boolean): void {
     this.isChecked = isChecked
     this._updateUI()
+  }
+
+  /** Shows how many features it acts on, if that isn't one. */
+  setCount(count: number): void {
+    const { domNode, label } = this
+    const text = count > 1 ? writeNumber(count) : ''
+    domNode.dataset['count'] = text
+    domNode.title = domNode.ariaLabel = text ? `${label} (${text})` : label
   }
 
   /** The style classes of its picture. */

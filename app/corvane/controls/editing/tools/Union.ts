@@ -32,16 +32,19 @@ export default class Union extends ButtonToolBase {
     const { settings, options } = this
     const { editor, map } = settings
     if (this.#isBusy) return
+    const layers = shapeLayers(settings).filter(
+      (layer) => layer.geometryType === 'corvaneGeometryPolygon' && layer.getSelectedFeatures().length > 1,
+    )
+    if (!layers.length) {
+      tellOnMap(map, texts.NLS_noMerge)
+      return
+    }
     this.#isBusy = true
     editor._activeTool = 'UNION'
-    const layers = shapeLayers(settings).filter(
-      ({ geometryType }) => geometryType === 'corvaneGeometryPolygon',
-    )
     const merging = Promise.all(
       layers.map(async (layer) => {
-        const features = layer.getSelectedFeatures()
         try {
-          return features.length > 1 ? await this.#merged(layer, features) : []
+          return await this.#merged(layer, layer.getSelectedFeatures())
         } catch (error) {
           const reason = (error as Error).message
           tellOnMap(map, substitute({ layer: layer.name, reason }, texts.NLS_notMerged))
