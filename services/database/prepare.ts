@@ -28,6 +28,12 @@ export default async function prepare(
     { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
     ...countingStatements,
     countChangesOf('attachments'),
+    // What was deleted can come back under its ids, and any record to what it held.
+    {
+      text: `CREATE TABLE IF NOT EXISTS former_records (number bigserial PRIMARY KEY, layer text NOT NULL,
+        global_id uuid NOT NULL, object_id integer NOT NULL, state jsonb)`,
+    },
+    { text: 'CREATE INDEX IF NOT EXISTS former_records_ids ON former_records (global_id)' },
     { text: 'CREATE TABLE IF NOT EXISTS kept_results (item text PRIMARY KEY, service text NOT NULL)' },
     // Two processes may keep results of the same name at once.
     {

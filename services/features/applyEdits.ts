@@ -7,8 +7,8 @@ import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import { forgetAttachments } from './attachments'
-import carryOut, { fail, type Task, type Work } from './carryOut'
-import findRecords from './findRecords'
+import carryOut, { fail, outdated, type Task, type Work } from './carryOut'
+import findRecords, { digitsOf, findFormer } from './findRecords'
 import { need } from './rights'
 import { needRoom } from './room'
 import {
@@ -18,7 +18,9 @@ import {
   type FeatureJson,
   globalIdField,
   insertion,
+  isOdd,
   newCells,
+  type State,
 } from './writeRecord'
 
 /** Records of one request: the more there are, the longer others wait who want to edit, too. */
@@ -46,35 +48,57 @@ export default async function applyEdits(context: Context, call: LayerCall) {
     return useGlobalIds ? plainId(id) : id
   }
   const present = await findRecords(database, call, [...updates.map(idOf), ...deletes], useGlobalIds)
+  const former = await findFormer(
+    database,
+    layer,
+    useGlobalIds ? adds.map(idOf).map(String).filter(isId) : [],
+  )
+  const stamps = readStamps(parameters.stamps)
+  /** What a record is as it is found, if that is how its user has seen it. */
+  const find = (id: unknown) => {
+    const { stamp, state, former, ...ids } = present(id)
+    const seen = stamps[ids.objectId]
+    if (seen !== undefined && seen !== stamp) throw outdated
+    const aside = { stamp: seen, state: isOdd(layer, state) ? state : undefined }
+    return { ids, state, former: [state, ...former], cells: { OBJECTID: ids.objectId, '': aside } }
+  }
   const time = new Date()
-  const editOf = async (feature: FeatureJson) => {
+  const editOf = async (feature: FeatureJson, former: State[]) => {
     const reference = await referenceOf(database, service, feature)
-    return { layer, feature, reference, user, time }
+    return { layer, feature, reference, user, time, former }
   }
   const added = new Set<string>()
   /** By their object ids. */
   const changed = new Map<number, Task>()
+  /** Who cuts a record gets pieces that are as it was. */
+  const whole = new Map<string, State>()
+  const updateResults = await tasksOf(updates, changed, async (feature) => {
+    need(call, 'Update')
+    const { ids, state, former, cells } = find(idOf(feature))
+    if (cells[''].state) whole.set(JSON.stringify(state), state)
+    return {
+      ...ids,
+      write: change,
+      cells: { ...cells, ...changedCells(await editOf(feature, former), state) },
+    }
+  })
   const lists = {
     addResults: await tasksOf(adds, changed, async (feature) => {
       need(call, 'Create')
       const id = useGlobalIds ? String(idOf(feature)) : ''
-      const cells = newCells(await editOf(feature), id)
-      const digits = id.replaceAll('-', '')
-      if (id && !/^[\da-f]{32}$/.test(digits)) throw new ServiceFault(400, `"${id}" is no global id.`)
+      const digits = digitsOf(id)
+      const { objectId, states } = former(id)
+      const cells = newCells(await editOf(feature, [...states, ...whole.values()]), id, objectId)
+      if (id && !isId(id)) throw new ServiceFault(400, `"${id}" is no global id.`)
       if (id && added.has(digits)) throw new ServiceFault(400, `Two new records have the id ${id}.`)
       added.add(digits)
       return { write: insertion, cells }
     }),
-    updateResults: await tasksOf(updates, changed, async (feature) => {
-      need(call, 'Update')
-      const { kind, ...ids } = present(idOf(feature))
-      const cells = changedCells(await editOf(feature), kind)
-      return { ...ids, write: change, cells: { OBJECTID: ids.objectId, ...cells } }
-    }),
+    updateResults,
     deleteResults: await tasksOf(deletes, changed, async (id) => {
       need(call, 'Delete')
-      const { objectId, globalId } = present(id)
-      return { objectId, globalId, write: deletion, cells: { OBJECTID: objectId } }
+      const { ids, cells } = find(id)
+      return { ...ids, write: deletion, cells }
     }),
   }
   await carryOut(database, layer, [...new Set(Object.values(lists).flat())], all)
@@ -141,6 +165,17 @@ function readDeletes(text: string | undefined, useGlobalIds: boolean): (string |
   if (!useGlobalIds) return readIds(text, 'deletes')
   const list = text.trim().startsWith('[') ? readJson<unknown[]>(text, 'deletes') : text.split(',')
   return list.map((id) => plainId(id))
+}
+
+function isId(id: string): boolean {
+  return /^[\da-f]{32}$/.test(digitsOf(id))
+}
+
+/** By object id, how records were when their user looked at them last. */
+function readStamps(text: string | undefined): Record<string, unknown> {
+  const stamps = text?.trim() ? readJson<unknown>(text, 'stamps') : {}
+  if (!isRecord(stamps)) throw new ServiceFault(400, 'The parameter "stamps" must be a record.')
+  return stamps
 }
 
 function plainId(id: unknown): string {

@@ -153,8 +153,13 @@ function succeed(some: Task[], rows: Row[]) {
   }
 }
 
-export function fail({ result }: Task, error: unknown) {
-  const fault = error instanceof ServiceFault ? error : faultOf(error)
+/** Whoever sent it looks again, and may send it once more. */
+export const outdated = new ServiceFault(412, 'Somebody else has changed the record since.')
+
+export function fail({ result, cells }: Task, error: unknown) {
+  let fault = error instanceof ServiceFault ? error : faultOf(error)
+  // What is missing may only be different.
+  if (fault?.code === 404 && cells?.['']?.stamp) fault = outdated
   const { code, message, details } = fault ?? new ServiceFault(500, (error as Error).message)
   result.error = { code, message, details }
 }

@@ -1,17 +1,23 @@
+import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { LayerCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import portionsOf from '../turns/portionsOf'
 import { findForeign, foreign } from './rights'
-import { globalIdField } from './writeRecord'
+import { globalIdField, limitedFields, type State } from './writeRecord'
 
-type Found = {
+interface Found {
   objectId: number
   globalId: string | null
-  /** Its type as it is stored. */
-  kind: unknown
+  /** PostgreSQL's mark of the record's last change. */
+  stamp: string
+  state: State
+  /** What it held before that its kind forbade. */
+  former: State[]
 }
+
+type Row = Pick<Found, 'objectId' | 'globalId' | 'stamp'> & { key: string; values: unknown[] }
 
 /** Gives a record by one of these ids, and fails for one that isn't there or that isn't the user's. */
 export default async function findRecords(
@@ -27,16 +33,25 @@ export default async function findRecords(
     ? [quote(field!.name), 'uuid', /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/]
     : ['"OBJECTID"', 'int8', /^\d{1,18}$/]
   const globalId = field ? `'{' || upper(${quote(field.name)}::text) || '}'` : 'NULL'
-  const kind = layer.typeIdField ? quote(layer.typeIdField) : 'NULL'
+  const limited = limitedFields(layer).map(({ name }) => name)
   const records = new Map<string, Found>()
   const others = new Set<number>()
   for (const some of portionsOf(ids.map(String).filter((id) => form.test(id)))) {
-    const rows = await database.query<Found & { key: string }>(
-      `SELECT ${key}::text AS key, "OBJECTID" AS "objectId", ${globalId} AS "globalId", ${kind} AS kind
+    const rows = await database.query<Row & Record<string, unknown>>(
+      `SELECT ${key}::text AS key, "OBJECTID" AS "objectId", ${globalId} AS "globalId", xmin::text AS stamp,
+        json_build_array(${limited.map(quote).join(', ')}) AS values
       FROM ${quote(layer.table!)} WHERE ${key} = ANY($1::${type}[])`,
       [some],
     )
-    for (const { key, ...record } of rows) records.set(key, record)
+    const former = await findFormer(
+      database,
+      layer,
+      rows.flatMap(({ globalId }) => globalId ?? []),
+    )
+    for (const { key, values, ...record } of rows) {
+      const state = Object.fromEntries(limited.map((name, index) => [name, values[index]]))
+      records.set(key, { ...record, state, former: former(record.globalId ?? '').states })
+    }
     const found = rows.map(({ objectId }) => objectId)
     for (const id of await findForeign(database, call, found)) others.add(id)
   }
@@ -46,4 +61,24 @@ export default async function findRecords(
     if (others.has(record.objectId)) throw foreign(record.objectId)
     return record
   }
+}
+
+/** Tells of a record by its global id what it held that its kind forbade, and under which object id it was there. */
+export async function findFormer(database: Database, { table }: LayerEntry, globalIds: string[]) {
+  const former = new Map<string, { objectId: number; states: State[] }>()
+  for (const some of portionsOf(globalIds)) {
+    const rows = await database.query<{ key: string; objectId: number; states: State[] }>(
+      `SELECT global_id::text AS key, max(object_id) AS "objectId",
+        coalesce(jsonb_agg(state) FILTER (WHERE state IS NOT NULL), '[]') AS states
+      FROM former_records WHERE layer = $1 AND global_id = ANY($2::uuid[]) GROUP BY global_id`,
+      [table, some],
+    )
+    for (const { key, ...record } of rows) former.set(digitsOf(key), record)
+  }
+  return (globalId: string) => former.get(digitsOf(globalId)) ?? { objectId: undefined, states: [] }
+}
+
+/** Of a global id, however it is written. */
+export function digitsOf(globalId: string): string {
+  return globalId.replace(/[{}-]/g, '').toLowerCase()
 }

@@ -25,9 +25,10 @@ export async function needRoom({ catalog, database, settings }: Context, user: s
     )
     return taken + size <= settings.limits.megabytesWithoutAccount * megabyte
   }
-  if (await fits(tables.map(([name]) => `pg_table_size('${name}')`))) return
+  const names = [...tables.map(([name]) => name), 'former_records']
+  if (await fits(names.map((name) => `pg_table_size('${name}')`))) return
   // Tables keep the room of deleted records for new ones, once they are tidied.
-  for (const [name] of tables) await database.query(`VACUUM (SKIP_LOCKED) ${name}`)
+  for (const name of names) await database.query(`VACUUM (SKIP_LOCKED) ${name}`)
   if (await fits(tables.map(([name, layer]) => sizeOf(name, layer)))) return
   throw new ServiceFault(403, 'There is no more room for what people without an account add.')
 }

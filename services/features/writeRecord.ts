@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { LayerEntry } from '../catalog/types'
+import { domainOf } from '../../rules/fields/codeName'
+import isAllowed from '../../rules/fields/isAllowed'
+import type { LayerEntry, TypeEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type { Statement } from '../database/Database'
 import type { Field } from '../database/Table'
@@ -21,26 +23,35 @@ export interface Edit {
   reference: Reference
   user: string | null
   time: Date
+  /** What stood there once may stand there again, whatever is allowed by now. */
+  former: State[]
 }
 
-/** What is written into a record, by column; a shape that isn't made ready yet can't be stored. */
-export type Cells = Record<string, unknown> & { shape?: GivenShape | string | null }
+/** What a record held at some time in those fields that may not hold everything. */
+export type State = Record<string, unknown>
 
-/** What a new record holds; it keeps the global id that it comes with. */
-export function newCells(edit: Edit, globalId: string): Cells {
+/** What is written into a record, by column; a shape that isn't made ready yet can't be stored. */
+export type Cells = Record<string, unknown> & {
+  shape?: GivenShape | string | null
+  /** No column has this name. Nothing is written once the record bears another stamp; `state` is what it held. */
+  ''?: { stamp?: string; state?: State }
+}
+
+/** What a new record holds; it keeps the global id that it comes with, and one that was there before its object id. */
+export function newCells(edit: Edit, globalId: string, OBJECTID?: number): Cells {
   const { layer, user, time } = edit
-  const cells = cellsOf(edit, true)
+  const cells = cellsOf(edit)
   const { creatorField, creationDateField } = layer.tracking ?? {}
   if (creatorField) cells[creatorField] = user
   if (creationDateField) cells[creationDateField] = plainTime(time)
   const idField = globalIdField(layer)
   if (idField) cells[idField.name] = globalId || randomUUID()
-  return cells
+  return { ...cells, ...(OBJECTID && { OBJECTID }) }
 }
 
-/** What changes of a record, whose type as it is stored is `kind`. */
-export function changedCells(edit: Edit, kind: unknown): Cells {
-  const cells = cellsOf(edit, false, kind)
+/** What changes of a record that holds `stored`. */
+export function changedCells(edit: Edit, stored: State): Cells {
+  const cells = cellsOf(edit, stored)
   if (!Object.keys(cells).length) throw new ServiceFault(400, 'Nothing to change is given.')
   return cells
 }
@@ -50,9 +61,10 @@ export function insertion(layer: LayerEntry, records: Cells[]): Statement {
   const columns = columnsOf(records)
   const table = quote(layer.table!)
   return {
-    text: `INSERT INTO ${table} (${columns}) SELECT ${columns} FROM json_populate_recordset(NULL::${table}, $1::text::json)
-      RETURNING ${idsOf(layer)}`,
-    parameters: [JSON.stringify(records)],
+    text: `INSERT INTO ${table} ("OBJECTID", ${columns})
+      SELECT coalesce("OBJECTID", nextval((SELECT pg_get_serial_sequence($2::text, 'OBJECTID')))), ${columns}
+      FROM json_populate_recordset(NULL::${table}, $1::text::json) RETURNING ${idsOf(layer)}`,
+    parameters: [JSON.stringify(records), table],
     required: records.length,
   }
 }
@@ -60,21 +72,40 @@ export function insertion(layer: LayerEntry, records: Cells[]): Statement {
 /** The statement that changes what is given of each record, and leaves the rest. */
 export function change(layer: LayerEntry, records: Cells[]): Statement {
   const columns = columnsOf(records)
-  return {
-    text: `UPDATE ${quote(layer.table!)} AS record
+  const text = `UPDATE ${quote(layer.table!)} AS record
       SET (${columns}) = (SELECT ${columns} FROM jsonb_populate_record(record, list.value))
-      FROM jsonb_array_elements($1::text::jsonb) AS list
-      WHERE "OBJECTID" = (list.value ->> 'OBJECTID')::int RETURNING ${idsOf(layer)}`,
-    parameters: [JSON.stringify(records)],
-    required: records.length,
-  }
+      FROM ${given} RETURNING ${idsOf(layer)}`
+  const isOdd = records.some((cells) => cells['']?.state)
+  return writing(layer, text, records, isOdd)
 }
 
 export function deletion(layer: LayerEntry, records: Cells[]): Statement {
+  const text = `DELETE FROM ${quote(layer.table!)} AS record USING ${given} RETURNING ${idsOf(layer)}`
+  return writing(layer, text, records, true)
+}
+
+/** The records that are meant, as long as they are as whoever sent this has seen them. */
+const given = `jsonb_array_elements($1::text::jsonb) AS list
+      WHERE "OBJECTID" = (list.value ->> 'OBJECTID')::int
+        AND record.xmin::text = coalesce(list.value -> '' ->> 'stamp', record.xmin::text)`
+
+/** So many records are remembered, for a few megabytes. */
+const mostFormer = 100_000
+
+/** With `isNoted`, those that have a global id can be again what they were, under the same ids. */
+function writing(layer: LayerEntry, text: string, records: Cells[], isNoted: boolean): Statement {
+  const parameters = [JSON.stringify(records)]
+  const required = records.length
+  if (!isNoted || !globalIdField(layer)) return { text, parameters, required }
   return {
-    text: `DELETE FROM ${quote(layer.table!)} WHERE "OBJECTID" = ANY($1::int[]) RETURNING ${idsOf(layer)}`,
-    parameters: [records.map(({ OBJECTID }) => OBJECTID)],
-    required: records.length,
+    text: `WITH written AS (${text}, list.value -> '' -> 'state' AS state),
+      forgotten AS (DELETE FROM former_records WHERE number IN (SELECT number FROM former_records
+        WHERE number <= (SELECT max(number) FROM former_records) - ${mostFormer} FOR UPDATE SKIP LOCKED)),
+      noted AS (INSERT INTO former_records (layer, global_id, object_id, state)
+        SELECT $2::text, global_id::uuid, id, state FROM written)
+      SELECT id, global_id FROM written`,
+    parameters: [...parameters, layer.table],
+    required,
   }
 }
 
@@ -100,32 +131,58 @@ function plainTime(time: Date): string {
 /** The key alone says which record it is. */
 function columnsOf(records: Cells[]): string {
   const names = new Set(records.flatMap((cells) => Object.keys(cells)))
-  names.delete('OBJECTID')
+  for (const name of ['OBJECTID', '']) names.delete(name)
   return [...names].map(quote).join(', ')
 }
 
-function cellsOf({ layer, feature, reference, user, time }: Edit, isNew: boolean, stored?: unknown): Cells {
+/** Those that may not hold everything. */
+export function limitedFields({ fields = [], types = [], typeIdField }: LayerEntry): Field[] {
+  const isLimited = ({ name, domain }: Field) =>
+    domain || name === typeIdField || types.some(({ domains }) => domains[name])
+  return fields.filter((field) => field.type !== 'corvaneFieldTypeDate' && isLimited(field))
+}
+
+/** Whether a record holds what its kind forbids: by an earlier version, or by another program. */
+export function isOdd(layer: LayerEntry, state: State): boolean {
+  const kind = typeIn(layer, state[layer.typeIdField ?? ''])
+  return limitedFields(layer).some(
+    (field) => state[field.name] !== null && !isAllowed(state[field.name], domainOf(field, kind)),
+  )
+}
+
+function typeIn({ types }: LayerEntry, typeId: unknown): TypeEntry | undefined {
+  return types?.find(({ id }) => String(id) === String(typeId))
+}
+
+function cellsOf({ layer, feature, reference, user, time, former }: Edit, stored?: State): Cells {
   const cells: Cells = {}
   const given = new Map(
     Object.entries(feature.attributes ?? {}).map(([name, value]) => [name.toUpperCase(), value]),
   )
-  const typeId = given.get(layer.typeIdField?.toUpperCase() ?? '') ?? stored
-  const kind = layer.types?.find(({ id }) => id === typeId)
+  const { typeIdField = '' } = layer
+  const typeId = given.get(typeIdField.toUpperCase()) ?? stored?.[typeIdField]
+  const kind = typeIn(layer, typeId)
+  const isSame = (one: unknown, other: unknown) => String(one) === String(other)
+  const isOtherKind = !!stored && !isSame(typeId, stored[typeIdField])
   for (const field of layer.fields ?? []) {
     const name = field.name.toUpperCase()
     let value = given.get(name)
     given.delete(name)
     if (field.editable === false) continue
-    if (value === undefined && isNew) value = field.defaultValue ?? null
+    if (value === undefined && !stored) value = field.defaultValue ?? null
+    const domain = domainOf(field, kind)
+    const left = stored?.[field.name] ?? null
+    // What becomes another kind is looked at as a whole.
+    if (value === undefined && isOtherKind && left !== null) check(field, domain, left)
     if (value === undefined) continue
-    const own = kind?.domains[field.name]
-    const domain = own && own.type !== 'inherited' ? own : field.domain
-    cells[field.name] = check({ ...field, domain }, value)
+    const hasStood = () =>
+      former.some((state) => isSame(state[typeIdField], typeId) && isSame(state[field.name], value))
+    cells[field.name] = check(field, isAllowed(value, domain) || !hasStood() ? domain : null, value)
   }
   const [unknown] = given.keys()
   if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown}".`)
   if (layer.geometryType && feature.geometry) cells.shape = shapeOf(layer, feature.geometry, reference)
-  if (layer.tracking && (isNew || Object.keys(cells).length)) {
+  if (layer.tracking && (!stored || Object.keys(cells).length)) {
     cells[layer.tracking.editorField] = user
     cells[layer.tracking.editDateField] = plainTime(time)
   }
@@ -159,8 +216,8 @@ const wholeNumbers: Partial<Record<Field['type'], number>> = {
 }
 
 /** The value as the database stores it, if the field may hold it. */
-function check(field: Field, value: unknown): unknown {
-  const { type, alias, length, domain } = field
+function check(field: Field, domain: TypeEntry['domains'][string] | null, value: unknown): unknown {
+  const { type, alias, length } = field
   const refuse = (reason: string): never => {
     throw new ServiceFault(400, `"${alias}" ${reason}.`, [field.name])
   }
@@ -187,12 +244,11 @@ function check(field: Field, value: unknown): unknown {
   return checkDomain(number)
 
   function checkDomain(plain: string | number) {
-    if (domain?.type === 'range' && (Number(plain) < domain.range[0] || Number(plain) > domain.range[1])) {
-      return refuse(`must lie between ${domain.range[0]} and ${domain.range[1]}`)
-    }
-    if (domain?.type === 'codedValue' && !domain.codedValues.some(({ code }) => code === plain)) {
-      return refuse(`can't be "${plain}"`)
-    }
-    return plain
+    if (isAllowed(plain, domain)) return plain
+    return refuse(
+      domain?.type === 'range'
+        ? `must lie between ${domain.range[0]} and ${domain.range[1]}`
+        : `can't be "${plain}"`,
+    )
   }
 }

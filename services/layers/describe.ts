@@ -100,6 +100,7 @@ export function describeLayer(
       supportsStatistics: true,
       supportsAdvancedQueries: true,
       supportsRollbackOnFailureParameter: editable,
+      supportsStamps: editable,
       supportsApplyEditsWithGlobalIds: editable && layer.fields?.some(isGlobalId),
       advancedQueryCapabilities: abilitiesOf(layer.limits),
       isDataVersioned: false,

@@ -1,9 +1,13 @@
 import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
 import type { Field } from '../database/Table'
 import type { Reference } from '../geometry/references'
 import { attributesText } from './fieldText'
 import geometryText from './geometryText'
 import { type Parameters, readCount, readOffset } from './parameters'
+
+/** PostgreSQL's mark of a record's last change, by which an edit tells which state it is meant for. */
+export const stampColumn = ' stamp'
 
 /** The expression that writes a record as a feature's JSON text, the way a request wants it. */
 export default function featureText(
@@ -11,8 +15,10 @@ export default function featureText(
   fields: Field[],
   reference: Reference,
   parameters: Parameters,
+  hasStamp = false,
 ): string {
-  const attributes = `'{"attributes":' || ${attributesText(fields)}`
+  const stamp = hasStamp ? `'"stamp":"' || ${quote(stampColumn)} || '",' || ` : ''
+  const attributes = `'{' || ${stamp}'"attributes":' || ${attributesText(fields)}`
   if (!geometryType || parameters.returnGeometry?.toLowerCase() === 'false') return `${attributes} || '}'`
   const geometry = geometryText(geometryType, {
     reference,

@@ -5,7 +5,7 @@ import type { Reference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
-import featureText from './featureText'
+import featureText, { stampColumn } from './featureText'
 import mostRecords from './mostRecords'
 import narrow from './narrow'
 import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
@@ -74,8 +74,10 @@ async function queryFeatures(
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const fields = readFields(layer, parameters.outFields || layer.fields![0].name)
-  const feature = featureText(layer, fields, reference, parameters)
-  const records = `SELECT * FROM ${quote(layer.table!)} WHERE ${condition}
+  const hasStamp = isTrue(parameters.returnStamps)
+  const feature = featureText(layer, fields, reference, parameters, hasStamp)
+  const stamp = hasStamp ? `, xmin::text AS ${quote(stampColumn)}` : ''
+  const records = `SELECT *${stamp} FROM ${quote(layer.table!)} WHERE ${condition}
     ORDER BY ${readOrder(layer, parameters.orderByFields)}
     LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
   const { features, more } = await readFeatures(database, feature, records, limit, values)

@@ -23,7 +23,7 @@ const longer = new Map<string, number>([
   // What is to be edited or worked on.
   ...of(
     largestRequest,
-    `adds updates deletes geometries geometries1 geometries2 geometry1 geometry2 polygons polylines target cutter reshaper
+    `adds updates deletes stamps geometries geometries1 geometries2 geometry1 geometry2 polygons polylines target cutter reshaper
     trimExtendTo coordinates strings`,
   ),
 ])

@@ -29,18 +29,18 @@ export default class Domain {
     if (range) [this.minValue, this.maxValue] = range
   }
 
+  get range(): [number, number] | undefined {
+    const { minValue, maxValue } = this
+    return minValue != null && maxValue != null ? [minValue, maxValue] : undefined
+  }
+
   /** What a code stands for. */
   getName(code: unknown): string | undefined {
     return nameOf(code, this)
   }
 
   toJson(): DomainJSON {
-    const { type, name, codedValues, minValue, maxValue } = this
-    return {
-      type,
-      name,
-      ...(codedValues && { codedValues }),
-      ...(minValue != null && maxValue != null && { range: [minValue, maxValue] }),
-    }
+    const { type, name, codedValues, range } = this
+    return { type, name, ...(codedValues && { codedValues }), ...(range && { range }) }
   }
 }

@@ -14,6 +14,13 @@ export interface FieldJSON {
   [key: string]: unknown
 }
 
+interface FeatureJSON {
+  geometry?: GeometryJSON | null
+  attributes?: Record<string, unknown> | null
+  /** Another one after each change, where the service gives them. */
+  stamp?: string
+}
+
 export interface FeatureSetJSON {
   displayFieldName?: string
   fieldAliases?: Record<string, string>
@@ -23,7 +30,7 @@ export interface FeatureSetJSON {
   spatialReference?: SpatialReferenceJSON | null
   fields?: FieldJSON[]
   /** Null for none, in the words of some services. */
-  features?: { geometry?: GeometryJSON | null; attributes?: Record<string, unknown> | null }[] | null
+  features?: FeatureJSON[] | null
   exceededTransferLimit?: boolean
 }
 

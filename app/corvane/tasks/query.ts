@@ -46,6 +46,8 @@ export default class Query {
   groupByFieldsForStatistics: string[] | null = null
   having: string | null = null
   gdbVersion: string | null = null
+  /** With each feature a mark of its last change, by which an edit tells what it is meant for. */
+  returnStamps: boolean | null = null
 
   constructor(values?: Partial<Query>) {
     if (values) Object.assign(this, values)
@@ -74,6 +76,7 @@ export default class Query {
       having: this.having || undefined,
       time: timeExtent && encodeTime(timeExtent),
       gdbVersion: this.gdbVersion,
+      returnStamps: this.returnStamps || undefined,
     }
     if (geometry instanceof Geometry) {
       json['geometry'] = JSON.stringify(geometry.toJson())

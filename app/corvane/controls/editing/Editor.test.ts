@@ -195,6 +195,91 @@ it('neither cuts nor brings back anything twice when the answers get lost', asyn
   expect([sizes(await stored()), sizes(layer.graphics)]).toEqual([[100], [100]])
 })
 
+it('withdraws a cut, a merge or a deletion that failed once it is done anew', async () => {
+  const { layer, stored } = await open(projects, {
+    toolbarVisible: true,
+    toolbarOptions: { cutVisible: true, mergeVisible: true },
+  })
+  vi.spyOn(console, 'error').mockReturnValue()
+  await layer.applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
+  const widths = async () =>
+    (await stored()).map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth())).sort()
+  const { x, y } = middle()
+  const cut = () => {
+    const paths = [[-10, 110].map((dy) => [x + 30, y + dy])]
+    editor.drawingToolbar!._tools['CUT']!.domNode.click()
+    editor.settings.drawToolbar.onDrawEnd(new Polyline({ paths, spatialReference: { wkid: 102100 } }))
+  }
+  const select = () => editor._selectionHelper.selectFeatures([layer], { geometry: map.extent })
+  const merge = async () => {
+    await select()
+    editor.drawingToolbar!._tools['UNION']!.domNode.click()
+  }
+  const remove = async () => {
+    await select()
+    await editor._deleteFeature()
+  }
+  const { fetch } = window
+  for (const [act, before, after] of [
+    [cut, [100], [30, 70]],
+    [merge, [30, 70], [100]],
+    [remove, [100], []],
+  ] as const) {
+    const down = vi
+      .spyOn(window, 'fetch')
+      .mockImplementation(async (...request) =>
+        String(request[0]).includes('applyEdits') ? new Response('', { status: 503 }) : fetch(...request),
+      )
+    await act()
+    await asked()
+    expect(await widths()).toEqual(before)
+    down.mockRestore()
+    await act()
+    await expect.poll(widths).toEqual(after)
+    await vi.waitUntil(() => !map.root.querySelector('.corvaneMapNotices'))
+  }
+  for (const sizes of [[100], [30, 70], [100]]) {
+    await editor._undo()
+    expect(await widths()).toEqual(sizes)
+  }
+})
+
+it('changes what another kind forbids with the kind, and brings back all of it', async () => {
+  const { layer, stored } = await open(requests('CitizenRequests'))
+  const { x, y } = middle()
+  const hole = new Graphic(new Point(x, y, 102100), null, { KIND: 1, STATUS: 'assigned' })
+  await layer.applyEdits([hole])
+  const { OBJECTID } = hole.attributes
+  const now = async () => {
+    const [feature] = await stored()
+    return feature && ['OBJECTID', 'KIND', 'STATUS'].map((name) => feature.attributes[name])
+  }
+  click(middle(), hole)
+  await isOpen()
+  vi.spyOn(console, 'error').mockReturnValue()
+  loseAnswer()
+  editor.attributeInspector.onAttributeChange(hole, 'KIND', 4)
+  await expect.poll(now).toEqual([OBJECTID, 4, 'new'])
+  await asked()
+  vi.restoreAllMocks()
+  window.dispatchEvent(new Event('online'))
+  await vi.waitUntil(() => editor.undoManager!.canUndo)
+
+  // Others, such as comments, refer to it by its number.
+  await editor._deleteFeature(hole)
+  expect(await now()).toBeUndefined()
+  await editor._undo()
+  expect(await now()).toEqual([OBJECTID, 4, 'new'])
+  await editor._undo()
+  expect(await now()).toEqual([OBJECTID, 1, 'assigned'])
+  // As for many at once: only what was entered is handed in.
+  await editor._applyEdits([
+    { layer, updates: [new Graphic(null, null, { OBJECTID, KIND: 4 })], isBatch: true },
+  ])
+  expect(await now()).toEqual([OBJECTID, 4, 'new'])
+  await layer.applyEdits(null, null, [hole])
+})
+
 it('lets the values of what can only be added be filled in before it is saved', async () => {
   const { layer, stored } = await open(requests('NewRequests'))
   await draw(middle())
@@ -246,8 +331,13 @@ it('lets the values of what can only be added be filled in before it is saved', 
   // Whoever closes the editor has said enough.
   await draw(middle().offset(30, 0))
   await vi.waitUntil(() => map.graphics.graphics.length)
+  const { attributeInspector: inspector } = editor
+  // Another kind of request knows no such state.
+  inspector.onAttributeChange(inspector._currentFeature!, 'STATUS', 'assigned')
+  inspector.onAttributeChange(inspector._currentFeature!, 'KIND', 4)
   editor.destroy()
   await vi.waitUntil(async () => (await stored()).length === 3)
+  expect((await stored()).map(({ attributes }) => attributes['STATUS'])).toEqual(['new', 'new', 'new'])
 })
 
 it('sends what is new alone, so that several people can change the same record', async () => {

@@ -10,6 +10,7 @@ import kernel from '../../kernel'
 import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
 import type { EditResults } from '../../layers/features/edits'
+import fitKind from '../../layers/features/fitKind'
 import whenLoaded from '../../layers/whenLoaded'
 import type { MapPointerEvent } from '../../map/events'
 import takeClicks, { type Clicks } from '../../map/takeClicks'
@@ -212,11 +213,19 @@ export default class Editor extends _EventedWidget<{ load: object }> {
         inspector.on('delete', ({ feature }) => void this._deleteFeature(feature)),
         inspector.on('next', ({ feature }) => this._onEditFeature(feature)),
         inspector.on('attribute-change', ({ feature, fieldName, fieldValue }) => {
-          if (isForNew) feature.attributes[fieldName] = storable(fieldValue)
+          if (isForNew) this.#fillIn(feature, fieldName, fieldValue)
           else this.#changeAttribute(feature, fieldName, fieldValue)
         }),
       ),
     )
+  }
+
+  #fillIn({ attributes }: Graphic, name: string, value: unknown): void {
+    const { unsaved } = this.#new
+    attributes[name] = storable(value)
+    if (!unsaved || name !== unsaved.layer.typeIdField) return
+    Object.assign(attributes, fitKind(unsaved.layer, attributes))
+    this.attributeInspector.refresh()
   }
 
   #createUndoManager(): void {

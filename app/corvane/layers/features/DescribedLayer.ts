@@ -47,6 +47,8 @@ export default abstract class DescribedLayer<
   allowGeometryUpdates = true
   /** New features may bring their global ids with them. */
   takesGlobalIds = false
+  /** The service can tell while it saves whether a feature is still as the page has seen it. */
+  givesStamps = false
   supportsStatistics = false
   supportsAdvancedQueries = false
   advancedQueryCapabilities: Record<string, boolean | undefined> = {}

@@ -34,6 +34,12 @@ export function forget(graphic: Graphic): void {
   traces.delete(graphic)
 }
 
+/** One that was deleted, and is brought back, is the same record: others may refer to it. */
+export function keepId({ takesGlobalIds, globalIdField }: FeatureLayer, graphic: Graphic): void {
+  const id = graphic.attributes[globalIdField]
+  if (takesGlobalIds && typeof id === 'string') traces.set(graphic, id)
+}
+
 /** Nothing for a service that takes no global ids, as long as it is sent nothing. */
 export function traceOf(layer: FeatureLayer, graphic: Graphic): Trace | undefined {
   if (layer.takesGlobalIds && !traces.has(graphic)) traces.set(graphic, newGlobalId())
@@ -97,17 +103,23 @@ async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<Graphic
   return [...(await readStored(layer, { where, returnGeometry: false })).values()][0]
 }
 
-/** What has the same values in the same place, and wasn't there before. */
-async function findInPlace(layer: FeatureLayer, graphic: Graphic, last = 0): Promise<Graphic | undefined> {
+/** What is in the same place, and wasn't there before: with the same values, unless somebody has corrected them. */
+async function findInPlace(
+  layer: FeatureLayer,
+  graphic: Graphic,
+  last?: number,
+): Promise<Graphic | undefined> {
   const { geometry, attributes } = graphic
   const place = geometry?.getExtent()
   if (!place) return
   const given = layer.fields.filter(({ name, editable }) => editable && attributes[name] != null)
   const query = { geometry: withMargin(place), outSpatialReference: place.spatialReference }
-  return [...(await readStored(layer, query)).values()].find((feature) => {
+  const there = [...(await readStored(layer, query)).values()].filter((feature) => {
     const extent = feature.geometry?.getExtent()
-    if (!extent || idOf(feature, layer) <= last) return false
-    const isThere = withMargin(place).contains(extent) && withMargin(extent).contains(place)
-    return isThere && given.every(({ name }) => isSameValue(feature.attributes[name], attributes[name]))
+    if (!extent || idOf(feature, layer) <= (last ?? 0)) return false
+    return withMargin(place).contains(extent) && withMargin(extent).contains(place)
   })
+  const hasAll = (feature: Graphic) =>
+    given.every(({ name }) => isSameValue(feature.attributes[name], attributes[name]))
+  return there.find(hasAll) ?? (last === undefined ? undefined : there[0])
 }

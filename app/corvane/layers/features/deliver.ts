@@ -1,10 +1,13 @@
 import type Graphic from '../../graphic'
 import ServiceError from '../../io/ServiceError'
 import type FeatureLayer from '../FeatureLayer'
-import { findArrived, forget, isOnItsWay, mayHaveArrived, traceAll, traceOf } from './arrivals'
-import { type EditAnswer, type EditOptions, type Edits, sendEdits } from './edits'
+import { findArrived, forget, isOnItsWay, keepId, mayHaveArrived, traceAll, traceOf } from './arrivals'
+import { type EditAnswer, type EditOptions, type Edits, type Stored, sendEdits } from './edits'
 import idOf from './idOf'
 import readStored from './readStored'
+
+/** Looks at features that others change again and again. */
+const mostTries = 5
 
 /** Sends edits to the service. A try that wasn't answered may have arrived all the same: the next one asks first. */
 export default async function deliver(
@@ -15,27 +18,35 @@ export default async function deliver(
   const graphics = [...edits.adds, ...edits.deletes]
   const isRepeated = graphics.length > 0 && graphics.every(isOnItsWay)
   let answer = isRepeated ? await findArrived(layer, edits) : null
-  if (!answer) {
-    await traceAll(layer, edits.adds)
-    await options?.check?.()
-  }
-  try {
-    answer ??= await sendRest(layer, edits, options)
-  } catch (error) {
-    if (isUnanswered(error)) for (const graphic of graphics) mayHaveArrived(graphic)
-    throw error
+  if (!answer) await traceAll(layer, edits.adds)
+  for (let tries = 0; !answer || (isOutdated(answer) && tries < mostTries); tries++) {
+    const stored = (await options?.check?.()) ?? null
+    try {
+      answer = await sendRest(layer, edits, options, stored)
+    } catch (error) {
+      if (isUnanswered(error)) for (const graphic of graphics) mayHaveArrived(graphic)
+      throw error
+    }
   }
   // The first try may only have arrived by now.
   if (isRepeated && isRefused(answer)) answer = (await findArrived(layer, edits)) ?? answer
-  if (!isRefused(answer)) graphics.forEach(forget)
+  if (isRefused(answer)) return answer
+  graphics.forEach(forget)
+  for (const graphic of edits.deletes) keepId(layer, graphic)
   return answer
 }
 
-async function sendRest(layer: FeatureLayer, edits: Edits, options?: EditOptions): Promise<EditAnswer> {
-  const isGone = (graphic: Graphic) => !!options?.isGone?.(idOf(graphic, layer))
+/** What somebody else has deleted already can't be deleted, and is gone as it was to be. */
+async function sendRest(
+  layer: FeatureLayer,
+  edits: Edits,
+  options: EditOptions | undefined,
+  stored: Stored | null,
+): Promise<EditAnswer> {
+  const isGone = (graphic: Graphic) => stored?.has(idOf(graphic, layer)) === false
   const rest = { ...edits, deletes: edits.deletes.filter((graphic) => !isGone(graphic)) }
   const isLeft = Object.values(rest).some((graphics) => graphics.length)
-  const answer = isLeft ? await sendEdits(layer, rest, options, await globalIdsOf(layer, rest)) : {}
+  const answer = isLeft ? await sendEdits(layer, rest, options, await globalIdsOf(layer, rest), stored) : {}
   const results = [...(answer.deleteResults ?? [])]
   const deleteResults = edits.deletes.map((graphic) =>
     isGone(graphic) ? { objectId: idOf(graphic, layer), success: true } : results.shift()!,
@@ -59,8 +70,18 @@ async function globalIdsOf(
   return new Map([...adds, ...others].map((graphic, index) => [graphic, all[index]]))
 }
 
-function isRefused({ addResults, updateResults, deleteResults }: EditAnswer): boolean {
-  return [addResults, updateResults, deleteResults].some((list) => list?.some((result) => !result?.success))
+function isRefused(answer: EditAnswer): boolean {
+  return resultsIn(answer).some((result) => !result?.success)
+}
+
+/** Nothing is saved, since somebody else was quicker. */
+function isOutdated(answer: EditAnswer): boolean {
+  const results = resultsIn(answer)
+  return results.every((result) => !result?.success) && results.some((result) => result?.error?.code === 412)
+}
+
+function resultsIn({ addResults, updateResults, deleteResults }: EditAnswer) {
+  return [addResults, updateResults, deleteResults].flatMap((list) => list ?? [])
 }
 
 /** Only a word of the service itself says that nothing was saved. */

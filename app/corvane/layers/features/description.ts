@@ -79,6 +79,7 @@ export interface LayerDefinitionJSON {
   supportsStatistics?: boolean
   supportsAdvancedQueries?: boolean
   supportsApplyEditsWithGlobalIds?: boolean
+  supportsStamps?: boolean
   advancedQueryCapabilities?: Record<string, boolean | undefined> | null
   definitionExpression?: string | null
 }
@@ -136,6 +137,7 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.allowGeometryUpdates = json.allowGeometryUpdates ?? true
   layer.supportsStatistics = json.supportsStatistics ?? false
   layer.takesGlobalIds = !!(json.supportsApplyEditsWithGlobalIds && layer.globalIdField)
+  layer.givesStamps = json.supportsStamps ?? false
   layer.supportsAdvancedQueries = json.supportsAdvancedQueries ?? false
   layer.advancedQueryCapabilities = json.advancedQueryCapabilities ?? {}
   layer.renderer ??= readRenderer(json.drawingInfo?.renderer, layer.geometryType)

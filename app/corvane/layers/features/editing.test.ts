@@ -131,7 +131,7 @@ it.each([true, false])(
     expect([first, more]).toEqual([older.attributes['OBJECTID'], []])
     // Somebody has looked after it meanwhile.
     const change = { OBJECTID, DESCRIPTION: `${DESCRIPTION} is lit` }
-    if (hasIds) await others.applyEdits(null, [new Graphic(null, null, change)])
+    await others.applyEdits(null, [new Graphic(null, null, change)])
     await layer.applyEdits([own])
     expect([own.attributes['OBJECTID'], await idsOf()]).toEqual([OBJECTID, [first, OBJECTID]])
     await others.applyEdits(null, null, [older, own])

@@ -4,6 +4,7 @@ import request, { type CancellablePromise } from '../../request'
 import { addressBelow } from '../../urlUtils'
 import FeatureEditResult, { type FeatureEditResultJSON } from '../FeatureEditResult'
 import type FeatureLayer from '../FeatureLayer'
+import { stampOf } from './readStored'
 
 export interface Edits {
   adds: Graphic[]
@@ -29,11 +30,15 @@ export interface EditOptions {
   rollbackOnFailure?: boolean
   /** Milliseconds for the service to answer in; what it was sent may be saved all the same. */
   timeout?: number
-  /** Runs right before anything leaves; if it fails, nothing does. */
-  check?: () => Promise<void>
-  /** Tells what somebody else has deleted already: there is nothing left to delete. */
-  isGone?: (objectId: number) => boolean
+  /**
+   * Looks at what is to be changed or deleted right before anything leaves; if it fails, nothing does. Where the service
+   * finds that somebody was quicker all the same, it looks again.
+   */
+  check?: () => Promise<Stored | null>
 }
+
+/** What the service has, by object ids. */
+export type Stored = Map<unknown, Graphic>
 
 /** Has the service save edits: all of them or, when one fails, none, unless the options say otherwise. */
 export function sendEdits(
@@ -42,12 +47,18 @@ export function sendEdits(
   { rollbackOnFailure = true, timeout }: EditOptions = {},
   /** Of all of them, where new features bring their own. */
   globalIds: Map<Graphic, unknown> | null = null,
+  stored: Stored | null = null,
 ): CancellablePromise<EditAnswer> {
   const rows = (graphics: Graphic[], isNew: boolean) => {
     const features = graphics.map((graphic) => featureOf(graphic, layer, isNew, globalIds?.get(graphic)))
     return features.length ? JSON.stringify(features) : null
   }
   const idOf = (graphic: Graphic) => globalIds?.get(graphic) ?? graphic.attributes[layer.objectIdField]
+  const seen = [...updates, ...deletes].flatMap(({ attributes }) => {
+    const objectId = attributes[layer.objectIdField] as number
+    const stamp = stampOf(stored?.get(objectId))
+    return stamp ? [[objectId, stamp]] : []
+  })
   return request<EditAnswer>({
     url: addressBelow(layer.url!, 'applyEdits'),
     content: {
@@ -56,6 +67,7 @@ export function sendEdits(
       updates: rows(updates, false),
       deletes: deletes.map(idOf).join() || null,
       useGlobalIds: !!globalIds || null,
+      stamps: seen.length ? JSON.stringify(Object.fromEntries(seen)) : null,
       rollbackOnFailure,
       gdbVersion: layer.gdbVersion,
     },

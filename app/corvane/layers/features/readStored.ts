@@ -1,7 +1,10 @@
 import type Graphic from '../../graphic'
+import FeatureSet from '../../tasks/FeatureSet'
 import type Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
-import readPages from './readPages'
+import { readAnswers } from './readPages'
+
+const stamps = new WeakMap<Graphic, string>()
 
 /** Features as the service has them now, also those that the layer's filter hides; who is deleted is missing. */
 export default async function readStored(
@@ -10,8 +13,18 @@ export default async function readStored(
 ): Promise<Map<unknown, Graphic>> {
   const stored = new Map<unknown, Graphic>()
   if (!layer.isServed || query.objectIds?.length === 0) return stored
-  const whole = { ...layer._complete({ outFields: ['*'], ...query }), where: query.where ?? null }
-  for await (const { features } of readPages(layer.url!, whole))
-    for (const feature of features) stored.set(feature.attributes[layer.objectIdField], feature)
+  const more = { where: query.where ?? null, returnStamps: layer.givesStamps }
+  const whole = { ...layer._complete({ outFields: ['*'], ...query }), ...more }
+  for await (const answer of readAnswers(layer.url!, whole))
+    for (const [index, feature] of new FeatureSet(answer).features.entries()) {
+      const { stamp } = answer.features[index]!
+      if (stamp) stamps.set(feature, stamp)
+      stored.set(feature.attributes[layer.objectIdField], feature)
+    }
   return stored
+}
+
+/** Tells the service which state of a stored feature was seen, where it can compare. */
+export function stampOf(stored?: Graphic): string | undefined {
+  return stored && stamps.get(stored)
 }

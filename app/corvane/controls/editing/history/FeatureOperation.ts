@@ -11,6 +11,9 @@ import changedSince, { wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
 import Change, { copyOf } from './Change'
 
+/** Somebody has changed something between the look at it and the save. */
+export class ChangedMeanwhile extends Error {}
+
 export interface FeatureOperationOptions extends OperationOptions {
   featureLayer?: FeatureLayer
   addedGraphics?: Graphic[]
@@ -123,9 +126,14 @@ export default abstract class FeatureOperation extends OperationBase {
   async #save(adds: Graphic[], updates: Graphic[], deletes: Graphic[]): Promise<void> {
     const layer = this.#layer
     if (layer && deletes.length) await readFiles(layer, deletes, this.#files)
-    const isGone = (objectId: number) => !!layer?.isServed && this.#stored?.has(objectId) === false
+    let isSeen = false
+    const check = async () => {
+      if (isSeen) throw new ChangedMeanwhile()
+      isSeen = true
+      return this.#stored
+    }
     const edits = [given(adds), given(updates), given(deletes)] as const
-    const results = await layer?.applyEdits(...edits, null, null, { isGone })
+    const results = await layer?.applyEdits(...edits, null, null, { check })
     const refusal = refusalIn(results)
     if (refusal) throw refusal
     let isWhole = true

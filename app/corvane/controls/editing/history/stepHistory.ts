@@ -1,6 +1,7 @@
 import type UndoManager from '../../../undoManager'
 import { changedText } from '../saving/PendingEdit'
 import type FeatureOperation from './FeatureOperation'
+import { ChangedMeanwhile } from './FeatureOperation'
 
 /** Somebody else has changed what would be replaced. */
 export class ChangedByOthers extends Error {}
@@ -31,6 +32,7 @@ export default async function stepHistory(
       // Earlier steps don't wait for it.
       if (operation.isLost) manager.remove(way === 'undo' ? manager.position : manager.position - 1)
       else manager[way === 'undo' ? 'redo' : 'undo']()
+      if (error instanceof ChangedMeanwhile) return stepHistory(manager, way)
       throw error
     }
     operation = next()

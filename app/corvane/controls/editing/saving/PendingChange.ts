@@ -1,6 +1,7 @@
 import isSameShape from '../../../geometry/isSameShape'
 import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import fitKind from '../../../layers/features/fitKind'
 import { changedValues } from '../../../layers/features/Selection'
 import { userAt } from '../../../unsaved/whoIsHere'
 import { copyOf } from '../history/Change'
@@ -43,7 +44,7 @@ export default class PendingChange {
     /** It is sent as it is, though some of it may stand there already. */
     private isWhole = false,
   ) {
-    const { objectIdField } = layer
+    const { objectIdField, typeIdField } = layer
     const feature = layer.getFeature(changed.attributes[objectIdField] as number) ?? changed
     const last = lastHandedIn.get(feature)
     const saved = layer.getSavedState(feature)
@@ -51,6 +52,12 @@ export default class PendingChange {
     const { geometry, attributes } = copyOf(changed)
     const names = known && !isWhole ? changedValues(layer, known, changed) : Object.keys(attributes)
     const isReshaped = !!geometry && !isSameShape(geometry, known?.geometry)
+    const { attributes: old } = known ?? feature
+    if (typeIdField && names.includes(typeIdField) && attributes[typeIdField] !== old[typeIdField]) {
+      const fitted = fitKind(layer, { ...old, ...attributes })
+      Object.assign(attributes, fitted)
+      names.push(...Object.keys(fitted).filter((name) => !names.includes(name)))
+    }
     this.feature = feature
     this.#known = lastSaved.get(feature)
     this.before = before ?? saved
@@ -106,11 +113,21 @@ export default class PendingChange {
     return !this.isEmpty
   }
 
+  /** Whether a change of the same layer is one of the same feature. */
+  #isOfSame({ feature }: PendingChange): boolean {
+    const { objectIdField } = this.layer
+    return feature.attributes[objectIdField] === this.feature.attributes[objectIdField]
+  }
+
+  /** Whether the other one replaces something of it. */
+  overlaps(other: PendingChange): boolean {
+    const isReshaped = !!this.after.geometry && !!other.after.geometry
+    return this.#isOfSame(other) && (isReshaped || this.#names.some((name) => name in other.after.attributes))
+  }
+
   /** Leaves to a later change of the same feature what that one changes, too; `isNew`: the user makes it just now. */
   giveWayTo(later: PendingChange, isNew: boolean): void {
-    const { objectIdField } = this.layer
-    const idOf = ({ feature }: PendingChange) => feature.attributes[objectIdField]
-    if (later.layer !== this.layer || idOf(later) !== idOf(this)) return
+    if (!this.#isOfSame(later)) return
     const names = this.#names.filter((name) => name in later.after.attributes)
     const isReshaped = !!this.after.geometry && !!later.after.geometry
     // That one stands on what was never saved.

@@ -136,11 +136,11 @@ export default class PendingEdit {
     const { layer, adds, deletes, isBatch } = this
     const updates = changes.map(({ update }) => update)
     const idOf = ({ attributes }: Graphic) => attributes[layer.objectIdField] as number
-    let stored = new Map<unknown, Graphic>()
     let hasLeft = false
     const check = async () => {
+      hasLeft = false
       const objectIds = [...looked.map(({ update }) => update), ...deletes].map(idOf)
-      stored = await readStored(layer, { objectIds })
+      const stored = await readStored(layer, { objectIds })
       this.#ask(looked, stored)
       for (const graphic of deletes) {
         const last = stored.get(idOf(graphic))
@@ -149,9 +149,9 @@ export default class PendingEdit {
       if (this.step && deletes.length) await readFiles(layer, deletes, this.#files)
       if (!maySend()) throw new Error('')
       hasLeft = true
+      return stored
     }
-    const isGone = (objectId: number) => layer.isServed && !stored.has(objectId)
-    const options = { rollbackOnFailure: !isBatch, check, isGone }
+    const options = { rollbackOnFailure: !isBatch, check }
     const request = layer.applyEdits(adds, updates, deletes, null, null, options)
     this.#sent?.(request)
     try {
@@ -208,10 +208,26 @@ export default class PendingEdit {
     this.#others.clear()
   }
 
-  /** Leaves to a later edit what that one changes, too. What belongs together with others stays whole. */
-  giveWayTo({ changes }: PendingEdit, isNew: boolean): void {
-    if (this.adds.length || this.deletes.length) return
-    for (const change of this.changes) for (const later of changes) change.giveWayTo(later, isNew)
+  /**
+   * Leaves to a later edit what that one changes, too, and keeps nothing from it that is to be deleted. What is cut or
+   * merged belongs together, and goes as a whole.
+   */
+  giveWayTo(later: PendingEdit, isNew: boolean): void {
+    if (later.layer !== this.layer) return
+    const { adds, changes, deletes } = this
+    const idOf = ({ attributes }: Graphic) => attributes[this.layer.objectIdField]
+    const gone = new Set(later.deletes.map(idOf))
+    const touched = new Set([...gone, ...later.changes.map(({ update }) => idOf(update))])
+    const left = deletes.filter((graphic) => !touched.has(idOf(graphic)))
+    if (changes.length && (adds.length || deletes.length)) {
+      const isReplaced = (change: PendingChange) =>
+        gone.has(idOf(change.update)) || later.changes.some((other) => change.overlaps(other))
+      if (left.length < deletes.length || changes.some(isReplaced))
+        this.adds = this.changes = this.deletes = []
+      return
+    }
+    this.deletes = left
+    for (const change of changes) for (const other of later.changes) change.giveWayTo(other, isNew)
     this.#tidy()
   }
 

@@ -6,6 +6,8 @@ import { plainMap } from '../../../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
 import type CorvaneMap from '../../../map'
+import UndoManager from '../../../undoManager'
+import stepHistory from '../history/stepHistory'
 import PendingEdit from './PendingEdit'
 import Saves from './Saves'
 
@@ -82,6 +84,48 @@ it('asks before what an earlier page has left replaces what was saved here, what
   await vi.waitUntil(() => told().includes('Remark (Gas)'))
   kernel.id.destroyCredentials()
   expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('2 changes wait')])
+})
+
+it('asks also when somebody else is quicker than the save, and forgets nobody’s words', async () => {
+  const { bench, stored, change } = await putBench()
+  const { OBJECTID } = bench.attributes
+  const edit = (edits: object) => {
+    const texts = Object.entries(edits).map(([name, value]) => [name, JSON.stringify(value)])
+    const body = new URLSearchParams({ f: 'json', ...Object.fromEntries(texts) })
+    return fetch(`${furniture}/applyEdits`, { method: 'POST', body })
+  }
+  const beQuicker = (edits: object) => {
+    let isFirst = true
+    vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+      if (String(request[0]).includes('applyEdits') && isFirst) {
+        isFirst = false
+        await edit(edits)
+      }
+      return fetch(...request)
+    })
+  }
+  const write = (REMARK: string) => ({ updates: [{ attributes: { OBJECTID, REMARK } }] })
+  const again = () => map.root.querySelector<HTMLElement>('.corvaneMapNotices button')!.click()
+  const history = new UndoManager()
+  beQuicker(write('Gas'))
+  await new Saves(map, history).save([change('Hole', { REMARK: 'New' })])
+  expect([await stored(), told()]).toEqual([
+    'Gas',
+    expect.stringMatching(/Remark \(Hole\) .*since: Remark \(Gas\)/),
+  ])
+  again()
+  await expect.poll(stored).toBe('Hole')
+  await vi.waitUntil(() => history.canUndo)
+  beQuicker(write('Road closed'))
+  await expect(stepHistory(history, 'undo')).rejects.toThrow('since: Remark (Road closed)')
+  expect([await stored(), history.canUndo]).toEqual(['Road closed', true])
+  await stepHistory(history, 'undo', true)
+  expect(await stored()).toBe('Gas')
+
+  const text = 'The left armrest is loose, and a nail sticks out. '.repeat(4).trim()
+  beQuicker({ deletes: [OBJECTID] })
+  await new Saves(map).save([change(text, { REMARK: 'Gas' })])
+  expect(told()).toContain(`Remark (${text}) – There is no record ${OBJECTID}.`)
 })
 
 it('deletes what was changed without reception, too, without a question', async () => {

@@ -117,14 +117,7 @@ export default class Saves {
 
   /** Offers an edit that was never sent. */
   offer(edit: PendingEdit, user?: string): void {
-    const { layer, adds, changes } = edit
-    const isSaid = (name: string, { attributes }: Graphic) => !adds.length || attributes[name] != null
-    const entered = [...adds, ...changes.map(({ after }) => after)].flatMap((feature) =>
-      Object.keys(feature.attributes).flatMap((name) =>
-        isSaid(name, feature) ? nameOf(layer, name, feature) : [],
-      ),
-    )
-    this.#fail(this.#keep(edit, user, true), new Error(isolateText(entered.join(', '))))
+    this.#fail(this.#keep(edit, user, true), new Error(''))
   }
 
   /** Sends edits together, and answers for each whether it is saved. */
@@ -217,8 +210,11 @@ export default class Saves {
   }
 
   #tell(entry: Unsaved): void {
-    const { edit, failure } = entry
-    const text = substitute({ layer: edit.layer.name, reason: failure!.message }, whatFailed(edit))
+    const { edit, failure, isDraft } = entry
+    // It may stand nowhere else any more.
+    const entered = isDraft || !edit.adds.length ? enteredIn(edit) : ''
+    const reason = [entered, failure!.message].filter(Boolean).join(' – ')
+    const text = substitute({ layer: edit.layer.name, reason }, whatFailed(edit))
     entry.offer?.remove()
     entry.isTold = true
     entry.offer = offerAgain(
@@ -256,6 +252,18 @@ function giveWay(isNew = false): void {
     for (const { edit, isLeft } of entries.slice(index + 1)) if (!isLeft) entry.edit.giveWayTo(edit, isNew)
     if (entry.edit.isEmpty) drop(entry)
   })
+}
+
+/** In the words of whoever entered it, however many. */
+function enteredIn({ layer, adds, changes }: PendingEdit): string {
+  const isSaid = (name: string, { attributes }: Graphic) =>
+    name !== layer.objectIdField && (!adds.length || attributes[name] != null)
+  const entered = [...adds, ...changes.map(({ after }) => after)].flatMap((feature) =>
+    Object.keys(feature.attributes)
+      .filter((name) => isSaid(name, feature))
+      .map((name) => nameOf(layer, name, feature, isolateText)),
+  )
+  return isolateText([...new Set(entered)].join(', '))
 }
 
 function whatFailed({ adds, changes, deletes, isUnsure }: PendingEdit): string {

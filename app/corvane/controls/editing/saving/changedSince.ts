@@ -55,10 +55,10 @@ export default function changedSince(
   return [...new Set(names)]
 }
 
-export function nameOf(layer: FeatureLayer, field: string, now: Graphic | null): string {
+export function nameOf(layer: FeatureLayer, field: string, now: Graphic | null, write = quote): string {
   const name = layer.getField(field)?.alias || field
   const value = now ? fieldText(now.attributes, field, layer) : ''
-  return value ? `${name} (${quote(value)})` : name
+  return value ? `${name} (${write(value)})` : name
 }
 
 /**

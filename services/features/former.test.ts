@@ -1,0 +1,103 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import EmbeddedDatabase from '../database/EmbeddedDatabase'
+import { coded, globalId, integer, objectId, text } from '../database/fields'
+import prepare from '../database/prepare'
+import preparePlain from '../database/preparePlain'
+import type { Context } from '../Family'
+import type { LayerCall } from '../layers/layerOperation'
+import { readSettings } from '../settings'
+import { ownStores } from '../stores/Stores'
+import applyEdits from './applyEdits'
+
+const folder = mkdtempSync(join(tmpdir(), 'former-'))
+let database: EmbeddedDatabase
+let context: Context
+const table = {
+  name: 'beds',
+  fields: [objectId, globalId, text('KIND', 'Kind'), text('CARE', 'Care'), integer('SIZE', 'Size')],
+  // An earlier version let a lawn's care stand in a flower bed.
+  records: () =>
+    ['flowers', 'lawn', 'flowers'].map((KIND) => ({ attributes: { KIND, CARE: 'short', SIZE: 1 } })),
+}
+const care = { lawn: { short: 'Short' }, flowers: { summer: 'Each summer' } }
+const layer = {
+  ...{ id: 0, name: 'Beds', type: 'Table' as const, table: table.name, fields: table.fields },
+  typeIdField: 'KIND',
+  types: Object.entries(care).map(([id, values]) => ({
+    ...{ id, name: id, templates: [] },
+    domains: { CARE: coded(id, values) },
+  })),
+}
+const service = { name: 'Beds', kinds: ['FeatureServer'], editable: true, layers: [layer] }
+
+beforeAll(async () => {
+  cpSync(await preparePlain(), join(folder, 'database'), { recursive: true })
+  database = new EmbeddedDatabase(join(folder, 'database'))
+  await prepare(database, [table], () => {})
+  const stores = await ownStores(folder)
+  context = { database, stores, settings: readSettings(null), catalog: { services: [service] } } as never
+})
+afterAll(async () => {
+  await database.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** "saved", or why not, for each record. */
+async function edit(parameters: Record<string, unknown>): Promise<(string | undefined)[]> {
+  const texts = Object.entries(parameters).map(([name, value]) => [name, JSON.stringify(value)])
+  const call = { service, layer, user: null, parameters: Object.fromEntries(texts) }
+  const lists = await applyEdits(context, call as unknown as LayerCall)
+  return Object.values(lists)
+    .flat()
+    .map(({ success, error }) => (success ? 'saved' : error?.message))
+}
+const change = (OBJECTID: number, values: object) =>
+  edit({ updates: [{ attributes: { OBJECTID, ...values } }] })
+const read = (id: number) =>
+  database.query<Record<string, unknown>>(
+    'SELECT "OBJECTID", "GLOBALID", "KIND", "CARE", xmin::text AS stamp FROM beds WHERE "OBJECTID" = $1',
+    [id],
+  )
+
+test('a record is checked as a whole, and what it held once may stand there again', async () => {
+  const forbidden = `"Care" can't be "short"`
+  for (const [values, answer] of [
+    [{ KIND: 'flowers' }, `${forbidden}.`],
+    [{ KIND: 'flowers', CARE: null }, 'saved'],
+    [{ CARE: 'short' }, `${forbidden}.`],
+    [{ KIND: 'lawn', CARE: 'short' }, 'saved'],
+  ] as const)
+    expect(await change(2, values), JSON.stringify(values)).toEqual([answer])
+
+  // One that is as nobody could enter it.
+  const odd = { KIND: 'flowers', CARE: 'short' }
+  expect(await change(1, { ...odd, SIZE: 2 })).toEqual(['saved'])
+  expect(await edit({ adds: [{ attributes: odd }] })).toEqual([`${forbidden}.`])
+  const pieces = { adds: [{ attributes: odd }], updates: [{ attributes: { OBJECTID: 1, SIZE: 1 } }] }
+  expect(await edit(pieces)).toEqual(['saved', 'saved'])
+  expect(await change(1, { CARE: 'summer' })).toEqual(['saved'])
+  expect(await change(1, { CARE: 'short' })).toEqual(['saved'])
+  expect(await change(1, { CARE: 'meadow' })).toEqual([`"Care" can't be "meadow".`])
+})
+
+test('a deleted record comes back as it was, under its ids', async () => {
+  const [{ stamp: _, OBJECTID, ...attributes }] = await read(3)
+  for (let round = 0; round < 2; round++) {
+    expect(await edit({ deletes: [OBJECTID] })).toEqual(['saved'])
+    const adds = [{ attributes: { KIND: 'lawn' } }, { attributes }]
+    expect(await edit({ adds, useGlobalIds: true })).toEqual(['saved', 'saved'])
+    expect(await read(3)).toMatchObject([{ OBJECTID, ...attributes }])
+  }
+})
+
+test('of two who saw the same record, one changes or deletes it, and the other hears of that', async () => {
+  const [{ stamp }] = await read(2)
+  const stamps = { 2: stamp }
+  const write = (SIZE: number) => edit({ updates: [{ attributes: { OBJECTID: 2, SIZE } }], stamps })
+  const since = 'Somebody else has changed the record since.'
+  const answers = await Promise.all([write(5), write(6), edit({ deletes: [2], stamps }), write(7)])
+  expect(answers.flat().sort()).toEqual([since, since, since, 'saved'])
+})
