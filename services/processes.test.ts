@@ -49,7 +49,9 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     await post(`${other}${content}/items/${id}/update`, { token, text: '{"version":2}' })
     expect(await post(`${one}${portal}/content/items/${id}/data`, { token })).toEqual({ version: 2 })
     await post(`${one}${content}/items/${id}/delete`, { token })
-    expect(await post(`${other}${portal}/content/items/${id}`, { token })).toHaveProperty('error')
+    // However its address is written.
+    const coded = portal.replace('p', '%70')
+    expect(await post(`${other}${coded}/content/items/${id}`, { token })).toHaveProperty('error')
 
     const extent = async () => (await post(other + requests)).extent
     const before = await extent()

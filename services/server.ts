@@ -12,6 +12,7 @@ import fastify, {
 import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import { isNotWritable, notWritable } from './FolderNotWritable'
+import readURL from './readURL'
 import registerAnswers from './requests/registerAnswers'
 import registerConnections from './requests/registerConnections'
 import registerForms from './requests/registerForms'
@@ -175,7 +176,7 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
 export function isTrusted(origin: string, request: FastifyRequest, settings: Settings): boolean {
   if (origin === originOf(request) || settings.trustedOrigins.includes(origin)) return true
   const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])$/
-  return isLocal.test(request.hostname) && URL.canParse(origin) && isLocal.test(new URL(origin).hostname)
+  return isLocal.test(request.hostname) && isLocal.test(readURL(origin)?.hostname ?? '')
 }
 
 /** Files that the build names by their content never change. */

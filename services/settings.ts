@@ -4,6 +4,7 @@ import { isIP } from 'node:net'
 import { join } from 'node:path'
 import type Database from './database/Database'
 import { hashPassword, isHash } from './portal/passwords'
+import readURL from './readURL'
 
 export interface Account {
   username: string
@@ -192,12 +193,8 @@ function checked(settings: Settings, place: string): Settings {
 /** As browsers name it, whatever stands behind it. A page from a folder calls its own "null". */
 function originOf(text: string): string {
   if (text === 'null') return text
-  try {
-    const { origin, protocol } = new URL(text)
-    return /^https?:$/.test(protocol) ? origin : ''
-  } catch {
-    return ''
-  }
+  const { origin = '', protocol = '' } = readURL(text) ?? {}
+  return /^https?:$/.test(protocol) ? origin : ''
 }
 
 function account(username: string, stored?: Partial<Account>): Account {

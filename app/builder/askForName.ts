@@ -1,4 +1,5 @@
 import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type FramedApplication from './FramedApplication'
 import { isGroup, twinsOf } from './furnish'
@@ -32,7 +33,7 @@ export default async function askForName(
   })
   const { ok, cancel } = application.window.kestoNls.common
   const dialog = new Popup({
-    titleLabel: element.label,
+    title: stripHTML(element.label),
     content: { domNode: content },
     width: 400,
     autoHeight: true,

@@ -2,6 +2,7 @@ import type { WidgetElement } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { isEqual } from 'kesto/utils/values'
 import { listen } from 'toolkit/Handle'
+import { stripHTML } from 'toolkit/html'
 import PageKeeper from 'toolkit/PageKeeper'
 import asWritten from './asWritten'
 import type FramedApplication from './FramedApplication'
@@ -57,7 +58,7 @@ export default async function openSettings(
     dialog.close()
   }
   const dialog = new Popup({
-    titleLabel: element.label,
+    title: stripHTML(element.label),
     content: page,
     width: 840,
     height: 560,

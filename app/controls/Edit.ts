@@ -71,7 +71,7 @@ export default ((show) => {
       const { graphic } = toolbar.getCurrentState()
       if (graphic) edit(graphic)
     }
-    box.append(new CheckBox({ label: name, checked: !!(tool & bit), onChange }).domNode)
+    box.append(new CheckBox({ text: name, checked: !!(tool & bit), onChange }).domNode)
   }
   for (const way of ['undo', 'redo'] as const) {
     const button = make('button', 'kesto-btn', { type: 'button', textContent: way, disabled: true })

@@ -1,9 +1,8 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
-import fieldText from 'corvane/layers/fieldText'
+import fieldText, { linkedText } from 'corvane/layers/fieldText'
 import Grid, { type GridColumn } from 'kesto/controls/Grid'
 import FeatureLayerQueryStore from 'kesto/controls/grid/FeatureLayerQueryStore'
 import MemoryStore from 'kesto/controls/grid/MemoryStore'
-import { escapeHTML } from 'toolkit/template'
 import type { Section } from '../controls'
 
 const cities = '/server/rest/services/World/FeatureServer/0'
@@ -47,7 +46,7 @@ export default (async (show) => {
         {
           field: 'page',
           label: 'Page',
-          formatter: (page) => `<a href="${escapeHTML(page)}" target="_blank">${escapeHTML(page)}</a>`,
+          formatter: (page) => linkedText(String(page)),
         },
       ],
       store: new MemoryStore(

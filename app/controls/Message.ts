@@ -1,12 +1,13 @@
 import Message from 'kesto/controls/Message'
+import { sanitizeHTML } from 'toolkit/html'
 import type { Section } from '../controls'
 
 export default ((_show, open) => {
-  open('Message', () => new Message({ message: 'The layer could not be loaded.\nPlease try again later.' }))
+  open('Message', () => new Message({ text: 'The layer could not be loaded.\nPlease try again later.' }))
   open('With a title and a choice', () => {
     const message = new Message({
-      titleLabel: 'Delete',
-      message: 'Do you want to delete <b>3 features</b>?',
+      title: 'Delete',
+      message: sanitizeHTML('Do you want to delete <b>3 features</b>?'),
       buttons: [
         { label: 'Delete', onClick: () => message.close() },
         { label: 'Cancel', classNames: ['kesto-btn-vacation'] },

@@ -1,4 +1,5 @@
 import Popup from 'kesto/controls/Popup'
+import { escapeHTML } from 'toolkit/template'
 import type { Section } from '../controls'
 
 const text = '<p>Roads, rivers and railways. </p>'
@@ -10,17 +11,23 @@ const buttons = [
 export default ((_show, open) => {
   open('As high as its content', () => {
     new Popup({
-      titleLabel: 'Choose a source',
-      content: text.repeat(3),
+      title: 'Choose a source',
+      content: escapeHTML(text.repeat(3)),
       autoHeight: true,
       width: 500,
       buttons,
     })
   })
   open('Fixed height', () => {
-    new Popup({ titleLabel: 'Choose a source', content: text.repeat(30), height: 380, width: 640, buttons })
+    new Popup({
+      title: 'Choose a source',
+      content: escapeHTML(text.repeat(30)),
+      height: 380,
+      width: 640,
+      buttons,
+    })
   })
   open('As high as the page lets it be', () => {
-    new Popup({ titleLabel: 'Choose a source', content: text.repeat(60) })
+    new Popup({ title: 'Choose a source', content: escapeHTML(text.repeat(60)) })
   })
 }) satisfies Section

@@ -19,12 +19,12 @@ export default ((show, open) => {
     }),
   }
   for (const [caption, content] of Object.entries(specimens)) {
-    content.on('ok', (items) => new Message({ message: items.map(({ url }) => url).join('<br>') }))
+    content.on('ok', (items) => new Message({ text: items.map(({ url }) => url).join('\n') }))
     show(caption, content, { width: 560 })
   }
   open('in a pop-up', () => {
     const content = new FeaturelayerServiceChooserContent({ url: hosted, style: 'width: 100%; height: 100%' })
-    const popup = new Popup({ titleLabel: 'Choose a layer', width: 640, height: 560, content })
+    const popup = new Popup({ title: 'Choose a layer', width: 640, height: 560, content })
     for (const end of ['ok', 'cancel'] as const) content.on(end, () => popup.close())
     void content.setUrl(hosted)
   })

@@ -14,11 +14,11 @@ export default (async (show, open) => {
   const controlArgs = { portalUrl, createMapResponse, style: { height: '100%' } }
   for (const Popup of [FeaturelayerSourcePopup, QueryableLayerSourcePopup])
     open(Popup === FeaturelayerSourcePopup ? 'a feature layer' : 'what can be queried', () => {
-      const popup = new Popup({ titleLabel: 'Choose a layer', controlArgs })
+      const popup = new Popup({ title: 'Choose a layer', controlArgs })
       popup.on('cancel', () => popup.close())
       popup.on('ok', ({ name, url, definition }: SourcePopupItem) => {
         popup.close()
-        new Message({ titleLabel: name, message: `${url}\n${definition.type}` })
+        new Message({ title: name, text: `${url}\n${definition.type}` })
       })
     })
   show('any number of layers', new FeaturelayerSource({ portalUrl, createMapResponse, multiple: true }), {

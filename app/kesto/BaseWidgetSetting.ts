@@ -80,7 +80,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     text: string & keyof Nls = place,
     options: CheckBoxOptions = {},
   ): CheckBox {
-    return this.own(new CheckBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
+    return this.own(new CheckBox({ text: String(this.nls[text]), ...options }, this.attached(place)))
   }
 
   /** A field for a text, at an attach point and with a name of the page's texts; so is the next one. */

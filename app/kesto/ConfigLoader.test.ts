@@ -172,14 +172,22 @@ test('another web map opens at its own view', () => {
   expect(stored.map).toMatchObject({ itemId: 'b', mapOptions: { scale: 5000 } })
 })
 
-test('a configuration for any map takes its words from the one that is opened', async () => {
-  const config = { about: '<h3>${map.title}</h3>${map.description}', count: 1 }
+test('a configuration for any map takes its title from the one that is opened, and sends it nowhere', async () => {
+  const config = { url: 'https://other.example/?${map.title}' }
   const widgetPool = { widgets: [{ uri: 'widgets/About/Widget', config }] }
-  const stored = { title: '${map.title}', portalUrl, map: {}, widgetPool }
+  const stored = { title: '${map.title}', subtitle: 'Of ${map.snippet}', portalUrl, map: {}, widgetPool }
   const loaded = await loaderOf(stored, { itemid: 'demonstration' }).loadConfig()
   expect([loaded.title, document.title]).toEqual(['City Map', 'City Map'])
-  expect(loaded.widgetPool!.widgets![0]!.config).toEqual({ about: '<h3>City Map</h3>', count: 1 })
+  expect(loaded.widgetPool!.widgets![0]!.config).toEqual(config)
   expect((await loaderOf(stored, { itemid: 'nowhere' }).loadConfig()).title).toBe('')
+
+  const [title, snippet] = ['Parks & &lt;a href="/"&gt;roads&lt;/a&gt;', '<b>lakes</b>']
+  const getItemById = async () => ({ title, snippet }) as never
+  vi.spyOn(portalUtils.getPortal(portalUrl)!, 'getItemById').mockImplementation(getItemById)
+  const strange = await loaderOf(stored, { itemid: 'strange' }).loadConfig()
+  const shown = 'Parks &amp; &lt;a href="/"&gt;roads&lt;/a&gt;'
+  expect([strange.title, strange.subtitle]).toEqual([shown, 'Of lakes'])
+  expect(document.title).toBe('Parks & <a href="/">roads</a>')
 })
 
 test.each([

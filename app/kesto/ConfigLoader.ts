@@ -6,6 +6,7 @@ import decode from 'toolkit/decode'
 import { readFile, readJSON } from 'toolkit/files'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
+import make from 'toolkit/make'
 import { liesHere } from 'toolkit/ownFile'
 import settleWithin from 'toolkit/settleWithin'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
@@ -20,6 +21,7 @@ import tokenUtils from './tokenUtils'
 import keepPortal from './utils/keepPortal'
 import { processWidgetSetting } from './utils/manifest'
 import { deleteMapOptions } from './utils/mapOptions'
+import quoteMap from './utils/quoteMap'
 import { mergeTemplateAppConfigToAppConfig } from './utils/template'
 import { reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
@@ -118,7 +120,7 @@ export default class ConfigLoader {
     if (loaded._appData) await this.mergeTemplate(loaded)
     await this._upgradeAllWidgetsConfig(loaded)
     this.loaded = true
-    if (loaded.title) document.title = loaded.title + titleSuffix
+    if (loaded.title) document.title = stripHTML(loaded.title) + titleSuffix
     return this.getAppConfig()
   }
 
@@ -190,7 +192,7 @@ export default class ConfigLoader {
     const manager = this.versionManager
     if (stored && !manager.versions.some((entry) => entry.version === stored)) {
       const text = kestoNls.configLoader.newerVersion
-      new Message({ message: text.replace('${version}', String(stored)) })
+      new Message({ text: text.replace('${version}', String(stored)) })
     }
     if (manager.getVersionIndex(stored) === manager.getVersionIndex(pfbVersion)) return loaded
     const upgraded = manager.upgrade(reCreateObject(loaded), stored, pfbVersion)
@@ -417,21 +419,19 @@ export default class ConfigLoader {
       orluneUtils.expectItem(map.itemId)
   }
 
-  /** Where it says "${map.title}" and the like stands what the web map's item says of itself. */
+  /** A title may be the web map's own; a widget fills its page itself. */
   private async quoteMap(loaded: AppConfig): Promise<void> {
-    const { map, portalUrl = '', title, subtitle, widgetOnScreen, widgetPool } = loaded
-    // Where requests and tokens go was checked before, and stays.
-    const text = JSON.stringify({ title, subtitle, widgetOnScreen, widgetPool })
-    if (!text.includes('${map.')) return
+    const { map, portalUrl = '' } = loaded
+    const quoting = (['title', 'subtitle'] as const).filter((key) => loaded[key]?.includes('${map.'))
+    if (!quoting.length) return
     const portal = portalUtils.getPortal(map.portalUrl ?? portalUrl)
     // The map itself tells why it can't be had.
     const item = map.itemId ? await portal?.getItemById(map.itemId).catch(() => undefined) : undefined
-    // Of all that an item says, this is written as a page.
-    const quote = (_: string, name: string) =>
-      name === 'description' ? sanitizeHTML(item?.description) : stripHTML(item?.[name])
-    const fill = (_: string, value: unknown) =>
-      typeof value === 'string' ? value.replace(/\$\{map\.(\w+)\}/g, quote) : value
-    Object.assign(loaded, JSON.parse(text, fill))
+    for (const key of quoting) {
+      const words = make('template', '', { innerHTML: sanitizeHTML(loaded[key]) })
+      quoteMap(words.content, item)
+      loaded[key] = words.innerHTML
+    }
   }
 
   private async mergeTemplate(loaded: AppConfig): Promise<void> {
@@ -497,7 +497,7 @@ export default class ConfigLoader {
 
   showError(error: Error): void {
     console.error(error)
-    new Message({ message: error.message || kestoNls.configLoader.notReadable })
+    new Message({ text: error.message || kestoNls.configLoader.notReadable })
   }
 }
 

@@ -3,7 +3,6 @@ import BaseWidgetSetting from './BaseWidgetSetting'
 import Popup from './controls/Popup'
 
 export interface EntryDialogOptions {
-  /** Markup; it is sanitised. */
   title: string
   width: number
   /** Takes the entry, and closes the dialog when that went well. */
@@ -22,7 +21,7 @@ export default class EntryEditor<Nls extends Words = Words> extends BaseWidgetSe
   openDialog({ title, width, onOk, onClose }: EntryDialogOptions): Popup {
     const { nls } = this
     const popup = new Popup({
-      titleLabel: title,
+      title,
       width,
       onClose,
       autoHeight: true,

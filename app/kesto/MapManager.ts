@@ -17,6 +17,7 @@ import GeometryService from 'corvane/tasks/GeometryService'
 import goOn from 'corvane/unsaved/goOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import { stripHTML } from 'toolkit/html'
 import Loading from 'toolkit/Loading'
 import topic from 'toolkit/topic'
 import { createWebMap } from './utils/layers'
@@ -119,7 +120,7 @@ export default class MapManager {
     topic.subscribe('changeMapPosition', (position: Position) => this.onChangeMapPosition(position))
     topic.subscribe('syncExtent', (record: { extent: ExtentJSON }) => this.onSyncExtent(record))
     window.addEventListener('resize', () => this.onWindowResize())
-    followPrinting(() => ({ title: this.appConfig.title, map: this.map }))
+    followPrinting(() => ({ title: stripHTML(this.appConfig.title), map: this.map }))
     // Phones leave a page without "beforeunload", often for good once it is hidden.
     window.addEventListener('beforeunload', () => this.onBeforeUnload())
     window.addEventListener('pagehide', () => this.onBeforeUnload())
@@ -149,7 +150,7 @@ export default class MapManager {
 
   private fail(error: Error): void {
     console.error(error)
-    new Message({ message: error.message })
+    new Message({ text: error.message })
     topic.publish('mapCreatedFailed')
   }
 

@@ -80,7 +80,7 @@ export default class SettingForm<
     if (wrong) {
       // The user is back there once the message is closed.
       wrong.focus()
-      new Message({ message: wrong.invalidMessage })
+      new Message({ text: wrong.invalidMessage })
       return false
     }
     for (const { keys, field, store = same } of bindings) {

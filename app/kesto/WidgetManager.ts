@@ -109,7 +109,7 @@ export default class WidgetManager extends Evented<{
       widget = this.createWidget(element, WidgetClass, { ...resources, usual })
     } catch (error) {
       console.error(`create [${element.uri}] error:${(error as Error).stack}`)
-      new Message({ message: `create widget error: ${element.uri}` })
+      new Message({ text: `create widget error: ${element.uri}` })
       throw error
     }
     if (known) return known
@@ -390,7 +390,7 @@ export default class WidgetManager extends Evented<{
       page.postCreate()
       return page
     } catch (error) {
-      new Message({ message: `Create widget setting page error:${element.uri}` })
+      new Message({ text: `Create widget setting page error:${element.uri}` })
       throw error
     }
   }

@@ -20,7 +20,7 @@ export default function chooseLayer(
   take: (item: SourcePopupItem, clause: string | null) => void,
 ): LayerSourcePopup {
   const popup = new SourcePopup({
-    titleLabel: title,
+    title,
     controlArgs: {
       multiple: false,
       createMapResponse: map.webMapResponse as LayerChooserOptions['createMapResponse'],

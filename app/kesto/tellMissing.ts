@@ -28,7 +28,7 @@ export default function tellMissing(what: string, toolId?: string): void {
     }
     const ok = { label: kestoNls.common.ok }
     message = new Message({
-      message: kestoNls.layoutManager.incomplete,
+      text: kestoNls.layoutManager.incomplete,
       // In the builder that would take back what was changed.
       buttons: tokenUtils.isInConfigOrPreviewWindow() ? [ok] : [again, ok],
     })

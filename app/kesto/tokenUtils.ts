@@ -75,7 +75,7 @@ const tokenUtils = {
   signOutAll(): void {
     this.removePfbAuthCookie()
     IdentityManager.signOut().catch(({ message }: Error) => {
-      new Message({ message })
+      new Message({ text: message })
       // It ends as soon as the portal can be reached, unless they have come back.
       const end = () => IdentityManager.credentials.length || this.signOutAll()
       addEventListener('online', end, { once: true })

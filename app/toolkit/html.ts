@@ -1,4 +1,5 @@
 import createPurifier, { type Config, type DOMPurify } from 'dompurify'
+import { escapeHTML, type Markup } from './template'
 
 /** What a page in a frame may do: play, and show itself in full. It reaches neither this page nor its data. */
 const frameRights = 'allow-scripts allow-popups allow-forms allow-presentation'
@@ -41,9 +42,14 @@ function secureFrame(node: Node): void {
 }
 
 /** Markup that is safe to put into the page: no scripts, no handlers, no forms of its own. */
-export function sanitizeHTML(text: unknown): string {
-  if (text == null || text === '') return ''
-  return purify(String(text), { ADD_ATTR: ['target'], FORBID_TAGS: ['style', 'form'] })
+export function sanitizeHTML(text: unknown): Markup {
+  if (text == null || text === '') return '' as Markup
+  return purify(String(text), { ADD_ATTR: ['target'], FORBID_TAGS: ['style', 'form'] }) as Markup
+}
+
+/** What an author calls something: where they left it at the name that it has already, that is plain text. */
+export function sanitizeLabel(label: string | undefined, name: string | undefined): Markup {
+  return label === name ? escapeHTML(name) : sanitizeHTML(label)
 }
 
 /** The same for whole pages that an author wrote: videos and maps of other sites stay, in a frame with few rights. */

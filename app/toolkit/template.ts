@@ -1,3 +1,11 @@
+declare const isMarkup: unique symbol
+
+/**
+ * Markup that may stand in the page. Whoever shows some asks for this type, so that no name, title or error gets there
+ * as a stranger wrote it: `escapeHTML` makes it of a text, `sanitizeHTML` of what an author wrote as markup.
+ */
+export type Markup = string & { readonly [isMarkup]: true }
+
 const entities: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -7,8 +15,8 @@ const entities: Record<string, string> = {
 }
 
 /** Text as it may stand in markup and in a quoted attribute. */
-export function escapeHTML(text: unknown): string {
-  return String(text ?? '').replace(/[&<>"']/g, (character) => entities[character]!)
+export function escapeHTML(text: unknown): Markup {
+  return String(text ?? '').replace(/[&<>"']/g, (character) => entities[character]!) as Markup
 }
 
 /**

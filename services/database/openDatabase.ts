@@ -4,6 +4,7 @@ import { cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import FolderNotWritable, { hasNoRoom } from '../FolderNotWritable'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import { sync, syncAll } from '../stores/sync'
 import Calculator from './Calculator'
@@ -108,7 +109,7 @@ export async function openServer(
   onProgress: (text: string) => void = () => {},
 ): Promise<Database> {
   // With a socket, there may be no host.
-  if (!/^postgres(ql)?:/.test(url) || !URL.canParse(url.replace('@/', '@localhost/')))
+  if (!/^postgres(ql)?:/.test(url) || !readURL(url.replace('@/', '@localhost/')))
     throw new DatabaseUnfit(
       'It must look like postgres://name:password@host/database, with special characters of the password as in web addresses: %23 for #, %2F for /.',
     )

@@ -1,6 +1,7 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import { parametersOf } from '../Family'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import type SignOuts from './SignOuts'
 import type Users from './Users'
@@ -84,5 +85,5 @@ function comesFrom(request: FastifyRequest, referer: string | undefined): boolea
 
 function hostOf(address: string): string {
   const url = address.includes('://') ? address : `http://${address}`
-  return URL.canParse(url) ? new URL(url).host : ''
+  return readURL(url)?.host ?? ''
 }

@@ -33,8 +33,9 @@ const usesSession = /^\/portal(\/home|$)|\/oauth2\//
 const portal: Family = (server, context) => {
   const { settings, items } = context
   // Another process may have changed them since.
-  server.addHook('onRequest', async ({ url }) => {
-    if (usesItems.test(url)) await Promise.all([items.refresh(), context.catalog.refresh()])
+  server.addHook('onRequest', async ({ routeOptions }) => {
+    if (usesItems.test(routeOptions.url ?? ''))
+      await Promise.all([items.refresh(), context.catalog.refresh()])
   })
   const users = new Users(settings, context.stores.counts)
   const signOuts = new SignOuts(context.stores.archive('sessions'), users)

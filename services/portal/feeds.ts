@@ -1,5 +1,6 @@
 import { operation, originOf, parametersOf } from '../Family'
 import Reader from '../printing/Reader'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import FeedReader from './feed/FeedReader'
 import type { Operation } from './Portal'
@@ -15,7 +16,7 @@ const feeds: Operation = (server, portal) => {
   server.addHook('onClose', () => feedReader.close())
   operation(server, '/rss', async (request, reply) => {
     const { url = '', outSR } = parametersOf(request)
-    if (!URL.canParse(url)) throw new ServiceFault(400, 'The "url" of the feed is missing.')
+    if (!readURL(url)) throw new ServiceFault(400, 'The "url" of the feed is missing.')
     const reader = new Reader({
       server,
       context: portal.context,

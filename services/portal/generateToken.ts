@@ -1,5 +1,6 @@
 import { operation, parametersOf } from '../Family'
 import textsFor from '../pages/textsFor'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import visitorOf from '../visitorOf'
@@ -18,10 +19,8 @@ const generateToken: Operation = (server, portal) => {
         'Name and password must be posted as a form.',
       ])
     // Any server may say that it belongs to this portal; only its own get a token of its users.
-    if (
-      serverUrl &&
-      !(URL.canParse(serverUrl) && isTrusted(new URL(serverUrl).origin, request, portal.context.settings))
-    ) {
+    const asked = readURL(serverUrl ?? '')
+    if (serverUrl && !(asked && isTrusted(asked.origin, request, portal.context.settings))) {
       throw new ServiceFault(400, 'Unable to generate token.', ['The server does not belong to this portal.'])
     }
     // Behind a web server that signs in by itself there would be a token now.

@@ -4,6 +4,7 @@ import { action, formOnly, originOf, parametersOf } from '../Family'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import textsFor, { english, fill } from '../pages/textsFor'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import visitorOf from '../visitorOf'
@@ -129,9 +130,10 @@ function explain(request: FastifyRequest, reply: FastifyReply, problem: Problem)
  * on to any other, with the token.
  */
 function isCallback(portal: Portal, request: FastifyRequest, redirect: string): boolean {
-  if (!URL.canParse(redirect)) return false
-  const [address] = new URL(redirect).href.split('#')
-  const { origin } = new URL(address)
+  const url = readURL(redirect)
+  if (!url) return false
+  const { origin } = url
+  const [address] = url.href.split('#')
   const { settings } = portal.context
   if (settings.callbacks?.includes(address)) return true
   const known = origin === originOf(request) ? ownCallbacks : [callback]
@@ -139,7 +141,7 @@ function isCallback(portal: Portal, request: FastifyRequest, redirect: string): 
 }
 
 function isOwnPage(request: FastifyRequest, redirect: string): boolean {
-  return URL.canParse(redirect) && new URL(redirect).origin === originOf(request)
+  return readURL(redirect)?.origin === originOf(request)
 }
 
 /** What the sign-in page sends along as it was asked. */

@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify'
 import { originOf, parametersOf } from '../Family'
+import readURL from '../readURL'
 import { signInAddress } from './itemParts'
 import type Portal from './Portal'
 import { sessionUser } from './session'
@@ -9,7 +10,7 @@ export default function registerServicePass(server: FastifyInstance, portal: Por
   server.get('/portal/home/service.html', (request, reply) => {
     const origin = originOf(request)
     const { url: wanted = '', error } = parametersOf(request)
-    const url = new URL(URL.canParse(wanted, origin) ? wanted : '/portal/', origin)
+    const url = readURL(wanted, origin) ?? new URL('/portal/', origin)
     // A token is for the services alone, and who doesn't want to sign in isn't asked again.
     if (error || url.origin !== origin || !/^\/(demo\/)?server\/rest\//i.test(url.pathname))
       return reply.redirect('/portal/')

@@ -1,7 +1,9 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { inspect } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Run } from '../processing/Task'
+import ServiceFault from '../ServiceFault'
 import Reader from './Reader'
 
 const asked: string[] = []
@@ -46,6 +48,16 @@ test('a closed network answers only where the settings trust it, also by a name 
   await expect(trusting.json(`${address}?to=http://127.0.0.1:${port}/`)).rejects.toThrow(/closed network/)
   await expect(trusting.json(`${address}?to=file:///etc/passwd`)).rejects.toThrow(/none of the web/)
   await expect(trusting.json(`${address}?to=/circle`)).rejects.toThrow(/from one address to the next/)
+})
+
+test('a spoiled address brings no token into the log', async () => {
+  const spoiled = encodeURIComponent('http://[')
+  const failed = reader([`http://localhost:${port}`]).json(
+    `http://localhost:${port}/layer?token=secret&to=${spoiled}`,
+  )
+  const error = await failed.catch((fault) => fault)
+  expect(error).toBeInstanceOf(ServiceFault)
+  expect(inspect(error)).not.toContain('secret')
 })
 
 test('an answer that stops in the middle ends with whoever waits', async () => {

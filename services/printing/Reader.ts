@@ -1,4 +1,5 @@
 import type { Run } from '../processing/Task'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import AnswerReader, { type Parameters } from './AnswerReader'
 import askServer, { type Answer, addressOf, patience, refused } from './askServer'
@@ -68,7 +69,7 @@ export default class Reader extends AnswerReader {
       const isTrusted = context.settings.trustedOrigins.includes(next.origin)
       const answer = await askServer(next, posted, { isTrusted, referer, signal })
       if (typeof answer !== 'string') return answer
-      const moved = addressOf(URL.canParse(answer, next.href) ? new URL(answer, next).href : answer)
+      const moved = addressOf(readURL(answer, next)?.href ?? answer)
       // What was meant for one server is none of another's business.
       if (moved.origin !== next.origin) moved.searchParams.delete('token')
       next = moved

@@ -2,6 +2,7 @@ import { lookup } from 'node:dns'
 import { type IncomingMessage, request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
 import { BlockList, isIP } from 'node:net'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 
 export interface Answer {
@@ -50,6 +51,7 @@ export default function askServer(
 ): Promise<Answer | string> {
   const host = url.hostname.replace(/^\[|\]$/g, '')
   if (!isTrusted && isIP(host) && isInner(host)) throw closed(url)
+  const page = readURL(referer ?? '')
   const ask = url.protocol === 'https:' ? requestSecure : requestPlain
   return new Promise((resolve, reject) => {
     const signal = AbortSignal.any([stop, AbortSignal.timeout(patience)])
@@ -70,7 +72,7 @@ export default function askServer(
         headers: {
           ...(form && { 'content-type': 'application/x-www-form-urlencoded' }),
           // Its address may hold a token, and whatever else is nobody's business.
-          ...(URL.canParse(referer ?? '') && { referer: `${new URL(referer!).origin}/` }),
+          ...(page && { referer: `${page.origin}/` }),
         },
         // Looked at when it connects: a name may mean another machine the next time.
         lookup: (name, options, done) =>
@@ -101,11 +103,7 @@ export default function askServer(
 
 export function addressOf(text: string): URL {
   // Web maps may leave the protocol to the page.
-  const url = URL.canParse(text)
-    ? new URL(text)
-    : URL.canParse(`https:${text}`)
-      ? new URL(`https:${text}`)
-      : null
+  const url = readURL(text) ?? readURL(`https:${text}`)
   if (!url || !/^https?:$/.test(url.protocol)) throw new ServiceFault(400, 'Its address is none of the web.')
   url.hash = url.username = url.password = ''
   return url

@@ -1,4 +1,5 @@
 import type { Context } from '../Family'
+import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import type { FileValue, Input, SingleType, Task } from './Task'
 
@@ -105,7 +106,7 @@ function numberOf(given: unknown): number | undefined {
 function fileOf(given: unknown): FileValue | undefined {
   const { url, itemID } = recordOf(given) as Record<string, unknown>
   if (typeof itemID === 'string' && itemID) return { itemID }
-  return typeof url === 'string' && URL.canParse(url) ? { url } : undefined
+  return typeof url === 'string' && readURL(url) ? { url } : undefined
 }
 
 function featureSetOf(given: unknown): unknown {

@@ -3,7 +3,7 @@ import * as texts from 'rules/fields/fieldText'
 import { formatFor, type ValueFormat } from 'rules/fields/fieldText'
 import { locale } from 'toolkit/i18n'
 import { safeUrl } from 'toolkit/links'
-import { escapeHTML } from 'toolkit/template'
+import { escapeHTML, type Markup } from 'toolkit/template'
 
 export { type CodedDomain, type DescribedFields, nameOf, type SubType, typeOf } from 'rules/fields/codeName'
 export { formatFor, type ValueFormat }
@@ -37,8 +37,8 @@ function wording() {
 }
 
 /** Markup of a text: an address becomes a link. */
-export function linkedText(text: string): string {
+export function linkedText(text: string): Markup {
   const [markup, address] = [escapeHTML(text), text.trim()]
   if (!/^(https?:\/\/|mailto:)\S+$/i.test(address) || !safeUrl(address)) return markup
-  return `<a href="${escapeHTML(address)}" target="_blank" rel="noopener noreferrer">${markup}</a>`
+  return `<a href="${escapeHTML(address)}" target="_blank" rel="noopener noreferrer">${markup}</a>` as Markup
 }

@@ -1,5 +1,6 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import kindOf from 'corvane/layers/fieldKinds'
+import { escapeHTML } from 'toolkit/template'
 
 export interface DescribedLayer {
   name?: string
@@ -7,14 +8,15 @@ export interface DescribedLayer {
   fields?: { name: string; alias?: string; type?: string }[]
 }
 
-/** A pop-up with all that can be read, for layers that the web map describes none for. */
+/** A pop-up with all that can be read, for layers that the web map describes none for; their names are plain text. */
 export function popupTemplateOf(
   { name = '', displayField, fields = [] }: DescribedLayer,
   title = name,
 ): PopupTemplate {
+  const heading = escapeHTML(title)
   const shown = fields.filter(({ type }) => kindOf(type) !== 'data')
   return new PopupTemplate({
-    title: displayField ? `${title}: {${displayField}}` : title,
+    title: displayField ? `${heading}: {${displayField}}` : heading,
     fieldInfos: shown.map(({ name: fieldName, alias, type }) => ({
       fieldName,
       label: alias || fieldName,

@@ -1,6 +1,7 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import { escapeHTML, type Markup } from 'toolkit/template'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/checkBox.css'
@@ -9,8 +10,10 @@ export interface CheckBoxOptions extends WidgetOptions {
   checked?: boolean
   /** False: disabled. */
   status?: boolean
-  /** Markup beside the box; it is sanitised. */
-  label?: string
+  /** Plain text beside the box. */
+  text?: string
+  /** The same as markup; it is sanitised. */
+  label?: Markup
   onChange?: ((checked: boolean) => void) | null
 }
 
@@ -32,7 +35,8 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     this.checked = options.checked ?? false
     this.status = options.status ?? true
     this.onChange = options.onChange ?? null
-    if (options.label) this.addLabel(options.label)
+    const label = options.label ?? escapeHTML(options.text)
+    if (label) this.addLabel(label)
     this.listen(this.boxNode, 'click', () => this.toggle())
     this.listen(this.boxNode, 'keydown', (event) => {
       if (event.key !== ' ') return
@@ -89,7 +93,7 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     if (!isSilent) this.onStateChange()
   }
 
-  private addLabel(text: string): void {
+  private addLabel(text: Markup): void {
     const id = `label_${getRandomString()}`
     const label = make('div', 'label kesto-float-leading', { id, innerHTML: sanitizeHTML(text) })
     this.boxNode.setAttribute('aria-labelledby', label.id)

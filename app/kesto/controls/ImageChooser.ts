@@ -103,7 +103,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     const { notReadable = '', wrongFormat = '' } = kestoNls.imageChooser
     if (!this.format.includes(file.type)) {
       const formats = this.format.map((type) => type.replace('image/', '').toUpperCase()).join(', ')
-      new Message({ message: substitute({ formats }, wrongFormat) })
+      new Message({ text: substitute({ formats }, wrongFormat) })
       return
     }
     try {
@@ -117,7 +117,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
       }
     } catch (error) {
       console.error('A picture could not be read.', error)
-      if (!this.destroyed) new Message({ message: notReadable })
+      if (!this.destroyed) new Message({ text: notReadable })
     }
   }
 
@@ -133,7 +133,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
       popup.close()
     }
     const popup = new Popup({
-      titleLabel: nls.crop,
+      title: nls.crop,
       content: view,
       width: 520,
       height: 460,

@@ -210,7 +210,7 @@ export default class ItemSelector extends Control<Events> {
     } catch (error) {
       if (error instanceof SignInCancelled) return
       console.error(error)
-      new Message({ message: (error as Error).message })
+      new Message({ text: (error as Error).message })
       return
     }
     if (this.destroyed) return

@@ -1,12 +1,20 @@
 import type { Rank } from 'toolkit/openModal'
+import { escapeHTML, type Markup } from 'toolkit/template'
 import { getRandomString } from '../utils/texts'
 import Popup, { type PopupOptions } from './Popup'
+
+export interface MessageOptions extends PopupOptions {
+  /** Plain text, whoever wrote it. */
+  text?: string
+  /** The same as markup. */
+  message?: Markup
+}
 
 /** Tells the user something, with an OK button unless there are others. */
 export default class Message extends Popup {
   override declaredClass = 'kesto.controls.Message'
 
-  constructor({ message = '', ...options }: PopupOptions & { message?: string } = {}) {
+  constructor({ text, message = escapeHTML(text), ...options }: MessageOptions = {}) {
     super({ content: message, autoHeight: true, maxWidth: 350, maxHeight: 180, ...options })
     this.domNode.classList.add('kesto-message')
     this.domNode.setAttribute('role', 'alertdialog')

@@ -1,6 +1,8 @@
 import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { frontOfPage } from 'toolkit/openModal'
+import type { Markup } from 'toolkit/template'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import ExportProgress from '../export/ExportProgress'
@@ -26,9 +28,9 @@ test.each([
 
 test('a dialog wider than a phone, and one higher than it, keep all of their buttons in reach', async () => {
   freshPage({ width: 390, height: 500 })
-  const content = '<p>Text</p>'.repeat(60)
+  const content = sanitizeHTML('<p>Text</p>'.repeat(60))
   for (const options of [{ autoHeight: true }, { height: 800 }, { height: 300 }, {}]) {
-    const popup = new Popup({ ...options, titleLabel: 'Title', content, buttons: [{ label: 'OK' }] })
+    const popup = new Popup({ ...options, title: 'Title', content, buttons: [{ label: 'OK' }] })
     await new Promise((resolve) => setTimeout(resolve, 60))
     const box = popup.enabledButtons[0]!.getBoundingClientRect()
     expect(box.right).toBeLessThanOrEqual(390)
@@ -49,7 +51,7 @@ test('each dialog lies above those before it, wherever they stand, and what tell
     return node.contains(document.elementFromPoint(left + width / 2, top + height / 2))
   }
   const first = new Popup({ container: document.body, width: 300, height: 300 })
-  const message = new Message({ message: 'x' })
+  const message = new Message({ text: 'x' })
   expect([first, message].map(({ domNode }) => isOnTop(domNode))).toEqual([false, true])
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(onCancel).toHaveBeenCalledOnce()
@@ -63,8 +65,8 @@ test('each dialog lies above those before it, wherever they stand, and what tell
 test('a message stays above what is opened after it, and the focus goes down through all of them', async () => {
   const opener = layout.appendChild(make('button'))
   opener.focus()
-  const message = new Message({ message: 'x' })
-  const later = new Popup({ titleLabel: 'Later', buttons: [{ label: 'Cancel' }] })
+  const message = new Message({ text: 'x' })
+  const later = new Popup({ title: 'Later', buttons: [{ label: 'Cancel' }] })
   const [ok] = message.enabledButtons
   expect([frontOfPage(), document.activeElement]).toEqual([message.overlayNode, ok])
   await userEvent.click(ok!)
@@ -116,17 +118,25 @@ test('buttons stand in their order and change between their two forms', () => {
 })
 
 test('markup of a configuration can show, but not act', () => {
-  const bad = '<b>Roads</b><img src=x onerror="window.hacked = true">'
+  const bad = '<b>Roads</b><img src=x onerror="window.hacked = true">' as Markup
   const { domNode } = new Popup({ titleLabel: bad, content: bad, buttons: [{ label: bad }] })
   expect(domNode.querySelectorAll('b')).toHaveLength(4)
   expect(domNode.querySelector('[onerror]')).toBeNull()
+})
+
+test('what anybody may have written shows as it was written', () => {
+  for (const text of ['Parks & <a href="/">roads</a>', '&lt;b&gt;Parks&lt;/b&gt;', '&amp;lt;b&amp;gt;']) {
+    const { domNode, titleNode, contentContainerNode } = new Message({ title: text, text })
+    expect([titleNode!.textContent, contentContainerNode.textContent]).toEqual([text, text])
+    expect(domNode.querySelector('a, b')).toBeNull()
+  }
 })
 
 test('a message says its text and goes with its button, by mouse or Enter', async () => {
   const opener = document.createElement('button')
   layout.append(opener)
   opener.focus()
-  const message = new Message({ message: 'First line\nSecond line' })
+  const message = new Message({ text: 'First line\nSecond line' })
   expect(message.titleNode).toBeUndefined()
   expect(message.domNode.offsetWidth).toBe(350)
   expect(message.contentContainerNode.textContent).toBe('First line\nSecond line')
@@ -138,7 +148,7 @@ test('a message says its text and goes with its button, by mouse or Enter', asyn
 test('Tab stays in the dialog and Escape closes it', async () => {
   const outside = document.createElement('button')
   layout.append(outside)
-  const popup = new Popup({ titleLabel: 'Title', buttons: [{ label: 'OK' }, { label: 'Cancel' }] })
+  const popup = new Popup({ title: 'Title', buttons: [{ label: 'OK' }, { label: 'Cancel' }] })
   const seen: (string | null)[] = []
   for (let i = 0; i < 4; i++) {
     await userEvent.tab()
@@ -153,7 +163,7 @@ test('a small dialog waits while a message above it is read', async () => {
   const opener = layout.appendChild(make('button'))
   const small = new TooltipDialog({ content: make('button') })
   small.open(opener)
-  const message = new Message({ message: 'x' })
+  const message = new Message({ text: 'x' })
   await userEvent.click(message.enabledButtons[0]!)
   expect([message.destroyed, small.isOpen]).toEqual([true, true])
   await userEvent.click(document.body)
@@ -175,7 +185,7 @@ test('Tab stays in a small dialog that was opened from a dialog', async () => {
 })
 
 test('a hand of the dialog stays in the page when it is dragged out', () => {
-  const popup = new Popup({ titleLabel: 'Title', width: 640, height: 300 })
+  const popup = new Popup({ title: 'Title', width: 640, height: 300 })
   const pointer = (type: string, clientX: number, clientY: number) =>
     new PointerEvent(type, { clientX, clientY, pointerId: 1, isPrimary: true, bubbles: true })
   const { left, top } = popup.titleNode!.getBoundingClientRect()

@@ -5,6 +5,7 @@ import keepFocusInside from 'toolkit/keepFocusInside'
 import Mover from 'toolkit/Mover'
 import make from 'toolkit/make'
 import openModal, { type Rank } from 'toolkit/openModal'
+import { escapeHTML, type Markup } from 'toolkit/template'
 import './css/popup.css'
 
 export interface PopupButton {
@@ -32,9 +33,11 @@ export interface PopupContent {
 }
 
 export interface PopupOptions {
-  /** Markup, like the buttons' labels and a content given as text; all of it is sanitised. */
-  titleLabel?: string
-  content?: string | PopupContent | HTMLElement | null
+  /** Plain text. */
+  title?: string
+  /** The same as markup, like the buttons' labels and a content given as text; all of it is sanitised. */
+  titleLabel?: Markup
+  content?: Markup | PopupContent | HTMLElement | null
   container?: HTMLElement | string
   buttons?: PopupButton[]
   /** False keeps the dialog open. */
@@ -54,7 +57,7 @@ const fadeTime = 200
 /** The framework's modal dialog: it shows itself when it is made, and is gone once closed. */
 export default class Popup extends Control {
   declaredClass = 'kesto.controls.Popup'
-  titleLabel: string
+  titleLabel: Markup
   content: PopupOptions['content']
   container: HTMLElement
   buttons: PopupButton[]
@@ -77,7 +80,7 @@ export default class Popup extends Control {
 
   constructor(options: PopupOptions = {}) {
     super({ template: '<div class="kesto-popup" role="dialog" aria-modal="true" tabindex="-1"></div>' })
-    this.titleLabel = options.titleLabel ?? ''
+    this.titleLabel = options.titleLabel ?? escapeHTML(options.title)
     this.content = options.content ?? null
     this.container = toElement(options.container ?? kestoConfig.layoutId)
     this.buttons = options.buttons ?? []

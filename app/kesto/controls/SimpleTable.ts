@@ -258,7 +258,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     cell.append(title)
     if (field.type !== 'checkbox') title.innerHTML = sanitizeHTML(field.title)
     else {
-      const box = this.own(new CheckBox({ label: field.title || '\u00a0' }))
+      const box = this.own(new CheckBox({ label: sanitizeHTML(field.title || '\u00a0') }))
       box.placeAt(title)
       this.#heads.add(field, box, this.fields!.indexOf(field))
       this.listen(title, 'click', (event) => {

@@ -42,7 +42,7 @@ async function open(
   const layout = document.getElementById('kesto-layout-manager')!
   layout.style.width = `${innerWidth}px`
   const createMapResponse = map.webMapResponse as never
-  const popup = new Popup({ titleLabel: 'Layer', controlArgs: { portalUrl, createMapResponse }, ...options })
+  const popup = new Popup({ title: 'Layer', controlArgs: { portalUrl, createMapResponse }, ...options })
   const chosen: SourcePopupItem[] = []
   popup.on('ok', (item: SourcePopupItem) => chosen.push(item))
   const cancelled = vi.fn()

@@ -142,7 +142,7 @@ export default class CropImage extends Control<{ ready: object }> {
 
   private refuse(message: string): void {
     this.loadingImg.hidden = true
-    const box = new Message({ message })
+    const box = new Message({ text: message })
     const timer = setTimeout(() => {
       this.popup?.close()
       box.enabledButtons[0]?.focus()

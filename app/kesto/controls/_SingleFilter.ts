@@ -92,10 +92,10 @@ export default class _SingleFilter extends Control {
     )
     const { isHosted, enableAskForValues = false } = options
     this.cbxCaseSensitive = this.own(
-      new CheckBox({ label: texts.caseSensitive, status: !isHosted }, this.attached('caseNode')),
+      new CheckBox({ text: texts.caseSensitive, status: !isHosted }, this.attached('caseNode')),
     )
     if (isHosted) this.cbxCaseSensitive.domNode.title = texts.notSupportCaseSensitiveTip
-    this.cbxAskValues = this.own(new CheckBox({ label: texts.askForValues }, this.attached('askNode')))
+    this.cbxAskValues = this.own(new CheckBox({ text: texts.askForValues }, this.attached('askNode')))
     this.cbxAskValues.domNode.hidden = !enableAskForValues
     const textBox = (name: 'prompt' | 'hint') => {
       const given = { label: texts[name], invalidMessage: texts.needPrompt }

@@ -1,4 +1,5 @@
 import followRequests from 'toolkit/followRequests.fixture'
+import type { Markup } from 'toolkit/template'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
@@ -17,7 +18,7 @@ beforeEach(() => {
 test('a check box changes by mouse, label and keyboard, and not while it is disabled', async () => {
   const onChange = vi.fn()
   const onStatus = vi.fn()
-  const box = new CheckBox({ label: 'Roads', onChange }).placeAt(layout)
+  const box = new CheckBox({ text: 'Roads', onChange }).placeAt(layout)
   box.on('status-change', onStatus)
   await userEvent.click(box.boxNode)
   await userEvent.click(box.labelNode!)
@@ -37,7 +38,7 @@ test('a check box changes by mouse, label and keyboard, and not while it is disa
 })
 
 test('a label shows markup that cannot act', () => {
-  const box = new CheckBox({ label: '<b>Roads</b><img src=x onerror="1">' })
+  const box = new CheckBox({ label: '<b>Roads</b><img src=x onerror="1">' as Markup })
   expect(box.labelNode!.querySelectorAll('b, img')).toHaveLength(2)
   expect(box.labelNode!.querySelector('[onerror]')).toBeNull()
 })

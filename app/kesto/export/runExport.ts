@@ -1,5 +1,5 @@
+import { substitute } from 'corvane/lang'
 import type { CancellablePromise } from 'corvane/request'
-import { fillTemplate } from 'toolkit/template'
 import Message from '../controls/Message'
 import ExportProgress from './ExportProgress'
 
@@ -59,7 +59,7 @@ export default function runExport(
 function tell(fileName: string, error: Error): void {
   console.error(`${fileName} could not be exported.`, error)
   const text = kestoNls.exportTo.failed
-  new Message({ message: fillTemplate(text, { fileName, reason: error.message }) })
+  new Message({ text: substitute({ fileName, reason: error.message }, text) })
 }
 
 /** A long list in parts, between which the page gets to draw and to listen. */

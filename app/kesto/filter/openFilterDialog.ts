@@ -22,14 +22,14 @@ export default function openFilterDialog(
 ): Popup {
   const editor = new Filter({ noFilterTip })
   const popup = new Popup({
-    titleLabel: title,
+    title,
     width: 720,
     height: 440,
     content: editor,
     buttons: okAndCancel(kestoNls.common, () => {
       const edited = editor.toJson()
       if (!edited?.expr) {
-        new Message({ message: setFilterTip })
+        new Message({ text: setFilterTip })
         return
       }
       popup.close()

@@ -18,6 +18,7 @@ import { userAt } from 'corvane/unsaved/whoIsHere'
 import applicationKey from 'toolkit/applicationKey'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import { sanitizeLabel } from 'toolkit/html'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type { LiveAppConfig, Position } from '../AppConfig'
@@ -259,7 +260,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       const tab: Tab = { ...record, updateFlag: false }
       this.tabs.push(tab)
       if (Info) tab.info = new Info(tab, this)
-      const title = record.type === 'weather' ? nls.weather : record.label || record.layers || ''
+      const { label, layers } = record
+      const title = record.type === 'weather' ? nls.weather : sanitizeLabel(label || layers, layers)
       strip.add(title, tab.info?.domNode ?? make('div', 'note', { textContent: nls.defaultTabMsg }))
     }
     strip.on('select', () => this.showTab())

@@ -2,7 +2,6 @@ import asRecordOf from 'corvane/controls/search/asRecordOf'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import { numberFormat } from 'toolkit/formats'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import CSVUtils from '../CSVUtils'
 import type { Measure } from './IncidentConfig'
@@ -88,7 +87,7 @@ export default class SummaryInfo extends InfoTab {
     this.figures = totals.statistics.map(({ alias, type }, index) => {
       const column = this.part('div', 'col', { id: `${this.parent.twin.ids}Demographics_${index}` })
       const label = make('div', 'label', { dir: 'auto' })
-      label.innerHTML = sanitizeHTML(alias)
+      label.innerHTML = alias
       label.prepend(kindOf[type] ? `${kindOf[type]} ` : '')
       label.append(unitOf[type] ?? '')
       const figure = make('div', 'colSummary')

@@ -1,6 +1,5 @@
 import type Directions from 'corvane/controls/Directions'
 import type { StopValue } from 'corvane/controls/directions/findStop'
-import { escapeHTML } from 'toolkit/template'
 import type BaseWidget from '../BaseWidget'
 import Message from '../controls/Message'
 
@@ -20,6 +19,6 @@ export default async function leadWay(opening: Promise<BaseWidget>, stops: StopV
     if (stops.every(Boolean)) await control.getDirections()
   } catch (error) {
     console.error(error)
-    if (stops === newest) new Message({ message: escapeHTML((error as Error).message) })
+    if (stops === newest) new Message({ text: (error as Error).message })
   }
 }

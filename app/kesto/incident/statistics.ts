@@ -5,6 +5,8 @@ import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import type { Unit } from 'corvane/geometry/unitCodes'
 import type Graphic from 'corvane/graphic'
+import { sanitizeLabel } from 'toolkit/html'
+import { escapeHTML, type Markup } from 'toolkit/template'
 import chosenItems from './chosenItems'
 import type { DistanceUnit, Measure, TabConfig } from './IncidentConfig'
 import type Source from './Source'
@@ -12,13 +14,14 @@ import type Source from './Source'
 export interface Statistic {
   type: Measure
   field: string
-  alias: string
+  alias: Markup
 }
 
 /** What was chosen; else the sums of all numbers that the pop-up, or the layer, shows. */
 export function statisticsOf(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
-  const chosen = chosenItems(tab, layer).flatMap(({ type, expression: field, label: alias = '' }) =>
-    type === 'out' ? [] : { type, field, alias },
+  const nameOf = (field: string) => layer.fields.find(({ name }) => name === field)?.alias || field
+  const chosen = chosenItems(tab, layer).flatMap(({ type, expression: field, label }) =>
+    type === 'out' ? [] : { type, field, alias: sanitizeLabel(label, nameOf(field)) },
   )
   if (chosen.length) return chosen
   const numbers = layer.fields.filter(
@@ -27,7 +30,7 @@ export function statisticsOf(tab: TabConfig, { layer, popupInfo }: Source): Stat
   const shown = popupInfo?.fieldInfos?.filter(({ visible }) => visible)
   return numbers.flatMap(({ name: field, alias }) => {
     const info = shown?.find(({ fieldName }) => fieldName === field)
-    return shown && !info ? [] : { type: 'sum', field, alias: info?.label || alias || field }
+    return shown && !info ? [] : { type: 'sum', field, alias: escapeHTML(info?.label || alias || field) }
   })
 }
 

@@ -84,18 +84,18 @@ export default class RouteFields extends Control {
       const isRight = !!url && (await tellsTravelModes(url))
       if (chooser.destroyed) return false
       if (isRight) this.travelModeService.value = url
-      else new Message({ message: invalidTravelmodeServiceUrl })
+      else new Message({ text: invalidTravelmodeServiceUrl })
       return isRight
     })
   }
 
   /** The dialog stays open until something is taken. */
   private choose(
-    titleLabel: string,
+    title: string,
     chooser: SourcePicker<ChosenItem>,
     take: (url?: string) => boolean | Promise<boolean>,
   ): void {
-    const popup = new Popup({ titleLabel, content: chooser, width: 830, height: 600 })
+    const popup = new Popup({ title, content: chooser, width: 830, height: 600 })
     this.dialog = popup
     popup.own(chooser)
     chooser.on('ok', async ([item]) => {

@@ -109,7 +109,7 @@ export default class WayPane extends Control {
       if (stops !== this.#stops || directions.destroyed) return
       console.error(error)
       this._routeCalculated = false
-      new Message({ message: this.options.failure })
+      new Message({ text: this.options.failure })
       return
     }
     // The control tells what fails from here on.

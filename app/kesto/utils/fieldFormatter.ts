@@ -8,6 +8,7 @@ import {
   typeOf,
   type ValueFormat,
 } from 'corvane/layers/fieldText'
+import type { Markup } from 'toolkit/template'
 
 /** Single values as texts, for those who know what kind each is; `corvane/layers/fieldText` finds that out itself. */
 const fieldFormatter = {
@@ -33,7 +34,7 @@ const fieldFormatter = {
   },
 
   /** An address becomes a link, all other text stays text. */
-  getFormattedUrl(value: unknown): string {
+  getFormattedUrl(value: unknown): Markup {
     return linkedText(String(value ?? ''))
   },
 }

@@ -67,6 +67,11 @@ test("a template's values lie over the configuration", () => {
   expect(config.title).toBe('New')
   expect(config.map.itemId).toBe('n')
   expect(config.widgetOnScreen.widgets![0]!.config).toEqual({ size: 1, list: ['x', 'y'] })
+
+  const untitled: AppConfig = { ...makeConfig(), title: undefined }
+  const item = { title: 'Parks &lt;a href="/"&gt;', snippet: 'All <b>parks</b>' }
+  mergeTemplateAppConfigToAppConfig(untitled, { values: { webmap: 'n' } }, item)
+  expect(untitled).toMatchObject({ title: 'Parks &lt;a href=&quot;/&quot;&gt;', subtitle: 'All parks' })
 })
 
 test("a template's values reach the settings that a widget has in a file", () => {

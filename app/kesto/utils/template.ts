@@ -1,3 +1,5 @@
+import { stripHTML } from 'toolkit/html'
+import { escapeHTML } from 'toolkit/template'
 import type { AppConfig } from '../AppConfig'
 import shared from '../shared/utils'
 import { deleteMapOptions } from './mapOptions'
@@ -111,8 +113,9 @@ export function mergeTemplateAppConfigToAppConfig(
     if (config.map.mapOptions) deleteMapOptions(config.map.mapOptions)
     config.map.itemId = webmap
     const { title, snippet } = (webMapItem ?? {}) as { title?: string; snippet?: string }
-    config.title ??= title
-    config.subtitle ??= snippet
+    // Titles are markup, and what an item says of itself is none.
+    if (title) config.title ??= escapeHTML(stripHTML(title))
+    if (snippet) config.subtitle ??= escapeHTML(stripHTML(snippet))
   }
   for (const [path, value] of Object.entries(values)) lay(accessConfigValueByPath, config, path, value)
   return config

@@ -1,3 +1,4 @@
+import type CorvaneMap from 'corvane/map'
 import saved from 'kesto/saved.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -12,9 +13,10 @@ afterEach(() => vi.restoreAllMocks())
 
 const dot = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
 
-function open(aboutContent?: string) {
+function open(aboutContent?: string, item = {}) {
   const layout = freshPage({ width: 320 })
-  const widget = new Widget({ config: { about: { aboutContent } }, templateString: template })
+  const map = { itemInfo: { item } } as CorvaneMap
+  const widget = new Widget({ config: { about: { aboutContent } }, map, templateString: template })
   widget.postCreate()
   widget.placeAt(layout).startup()
   const content = widget.domNode.querySelector('.about-content')!
@@ -38,6 +40,12 @@ it('shows what the author wrote, without scripts, or nothing', () => {
   expect(open('Just <b>text</b><img src="x" onerror="alert(1)">').content.innerHTML).not.toContain('onerror')
   expect(open('Just <b>text</b>').content.innerHTML).toBe('Just <b>text</b>')
   expect(open(undefined).content.innerHTML.trim()).toBe('')
+})
+
+it('quotes the map in what it shows alone', () => {
+  const { content } = open('<b>${map.title}</b><img src="/?${map.title}">', { title: 'Parks' })
+  expect(content.querySelector('b')!.textContent).toBe('Parks')
+  expect(content.querySelector('img')!.getAttribute('src')).toBe('/?${map.title}')
 })
 
 function openSettings(edited: Record<string, unknown>) {

@@ -1,5 +1,6 @@
 import BaseWidget from 'kesto/BaseWidget'
 import fitPictures from 'kesto/utils/fitPictures'
+import quoteMap from 'kesto/utils/quoteMap'
 import { sanitizePage } from 'toolkit/html'
 import type texts from './nls/strings.json'
 
@@ -18,7 +19,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     this._hasContent = this.config.about?.aboutContent || false
-    if (this._hasContent) this.customContentNode.innerHTML = sanitizePage(this._hasContent)
+    if (!this._hasContent) return
+    this.customContentNode.innerHTML = sanitizePage(this._hasContent)
+    quoteMap(this.customContentNode, this.map?.itemInfo?.item)
   }
 
   override startup(): void {

@@ -54,7 +54,7 @@ export default class HelpContent {
     this._analysisGpServer = analysisGpServer
     this._setHelpTopic(helpId)
     const content = toElement(this.structure)
-    new Popup({ titleLabel: helpFileName, content, width: 480, maxHeight: 300 })
+    new Popup({ title: helpFileName, content, width: 480, maxHeight: 300 })
     void showTopic(content.querySelector('iframe')!, helpFileName, languageOf(pages), helpId)
   }
 

@@ -16,6 +16,7 @@ import portalUtils from 'kesto/portalUtils'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
 
 import type { ToolSetting } from './AnalysisConfig'
 import type { CollectionResult, ItemResult, JobResult, OutputName, ServiceRecord } from './results'
@@ -156,7 +157,7 @@ export default class ResultList extends Control {
     itemId: string,
   ): Promise<FeatureLayer> {
     const template = popupInfo
-      ? new PopupTemplate({ ...popupInfo, title: name })
+      ? new PopupTemplate({ ...popupInfo, title: escapeHTML(name) })
       : await readDescription<CollectionResult['layerDefinition']>(url).then(
           (record) => templateFor(name, record),
           () => null,
@@ -215,7 +216,7 @@ function templateFor(
 ): PopupTemplate {
   const shown = fields.filter(({ name }) => name !== objectIdField)
   return new PopupTemplate({
-    title,
+    title: escapeHTML(title),
     fieldInfos: shown.map(({ name: fieldName, alias }) => ({
       fieldName,
       visible: true,

@@ -5,7 +5,6 @@ import Message from 'kesto/controls/Message'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
 import type { ToolSetting } from './AnalysisConfig'
 import ResultList from './ResultList'
 import type { JobResult } from './results'
@@ -109,7 +108,7 @@ export default class ToolRun extends Control {
       this._clearMessageLogs()
       control.set('disableRunAnalysis', false)
       widget.showForm()
-      new Message({ message: escapeHTML(message) })
+      new Message({ text: message })
       return
     }
     const reason = stripHTML(analysisReport || message || '')

@@ -25,6 +25,7 @@ import { localizeNumber } from 'kesto/utils/texts'
 import { fieldsToRead } from 'rules/fields/codeName'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 import PlacesOnMap from './PlacesOnMap'
@@ -397,7 +398,7 @@ export default class FeatureTable extends RecordsTable {
 
   private tellMissing(): void {
     if (this.#message?.domNode?.isConnected) return
-    this.#message = new Message({ message: String(this.nls['dataNotAvailable']) })
+    this.#message = new Message({ message: sanitizeHTML(this.nls['dataNotAvailable']) })
   }
 
   override async zoomTo(): Promise<void> {

@@ -13,6 +13,7 @@ import type ResourceManager from './_ResourceManager'
 import type texts from './nls/strings.json'
 import type RecordsTable from './RecordsTable'
 import ToolMenu from './ToolMenu'
+import tellFailure from './tellFailure'
 
 type Nls = typeof texts
 
@@ -232,8 +233,8 @@ export default class TableFunctionController extends Control<Events> {
     const { nls, activeTable: table } = this
     if (table) {
       const message = new Message({
-        titleLabel: nls.exportFiles,
-        message: nls.exportMessage,
+        title: nls.exportFiles,
+        text: nls.exportMessage,
         autoHeight: true,
         buttons: okAndCancel(nls, () => {
           void table.exportToCSV()
@@ -264,7 +265,7 @@ export default class TableFunctionController extends Control<Events> {
         style: 'width:100%;margin-top:22px;',
       })
       this._filterPopup = new Popup({
-        titleLabel: nls.filter,
+        title: nls.filter,
         width: 720,
         height: 485,
         content: builder,
@@ -278,8 +279,7 @@ export default class TableFunctionController extends Control<Events> {
         : builder.buildByExpr(url, null, described)
       built.catch(() => undefined)
     } catch (error) {
-      console.error(error)
-      new Message({ message: (error as Error).message || this.nls.dataNotAvailable })
+      tellFailure(error as Error)
     } finally {
       table.showRefreshing(false)
     }
@@ -287,7 +287,7 @@ export default class TableFunctionController extends Control<Events> {
 
   private takeFilter(table: FeatureTable, filter: FilterObject | null): void {
     if (!filter?.expr) {
-      new Message({ message: this.nls.setFilterTip })
+      new Message({ text: this.nls.setFilterTip })
       return
     }
     table.setFilterObj(filter)

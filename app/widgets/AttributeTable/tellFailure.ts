@@ -2,5 +2,5 @@ import Message from 'kesto/controls/Message'
 
 export default function tellFailure(error: Error): void {
   console.error(error)
-  new Message({ message: error.message || String(error) })
+  new Message({ text: error.message || String(error) })
 }

@@ -115,9 +115,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     gallery.on('selection-change', () => this.selectionChange())
     gallery.on('error', (message) => {
       // The one that was chosen is marked until it has failed.
-      const titleLabel = gallery.getSelected()?.title
+      const title = gallery.getSelected()?.title
       const text = message.replace(/^[\w.]+: /, '')
-      new Message({ titleLabel, message: text.charAt(0).toUpperCase() + text.slice(1) })
+      new Message({ title, text: text.charAt(0).toUpperCase() + text.slice(1) })
     })
   }
 

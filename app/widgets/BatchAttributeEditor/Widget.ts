@@ -21,7 +21,6 @@ import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
 import type BatchConfig from './BatchConfig'
 import { type Mode, modeOf } from './BatchConfig'
 import CustomDrawBox from './customDrawBox'
@@ -182,7 +181,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #askForLayer(): void {
     const { config, map } = this
     if (!this.#isByFeature || this.selectByLayer || isAwaited(config.selectByLayer ?? {}, map)) return
-    new Message({ message: escapeHTML(this.#layerNotFound) })
+    new Message({ text: this.#layerNotFound })
   }
 
   get #isByFeature(): boolean {
@@ -230,7 +229,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const field = layer.getField(this.config.selectByLayer?.queryField ?? '')
     const value = field && feature.attributes[field.name]
     if (value != null) return this._selectInShape(null, value)
-    new Message({ message: escapeHTML(substitute([title], this.nls.errors.queryNullID)) })
+    new Message({ text: substitute([title], this.nls.errors.queryNullID) })
     return []
   }
 
@@ -345,7 +344,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _attrInspectorOnSave(): void {
     const problem = this.form.getProblem()
     const entries = this.layersTable.ticked.filter(({ features }) => features.length)
-    if (problem || !entries.length) new Message({ message: problem || this.nls.errors.noSelectedLayers })
+    if (problem || !entries.length) new Message({ text: problem || this.nls.errors.noSelectedLayers })
     else if (this.form.empties) this.#askWhether(() => this.#save(entries))
     else this.#save(entries)
   }
@@ -354,7 +353,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #askWhether(save: () => void): void {
     const { editorPopupSaveBtn: label } = this.nls
     const dialog = new Message({
-      message: escapeHTML(this.form.summary),
+      text: this.form.summary,
       buttons: [
         {
           label,

@@ -176,7 +176,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { config, layerInfo: layerDefinition } = currentAttrs
     const geometry = this.cbxUseSpatial.checked ? this.findArea() : null
     if (this.cbxUseSpatial.checked && !geometry) {
-      new Message({ message: nls.specifySpatialFilterMsg })
+      new Message({ text: nls.specifySpatialFilterMsg })
       return
     }
     this.clearResults()
@@ -272,7 +272,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!previewArgs || Math.min(width, height) < 100) return
     const preview = new Preview({ nls, map, isBigPreview: true })
     const popup = new Popup({
-      titleLabel: nls._widgetLabel,
+      title: nls._widgetLabel,
       content: preview,
       width,
       maxWidth: width,

@@ -368,7 +368,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Then it goes on at a control of the form. */
   private tell(message: string, next: HTMLElement = this.selectButton): void {
     next.focus()
-    new Message({ message: escapeHTML(message) })
+    new Message({ text: message })
   }
 
   private say(place: string, text: string | Forms, ...counts: number[]): void {

@@ -10,7 +10,6 @@ import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
 import DrawErrorDialog from './DrawErrorDialog'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
@@ -113,13 +112,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (panel) void PanelManager.getInstance().closePanel(panel)
   }
 
-  showMessage(message: string, titleLabel?: string): void {
-    new Message({ message, titleLabel })
+  showMessage(message: string, title?: string): void {
+    new Message({ text: message, title })
   }
 
   /** What a service says is text. */
   showError(message: string, failure?: Error): void {
-    new Message({ message: escapeHTML(message), titleLabel: this.nls.errorTitle })
+    new Message({ text: message, title: this.nls.errorTitle })
     console.error(failure ?? message)
   }
 

@@ -252,7 +252,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private tell(message: string): void {
-    new Message({ message })
+    new Message({ text: message })
   }
 
   // The way there

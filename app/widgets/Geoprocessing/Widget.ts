@@ -14,7 +14,6 @@ import showDisabled from 'kesto/utils/showDisabled'
 import { sanitizeHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
 import type BaseEditor from './BaseEditor'
 import drawnByService from './drawnByService'
 import editorManager from './editorManager'
@@ -185,7 +184,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       }
       const error = answer.status === 'rejected' ? (answer.reason as Error) : null
       const problem = error ? `${label}: ${error.message}` : `${label} ${nls.requiredInfo}`
-      if (error?.name !== 'AbortError') new Message({ message: escapeHTML(problem) })
+      if (error?.name !== 'AbortError') new Message({ text: problem })
       return null
     }
     return values
@@ -200,7 +199,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       await run.cancel()
     } catch (error) {
       if (this.#run !== run) return
-      new Message({ message: escapeHTML((error as Error).message) })
+      new Message({ text: (error as Error).message })
       showDisabled(this.#cancelNode, false)
     }
   }

@@ -54,7 +54,9 @@ test('a task begins with a configuration that shows and asks for all it has', as
       parameters: [
         parameter('hole', 'GPFeatureRecordSetLayer', 'Output', { defaultValue: described }),
         parameter('depth', 'GPLong', 'Input', { parameterType: 'corvaneGPParameterTypeRequired' }),
-        parameter('place', 'GPFeatureRecordSetLayer', 'Input'),
+        parameter('place', 'GPFeatureRecordSetLayer', 'Input', {
+          displayName: 'The &lt;a href="/"&gt;place&lt;/a&gt;',
+        }),
       ],
     },
     '': {},

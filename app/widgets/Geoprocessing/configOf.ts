@@ -1,4 +1,5 @@
 import { unreadable } from 'corvane/io/answer'
+import { stripHTML } from 'toolkit/html'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 import utils, { type ParameterDescription, type TaskDescription } from './utils'
@@ -21,9 +22,15 @@ export default function configOf(taskUrl: string, description: TaskDescription):
 function paramOf({ displayName, direction, parameterType, ...rest }: ParameterDescription): GPParamConfig {
   return {
     ...(rest as GPParamConfig),
-    label: displayName,
+    label: displayName && plainName(displayName),
     visible: true,
     required: parameterType === 'corvaneGPParameterTypeRequired',
     ...(rest.dataType === 'GPFeatureRecordSetLayer' && { featureSetMode: 'draw' }),
   }
+}
+
+/** Labels are markup, since authors edit them; what a service calls its parameters is none, however it is written. */
+function plainName(name: string): string {
+  const text = stripHTML(name)
+  return text === name ? name : plainName(text)
 }

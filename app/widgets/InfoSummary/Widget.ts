@@ -8,7 +8,7 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import room from 'kesto/room'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
+import { sanitizeHTML, sanitizeLabel } from 'toolkit/html'
 import make from 'toolkit/make'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
@@ -176,7 +176,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!errors.some((failed) => failed.id === id || failed.id === parentLayerID)) return
     const line = make('li', 'rec missing')
     line.append(
-      make('span', 'recLabel', { innerHTML: sanitizeHTML(label || layer) }),
+      make('span', 'recLabel', { innerHTML: sanitizeLabel(label || layer, layer) }),
       make('small', '', { textContent: this.nls.missing }),
     )
     this.pageMain.append(line)

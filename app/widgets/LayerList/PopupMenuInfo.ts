@@ -89,7 +89,7 @@ export default class PopupMenuInfo {
     } catch (error) {
       if (this.widget.destroyed) return
       console.error(error)
-      new Message({ message: this.widget.nls.noExtent })
+      new Message({ text: this.widget.nls.noExtent })
     }
   }
 

@@ -70,7 +70,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const isRefused = 'code' in error && error.code === error.PERMISSION_DENIED
     if (isRefused || !isFollowing) this.stop()
     // A position that fails now and then on the way is no news.
-    if (isFirst) new Message({ message: this.nls.failureFinding })
+    if (isFirst) new Message({ text: this.nls.failureFinding })
   }
 
   _destroyGeoLocate(): void {

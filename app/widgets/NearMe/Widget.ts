@@ -254,6 +254,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private tell(message: string): void {
-    new Message({ message })
+    new Message({ text: message })
   }
 }

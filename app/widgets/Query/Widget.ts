@@ -203,7 +203,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!where) return
     const geometry = this.area
     if (geometry === undefined) {
-      new Message({ message: this.nls.specifySpatialFilterMsg })
+      new Message({ text: this.nls.specifySpatialFilterMsg })
       return
     }
     // Answers to an earlier run count for that one alone.
@@ -237,7 +237,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (isLeft()) {
         console.error(error)
         const { name } = task.getCurrentAttrs().query.resultLayer!
-        new Message({ titleLabel: name, message: this.nls.queryError })
+        new Message({ title: name, text: this.nls.queryError })
       }
       throw error
     } finally {

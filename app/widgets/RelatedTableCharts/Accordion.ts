@@ -1,6 +1,6 @@
 import type Graphic from 'corvane/graphic'
 import Control from 'toolkit/Control'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { sanitizeLabel, stripHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import type ChartData from './ChartData'
@@ -79,16 +79,18 @@ export default class Accordion extends Control<Events> {
 
   private makePane(result: ChartResult, index: number): Pane {
     const { chartData, entry, hasFailed } = result
+    const { chartConfig, layerDetails } = entry
+    const heading = sanitizeLabel(chartConfig.sectionTitle, layerDetails.polygonLayerInfo.title)
     const row = make('section', 'corvaneCTChartRow')
     row.setAttribute('chartIndex', keyOf(index))
     const title = make('button', 'corvaneCTChartTitle', {
       type: 'button',
-      title: stripHTML(entry.chartConfig.sectionTitle),
+      title: stripHTML(heading),
       ariaExpanded: 'false',
       disabled: !chartData,
     })
     // One element, since blanks beside markup would go between several.
-    title.append(make('span', '', { innerHTML: sanitizeHTML(entry.chartConfig.sectionTitle) }))
+    title.append(make('span', '', { innerHTML: heading }))
     const content = make('div', 'corvaneCTChartContent corvaneCTHidden')
     row.append(title, content)
     this.domNode.append(row)

@@ -7,7 +7,6 @@ import Locator from 'corvane/tasks/locator'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { popupTemplateOf } from 'kesto/LayerInfos/popups'
 import { stripHTML } from 'toolkit/html'
-import { escapeHTML } from 'toolkit/template'
 import { type ConfiguredSource, type LayerSource, type LocatorSource, usual } from './SearchConfig'
 import { patience } from './utils'
 
@@ -82,10 +81,7 @@ function areaMark(): SimpleFillSymbol {
 
 function templateOf({ name, displayField }: LayerSource, layer: FeatureLayer) {
   const { fields } = layer
-  return popupTemplateOf(
-    { fields, displayField: displayField || layer.displayField },
-    escapeHTML(stripHTML(name)),
-  )
+  return popupTemplateOf({ fields, displayField: displayField || layer.displayField }, stripHTML(name))
 }
 
 function readableFields({ fields, objectIdField }: FeatureLayer): string[] {

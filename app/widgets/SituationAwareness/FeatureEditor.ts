@@ -10,6 +10,7 @@ import jsapi from 'corvane/nls/jsapi'
 import Message from 'kesto/controls/Message'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import type { Markup } from 'toolkit/template'
 import type texts from './nls/strings.json'
 
 interface Options {
@@ -18,7 +19,7 @@ interface Options {
   layer: FeatureLayer
   popupInfo: PopupInfo | null
   /** What people call it; markup. */
-  title: string
+  title: Markup
   nls: typeof texts
   /** It isn't stored any more. */
   deleted: () => void
@@ -97,7 +98,7 @@ export default class FeatureEditor extends Control {
     if (!this.inspector.validate()) return
     const saving = Object.keys(this.changes).length ? this.save() : null
     this.options.map.infoWindow.hide()
-    if (await saving) new Message({ message: this.options.nls.updateComplete })
+    if (await saving) new Message({ text: this.options.nls.updateComplete })
   }
 
   private save(more: LayerEdit = {}): Promise<boolean> {
@@ -121,7 +122,7 @@ export default class FeatureEditor extends Control {
   private askToRemove(): void {
     const label = jsapi.widgets.attributeInspector.NLS_deleteFeature
     const dialog = new Message({
-      titleLabel: label,
+      title: label,
       message: this.options.title,
       buttons: [
         {
@@ -140,6 +141,6 @@ export default class FeatureEditor extends Control {
     const { map, nls, deleted } = this.options
     const deleting = this.send({ deletes: [this.seen], ended: (isDeleted) => isDeleted && deleted() })
     map.infoWindow.hide()
-    if (await deleting) new Message({ message: nls.deleteComplete })
+    if (await deleting) new Message({ text: nls.deleteComplete })
   }
 }

@@ -15,6 +15,7 @@ import IncidentWidget from 'kesto/incident/IncidentWidget'
 import { awareness } from 'kesto/incident/twins'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import within from 'toolkit/within'
@@ -108,7 +109,7 @@ export default class Widget extends IncidentWidget {
     const { nls, lyrBuffer, lyrEdit, config, saveButton } = this
     if (!this.incident || !saveButton) return
     if (!lyrBuffer.graphics.length || !lyrEdit) {
-      new Message({ message: lyrEdit ? nls.notPolySave : nls.noEditLayer })
+      new Message({ text: lyrEdit ? nls.notPolySave : nls.noEditLayer })
       return
     }
     const { attributes = {} } = withOwnNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
@@ -131,7 +132,7 @@ export default class Widget extends IncidentWidget {
     if (!saved.length) return
     // Who marks the next incident meanwhile isn't to be led back to this one.
     if (isMarked()) await this._updatePopup(idOf())
-    new Message({ message: nls.editComplete })
+    new Message({ text: nls.editComplete })
   }
 
   /** Opens the pop-up of a saved feature. */
@@ -182,7 +183,7 @@ export default class Widget extends IncidentWidget {
       map,
       feature,
       popupInfo: info.getPopupInfo() as PopupInfo | null,
-      title: typeof title === 'string' ? title : title.innerHTML,
+      title: sanitizeHTML(typeof title === 'string' ? title : title.innerHTML),
       layer,
       nls,
       deleted,

@@ -2,12 +2,12 @@ import BaseWidget from 'kesto/BaseWidget'
 import CheckBox from 'kesto/controls/CheckBox'
 import tokenUtils from 'kesto/tokenUtils'
 import fitPictures from 'kesto/utils/fitPictures'
+import quoteMap from 'kesto/utils/quoteMap'
 import textColorOn from 'kesto/utils/textColorOn'
 import { fadeOut } from 'toolkit/fade'
 import type Handle from 'toolkit/Handle'
 import { sanitizePage, stripHTML } from 'toolkit/html'
 import openModal from 'toolkit/openModal'
-import { escapeHTML } from 'toolkit/template'
 import confirmation, { type Config } from './confirmation'
 import texts from './nls/strings.json'
 
@@ -46,6 +46,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._confirmEverytime = !!splash.confirmEverytime
 
     this.customContentNode.innerHTML = sanitizePage(this._hasContent)
+    quoteMap(this.customContentNode, this.map?.itemInfo?.item)
     this.addCheckBox(splash.confirmText)
     this.allowOk(!this._requireConfirm)
     const { page } = this
@@ -62,7 +63,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     place.hidden = !this._requireConfirm && !this._showOption
     if (place.hidden) return
     const label = stripHTML(this._requireConfirm ? confirmText : this.nls.notShowAgain)
-    const check = this.own(new CheckBox({ label: escapeHTML(label) }, place))
+    const check = this.own(new CheckBox({ text: label }, place))
     check.domNode.title = label
     this.listen(check.domNode, 'click', () => this.onCheckBoxClick())
     check.startup()

@@ -28,7 +28,9 @@ export default class FilterOption extends Control<{ change: boolean }> {
       this.domNode.append(button.domNode, text)
       this.#button = this.own(button)
     } else {
-      this.#button = this.own(new CheckBox({ label, checked, onChange: () => this.#changed() }))
+      this.#button = this.own(
+        new CheckBox({ label: sanitizeHTML(label), checked, onChange: () => this.#changed() }),
+      )
       this.domNode.append(this.#button.domNode)
     }
   }

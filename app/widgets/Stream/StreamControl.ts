@@ -54,7 +54,7 @@ export default class StreamControl extends Control {
     this.streamLayer = streamLayer
     this.nls = nls
     const makeToggle = (place: string, label: string, onChange: (isOn: boolean) => void) =>
-      this.own(new CheckBox({ label, onChange }, this.attached(place)))
+      this.own(new CheckBox({ text: label, onChange }, this.attached(place)))
     this.spatialFilterToggle = makeToggle('spatialFilterControl', nls.useSpatialFilter, (isOn) =>
       this._toggleSpatialFilter(isOn),
     )

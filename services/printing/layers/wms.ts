@@ -1,4 +1,5 @@
 import { readReference } from '../../geometry/references'
+import readURL from '../../readURL'
 import type AnswerReader from '../AnswerReader'
 import type { LayerJson } from '../definition'
 import { bend, unbend } from './bend'
@@ -48,7 +49,7 @@ async function legendOf(
   reader: AnswerReader,
 ): Promise<LegendGroup[]> {
   const groups = legends.map(async ({ name, title = name, url: address }) => {
-    const isOwn = URL.canParse(address) && new URL(address).origin === new URL(url!).origin
+    const isOwn = readURL(address)?.origin === new URL(url!).origin
     const picture = await reader.picture(address, isOwn ? { token } : {}).catch(() => null)
     return picture ? [{ id: name, name: title, items: [{ label: '', picture }] }] : []
   })

@@ -1,5 +1,4 @@
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
 import CheckBox from '../CheckBox'
 import TooltipDialog from '../TooltipDialog'
 import type { GridColumn } from './GridColumn'
@@ -18,7 +17,7 @@ export default class ColumnChooser extends TooltipDialog {
         keepOne()
         onChange()
       }
-      return new CheckBox({ label: escapeHTML(column.label), checked: !hidden, onChange: onBoxChange })
+      return new CheckBox({ text: column.label, checked: !hidden, onChange: onBoxChange })
     })
     const keepOne = () => {
       const checked = boxes.filter((box) => box.checked)

@@ -1,4 +1,5 @@
 import { sanitizeHTML } from 'toolkit/html'
+import type { Markup } from 'toolkit/template'
 import type { Row } from './GridStore'
 
 export interface GridColumn {
@@ -13,7 +14,7 @@ export interface GridColumn {
   /** The value to show, where it isn't the member itself. */
   get?: (row: Row) => unknown
   /** Markup for the value, which is sanitised. The column's first values tell what it looks well beside. */
-  formatter?: (value: unknown, first?: unknown[]) => string
+  formatter?: (value: unknown, first?: unknown[]) => Markup
   first?: unknown[]
   /** Numbers are compared from their ends. */
   align?: 'end'

@@ -106,7 +106,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     const { nls } = this
     const place = make('div', 'total')
     this.attached('chk_summary').append(place)
-    const box = new CheckBox({ label: nls[`${type}_checkBox`] })
+    const box = new CheckBox({ text: nls[`${type}_checkBox`] })
     this.own(box).placeAt(place)
     if (!this.hasLabels) return { box }
     const label = new ValidationTextBox({
@@ -150,7 +150,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
 
   private addField(): void {
     if (this.isSummary || this.fieldTable.getRows().length < mostFields) this.addRow().selectFields.focus()
-    else new Message({ message: this.nls.max_records })
+    else new Message({ text: this.nls.max_records })
   }
 
   private addRow(item?: ChosenItem): FieldRow {

@@ -4,7 +4,6 @@ import type EntryEditor from 'kesto/EntryEditor'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
-import { escapeHTML } from 'toolkit/template'
 import type IncidentConfig from '../IncidentConfig'
 import type { DistanceUnit, TabConfig } from '../IncidentConfig'
 import FieldPicker from './FieldPicker'
@@ -180,7 +179,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
 
   private openEditor(editor: EntryEditor<SettingTexts>, title: string, take: () => void): void {
     this.dialog = editor.openDialog({
-      title: escapeHTML(title),
+      title,
       width: 830,
       onOk: () => {
         take()

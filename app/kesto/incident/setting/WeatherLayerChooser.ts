@@ -2,7 +2,6 @@ import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import CheckBox from 'kesto/controls/CheckBox'
 import EntryEditor from 'kesto/EntryEditor'
-import { escapeHTML } from 'toolkit/template'
 import titlesIn from '../titlesIn'
 import type SettingTexts from './SettingTexts'
 
@@ -28,7 +27,7 @@ export default class WeatherLayerChooser extends EntryEditor<SettingTexts> {
     const titles = [...new Set(operationalLayers.flatMap(({ title }) => title || []))]
     const chosen = titlesIn(this.chosen ?? '', titles)
     for (const title of titles) {
-      const box = new CheckBox({ label: escapeHTML(title), checked: chosen.includes(title) })
+      const box = new CheckBox({ text: title, checked: chosen.includes(title) })
       this.boxes.set(title, this.own(box).placeAt(this))
     }
     if (!titles.length) this.domNode.textContent = this.nls.missingLayerInWebMap

@@ -40,12 +40,12 @@ export default abstract class HeaderAccount extends HeaderLinks {
     } catch (error) {
       if (error instanceof SignInCancelled) return
       console.error(error)
-      new Message({ message: (error as Error).message })
+      new Message({ text: (error as Error).message })
     }
   }
 
   protected signOut(): void {
-    if (this.appConfig.mode) new Message({ message: this.nls.cantSignOutTip })
+    if (this.appConfig.mode) new Message({ text: this.nls.cantSignOutTip })
     else tokenUtils.signOutAll()
   }
 

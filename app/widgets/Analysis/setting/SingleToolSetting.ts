@@ -44,7 +44,7 @@ export default class SingleToolSetting extends Control {
     )
     const isOnline = portalUrlUtils.isOnline(portalUrlUtils.getStandardPortalUrl(appConfig.portalUrl ?? ''))
     const box = (label: string, checked = true, isOffered = true) => {
-      const made = this.own(new CheckBox({ label, checked: checked && isOffered })).placeAt(
+      const made = this.own(new CheckBox({ text: label, checked: checked && isOffered })).placeAt(
         this.attached('optionsNode'),
       )
       made.domNode.hidden = !isOffered

@@ -4,7 +4,6 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
-import { escapeHTML } from 'toolkit/template'
 import type { AttributeTableConfig, FieldRecord, LayerEntry } from '../AttributeTableConfig'
 import utils from '../utils'
 import completeEntries, { readFields } from './completeEntries'
@@ -104,8 +103,8 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       tellOutOfReach(this.attached('missingNode'), away)
       const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
       if (stored.length && refused.length) {
-        const names = refused.map(({ name }) => escapeHTML(name)).join()
-        new Message({ message: `${this.nls.unsupportQueryLayers}<br><br>${names}` })
+        const names = refused.map(({ name }) => name).join()
+        new Message({ text: `${this.nls.unsupportQueryLayers}\n\n${names}` })
       }
       const layerInfos = entries.map((entry) => ({
         ...entry,
@@ -134,7 +133,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   _verifiedOnShowClick(row: Row, box: CheckBox): void {
     const entry = this.displayFieldsTable.entryOf(row)
     if (!box.checked || !entry || !this.#silent.has(entry.id)) return
-    new Message({ message: this.nls.unsupportQueryWarning })
+    new Message({ text: this.nls.unsupportQueryWarning })
     box.uncheck()
   }
 
@@ -142,7 +141,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     const table = this.displayFieldsTable
     const entry = table.entryOf(row)!
     if (!table.getRowData(row)!['show']) {
-      new Message({ message: this.nls.warning, buttons: [{ label: this.nls.ok }] })
+      new Message({ text: this.nls.warning, buttons: [{ label: this.nls.ok }] })
       return
     }
     const take = (fields: FieldRecord[]) =>

@@ -13,7 +13,7 @@ export default function openFieldsDialog(
 ): Popup {
   const keepOne = (_row: HTMLTableRowElement, box: CheckBox) => {
     if (table.getData().some(({ show }) => show)) return
-    new Message({ message: nls.fieldCheckWarning })
+    new Message({ text: nls.fieldCheckWarning })
     box.check()
   }
   const table = new SimpleTable<FieldRecord>({
@@ -43,7 +43,7 @@ export default function openFieldsDialog(
   })
   table.setValue(fields)
   const popup = new Popup({
-    titleLabel: nls.configureLayerFields,
+    title: nls.configureLayerFields,
     width: 640,
     maxHeight: 600,
     autoHeight: true,

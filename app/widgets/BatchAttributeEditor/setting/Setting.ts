@@ -25,7 +25,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   selectByFeatureQuery = this.method('selectByFeatureQuery')
   toggleLayers = this.bound(
     'toggleLayersOnOpen',
-    this.own(new CheckBox({ label: this.nls.page2.toggleLayers }, this.attached('toggleLayers'))),
+    this.own(new CheckBox({ text: this.nls.page2.toggleLayers }, this.attached('toggleLayers'))),
   )
   layersTable: SimpleTable<LayerRow> | null = null
   commonFieldsTable = this.own(

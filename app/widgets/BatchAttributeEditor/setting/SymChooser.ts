@@ -10,7 +10,7 @@ export default function chooseSymbol(
   take: (symbol: SymbolJSON) => void,
 ): Popup {
   const popup = new Popup({
-    titleLabel: nls.symbolPopup,
+    title: nls.symbolPopup,
     width: 425,
     height: 475,
     content: symbolSelector,

@@ -90,7 +90,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       onOk: () => {
         const edited = edit.getConfig()
         if (!edited.name || !edited.extent) {
-          new Message({ message: nls.warning })
+          new Message({ text: nls.warning })
           return
         }
         this.popup!.close()

@@ -143,7 +143,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     if (tells) {
       // The user is back there once the message is closed.
       this.placeOf(missing).focus()
-      new Message({ message: this.nls[missing] })
+      new Message({ text: this.nls[missing] })
     }
     return false
   }

@@ -52,7 +52,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       onOk: () => {
         const system = edit.getConfig()
         if (this.table.keep(system, row).success) popup.close()
-        else new Message({ message: `${system.label}:${nls.REPEATING_ERROR}` })
+        else new Message({ text: `${system.label}:${nls.REPEATING_ERROR}` })
       },
     })
     if (row) void edit.setConfig({ ...this.table.entryOf(row)! })
@@ -67,7 +67,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       return currentVersion
     } catch (error) {
       console.error(error)
-      if (!this.destroyed) new Message({ message: this.nls.getVersionError })
+      if (!this.destroyed) new Message({ text: this.nls.getVersionError })
       return null
     }
   }

@@ -162,7 +162,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
       if (page.getConfig()) popup.close()
     }
     const popup = new Popup({
-      titleLabel: nls.advSettings.label,
+      title: nls.advSettings.label,
       content: page,
       width: 640,
       buttons: [

@@ -134,6 +134,6 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
 /** The user is back at the field once the message is closed. */
 function refuse(message: string, field: { focus(): void }): false {
   field.focus()
-  new Message({ message })
+  new Message({ text: message })
   return false
 }

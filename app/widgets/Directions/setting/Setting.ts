@@ -66,7 +66,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     if (!this.isFilled || !wrong) return super.getConfig()
     wrong.insist()
     wrong.focus()
-    new Message({ message: `${this.nls.parametersTip}<br><br>${wrong.inputNode.ariaLabel}` })
+    new Message({ text: `${this.nls.parametersTip}\n\n${wrong.inputNode.ariaLabel}` })
     return false
   }
 

@@ -70,7 +70,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     const { errorInSelectingPolygonLayer, errorInSelectingRelatedLayer } = this.nls.layerSelector
     const { precinctLayerInfo, pollingPlaceLayerInfo } = this.layers
     if (!this.isFilled || (precinctLayerInfo && pollingPlaceLayerInfo)) return super.getConfig()
-    new Message({ message: precinctLayerInfo ? errorInSelectingRelatedLayer : errorInSelectingPolygonLayer })
+    new Message({ text: precinctLayerInfo ? errorInSelectingRelatedLayer : errorInSelectingPolygonLayer })
     return false
   }
 

@@ -54,7 +54,7 @@ export default class EditFields extends Control {
 
   popupEditPage(): Popup {
     const popup = new Popup({
-      titleLabel: this.options.nls.configureFields,
+      title: this.options.nls.configureFields,
       content: this,
       width: 640,
       maxHeight: 600,

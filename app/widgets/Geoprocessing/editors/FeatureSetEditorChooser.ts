@@ -44,7 +44,7 @@ export default class FeatureSetEditorChooser extends BaseEditor {
     this.#urlBox = this.own(new URLInput({ placeholder, label, value: this.#address })).placeAt(urlNode)
     const checked = isByUrl && showUrlContent === true
     this.#showContent = this.own(
-      new CheckBox({ label: nls.showLayerContent, checked, onChange: () => this.#show() }),
+      new CheckBox({ text: nls.showLayerContent, checked, onChange: () => this.#show() }),
     ).placeAt(urlNode)
     const ways = this.attached('waysNode')
     for (const radio of ways.querySelectorAll('input')) radio.checked = radio.value === featureSetMode

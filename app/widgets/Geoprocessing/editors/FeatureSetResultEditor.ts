@@ -24,7 +24,7 @@ export default class FeatureSetResultEditor extends BaseEditor {
     this.#renderer = this.own(new FeatureSetRendererEditor(given))
     const popupNode = make('div', 'popup-settings')
     const checked = popup?.enablePopup ?? true
-    this.#enablePopup = this.own(new CheckBox({ label: nls.enablePopup, checked })).placeAt(popupNode)
+    this.#enablePopup = this.own(new CheckBox({ text: nls.enablePopup, checked })).placeAt(popupNode)
     this.#popup = this.own(
       new PopupConfig({ fields: fieldsToShow(fields, popup?.fields), title: popup?.title }),
     ).placeAt(popupNode)

@@ -1,6 +1,5 @@
 import Message from 'kesto/controls/Message'
 import Control from 'toolkit/Control'
-import { escapeHTML } from 'toolkit/template'
 
 interface FileUploadOptions<Answer> {
   /** What stands on the button. */
@@ -56,7 +55,7 @@ export default class FileUpload<Answer = unknown> extends Control {
   #pick(): void {
     const [file] = this.#input.files ?? []
     if (!file) {
-      new Message({ message: this.options.nothing })
+      new Message({ text: this.options.nothing })
       return
     }
     this.arrival = this.#send(file)
@@ -80,7 +79,7 @@ export default class FileUpload<Answer = unknown> extends Control {
       this.arrival = Promise.resolve(true)
       console.error(error)
       this.#tell(this.#accepted || file.name, { isFailure: !this.#accepted })
-      new Message({ message: escapeHTML((error as Error).message) })
+      new Message({ text: (error as Error).message })
       return false
     }
   }

@@ -1,5 +1,4 @@
 import CheckBox from 'kesto/controls/CheckBox'
-import { escapeHTML } from 'toolkit/template'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
 /** Any number of the values that a parameter can have. */
@@ -14,7 +13,7 @@ export default class MultiValueChooser extends BaseEditor {
     const { choiceList, defaultValue } = this.param
     const chosen = [defaultValue ?? []].flat().map(String)
     for (const choice of choiceList ?? []) {
-      const box = new CheckBox({ label: escapeHTML(choice), checked: chosen.includes(String(choice)) })
+      const box = new CheckBox({ text: choice, checked: chosen.includes(String(choice)) })
       this.#boxes.set(choice, this.own(box).placeAt(this))
     }
   }

@@ -12,7 +12,6 @@ import Message from 'kesto/controls/Message'
 import URLInput from 'kesto/controls/URLInput'
 import readAll from 'kesto/export/readAll'
 import { inSilence } from 'kesto/export/runExport'
-import { escapeHTML } from 'toolkit/template'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import type { DescribedRecords } from '../GPWidgetConfig'
 import type texts from '../nls/strings.json'
@@ -40,7 +39,7 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     this.featureSetUrl = this.own(box).placeAt(this)
     if (showUrlContent !== true) return
     const onChange = (isShown: boolean) => (isShown ? void this.#showContent() : inputLayer.clear())
-    this.visibleCheckbox = this.own(new CheckBox({ label: nls.showLayerContent, onChange })).placeAt(this)
+    this.visibleCheckbox = this.own(new CheckBox({ text: nls.showLayerContent, onChange })).placeAt(this)
     this.#loading.placeAt(this.visibleCheckbox)
   }
 
@@ -64,7 +63,7 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     const { featureSetUrl, map, inputLayer, nls } = this
     const box = this.visibleCheckbox!
     if (!featureSetUrl.value || !featureSetUrl.isValid()) {
-      new Message({ message: nls.invalidUrl })
+      new Message({ text: nls.invalidUrl })
       return
     }
     box.setStatus(false)
@@ -82,7 +81,7 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
       if (symbol) inputLayer.setRenderer(new SimpleRenderer(symbol))
       for (const feature of features) inputLayer.add(feature)
     } catch (error) {
-      if (!this.destroyed) new Message({ message: escapeHTML((error as Error).message) })
+      if (!this.destroyed) new Message({ text: (error as Error).message })
     }
     box.setStatus(true)
     this.#loading.hide()

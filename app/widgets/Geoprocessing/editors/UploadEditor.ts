@@ -46,7 +46,7 @@ export default abstract class UploadEditor extends BaseEditor {
         send: (file, signal) => this.#send(file, signal),
         take: (itemID) => {
           this.itemIDInput = itemID
-          new Message({ message: nls.uploadSuccess })
+          new Message({ text: nls.uploadSuccess })
         },
       }),
     ).placeAt(this.attached('fileNode'))

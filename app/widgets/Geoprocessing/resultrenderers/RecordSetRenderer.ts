@@ -4,6 +4,7 @@ import Grid, { type GridColumn } from 'kesto/controls/Grid'
 import MemoryStore from 'kesto/controls/grid/MemoryStore'
 import Popup from 'kesto/controls/Popup'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
 import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
@@ -73,7 +74,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     const content = make('div', 'gp-table-magnified')
     content.append(this.#grid.domNode)
     const popup = new Popup({
-      titleLabel: tooltip || label,
+      title: tooltip || stripHTML(label),
       content,
       container: page,
       width: page.clientWidth * 0.9,

@@ -1,7 +1,6 @@
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
 import Message from 'kesto/controls/Message'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
 import type BaseEditor from '../BaseEditor'
 import drawnByService from '../drawnByService'
 import editorManager, { type Direction } from '../editorManager'
@@ -107,7 +106,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
     } catch (error) {
       // The user is back there once the message is closed.
       editor.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
-      new Message({ message: escapeHTML((error as Error).message) })
+      new Message({ text: (error as Error).message })
       return false
     }
   }

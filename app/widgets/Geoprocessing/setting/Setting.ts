@@ -54,7 +54,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
   override getConfig(): EditedConfig {
     const { nls, config, detail } = this
     if (this.#isComing || !config.taskUrl) {
-      new Message({ message: this.#isComing ? nls.taskIsRead : nls.serviceURLPlaceholder })
+      new Message({ text: this.#isComing ? nls.taskIsRead : nls.serviceURLPlaceholder })
       return false
     }
     return detail ? detail.getConfig() : config
@@ -62,7 +62,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
 
   _onChooseTaskClicked(): void {
     const source = new GpSource({ portalUrl: this.appConfig.portalUrl })
-    const popup = new Popup({ titleLabel: this.nls.setTaskTitle, width: 830, height: 560, content: source })
+    const popup = new Popup({ title: this.nls.setTaskTitle, width: 830, height: 560, content: source })
     popup.own(source).startup()
     source.on('cancel', () => popup.close())
     source.on('ok', ([item]) => {

@@ -3,7 +3,6 @@ import whenLoaded from 'corvane/layers/whenLoaded'
 import ImageServiceMeasureTool, { type MeasureUnits } from 'corvane/toolbars/ImageServiceMeasureTool'
 import CheckBox from 'kesto/controls/CheckBox'
 import SettingForm from 'kesto/SettingForm'
-import { escapeHTML } from 'toolkit/template'
 import type { ImageMeasurementConfig } from '../Widget'
 import type texts from './nls/strings.json'
 
@@ -112,7 +111,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   _addOptions(values: string[]): void {
     const labels = this.nls.operationLabel as Record<string, string>
     for (const value of values) {
-      const box = this.own(new CheckBox({ checked: true, label: escapeHTML(labels[value] ?? value) }))
+      const box = this.own(new CheckBox({ checked: true, text: labels[value] ?? value }))
       box.placeAt(this.attached('displayOperationSelect'))
       this.#operations.set(value, box)
     }

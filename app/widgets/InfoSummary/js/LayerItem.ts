@@ -2,7 +2,7 @@ import Color from 'corvane/Color'
 import { drawSymbol } from 'corvane/symbols/preview'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
-import { sanitizeHTML } from 'toolkit/html'
+import { sanitizeHTML, sanitizeLabel } from 'toolkit/html'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import type texts from '../nls/strings.json'
 import { discOf } from './clusterSymbols'
@@ -40,7 +40,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
   constructor({ key, record, isClustered, nls }: Options) {
     super({ template })
     const { label, layer } = record
-    this.attached('text').innerHTML = sanitizeHTML(label || layer)
+    this.attached('text').innerHTML = sanitizeLabel(label || layer, layer)
     this.#icon.id = `recIcon_${key}`
     this.#icon.ariaLabel = this.attached('label').textContent
     this.#count.id = `recNum_${key}`

@@ -64,7 +64,8 @@ export default class LayerLine extends Control<{ change: [] }> {
 
   getRecord(): LayerRecord {
     const { value } = this.labelNode
-    const label = (value.includes('<') ? sanitizeHTML(value) : value) || this.#record.layer
+    const { layer } = this.#record
+    const label = (value !== layer && value.includes('<') ? sanitizeHTML(value) : value) || layer
     return { ...this.#record, label, refresh: this.refreshBox.getValue() }
   }
 

@@ -147,7 +147,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     const { option: layerInfo, symbolData: symbolInfo } = line
     const dialog = new MySymbolPicker({ nls, map, appConfig, layerInfo, symbolInfo })
     const popup = new Popup({
-      titleLabel: nls.sympolPopupTitle,
+      title: nls.sympolPopupTitle,
       width: 330,
       autoHeight: true,
       content: dialog,

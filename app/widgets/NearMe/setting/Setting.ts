@@ -106,7 +106,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     // The user is back there once the message is closed.
     if (wrong) (wrong[1] === 'maximum' ? maximum : usual).focus()
     else this.attached('addLayerButton').focus()
-    new Message({ message: errorStrings[wrong?.[0] ?? 'selectLayerErrorString'] })
+    new Message({ text: errorStrings[wrong?.[0] ?? 'selectLayerErrorString'] })
     return false
   }
 

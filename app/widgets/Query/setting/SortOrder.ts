@@ -47,7 +47,7 @@ export default class SortOrder extends Control {
     const { nls } = this
     const content = new SortFields(nls, this.layerOf().fields ?? [], this.orderByFields)
     const popup = new Popup({
-      titleLabel: nls.setSortingFields,
+      title: nls.setSortingFields,
       width: 640,
       height: 380,
       content,

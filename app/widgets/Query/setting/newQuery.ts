@@ -33,6 +33,6 @@ function readClause(clause: string, url: string, fields: FieldDescription[]): Fi
   } catch (error) {
     console.error(error)
   }
-  new Message({ message: kestoNls.filterBuilder.error.cantParseSQL })
+  new Message({ text: kestoNls.filterBuilder.error.cantParseSQL })
   return null
 }

@@ -107,7 +107,7 @@ export default class Setting extends SettingForm<
       onOk: () => {
         const details = chooser.getLayerDetails()
         if (!details) {
-          new Message({ message: nls.layerChooser.errorInSelectingRelatedLayer })
+          new Message({ text: nls.layerChooser.errorInSelectingRelatedLayer })
           return
         }
         chooser.popup?.close()

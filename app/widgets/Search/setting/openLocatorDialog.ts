@@ -2,7 +2,6 @@ import GeocodeServiceChooserContent from 'kesto/controls/_GeocodeServiceChooserC
 import LoadingShelter from 'kesto/controls/LoadingShelter'
 import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
-import { escapeHTML } from 'toolkit/template'
 import type { LocatorSource } from '../SearchConfig'
 import utils, { type GeocoderDescription } from '../utils'
 import type texts from './nls/strings.json'
@@ -17,7 +16,7 @@ export default function openLocatorDialog(
 ): Popup {
   const chooser = new GeocodeServiceChooserContent({ url })
   const popup = new Popup({
-    titleLabel: nls.setGeocoderURL,
+    title: nls.setGeocoderURL,
     width: 640,
     autoHeight: true,
     content: chooser,
@@ -37,11 +36,11 @@ export default function openLocatorDialog(
       if (singleLineFieldName) {
         popup.close()
         take({ url, name: utils.getGeocoderName(url), singleLineFieldName }, description)
-      } else new Message({ message: nls.locatorWarning })
+      } else new Message({ text: nls.locatorWarning })
     } catch (error) {
       console.error(error)
       if (popup.destroyed) return
-      new Message({ message: nls.invalidUrlTip.replace('${URL}', () => escapeHTML(url)) })
+      new Message({ text: nls.invalidUrlTip.replace('${URL}', () => url) })
     } finally {
       shelter.hide()
     }

@@ -25,7 +25,7 @@ export default function openSearchFieldsDialog(
     return { name, box }
   })
   const popup = new Popup({
-    titleLabel: nls.setSearchFields,
+    title: nls.setSearchFields,
     width: 640,
     maxHeight: 600,
     autoHeight: true,

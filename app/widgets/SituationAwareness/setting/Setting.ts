@@ -30,7 +30,7 @@ export default class Setting extends IncidentSetting<typeof texts> {
   /** False, and the user has been told why, while incidents are to be saved without a template. */
   override getConfig(): IncidentConfig | false {
     if (this.isFilled && !this.saving.isComplete) {
-      new Message({ message: this.nls.must_select_template })
+      new Message({ text: this.nls.must_select_template })
       return false
     }
     const config = super.getConfig()

@@ -65,7 +65,7 @@ export default class FilterConfig extends Control {
     filterTable.selectRow(row)
     // Now that it shows, it takes the focus to what is missing.
     filterTable.entryOf(row)!.isComplete()
-    new Message({ message: this.options.nls.setFilterTip })
+    new Message({ text: this.options.nls.setFilterTip })
     return false
   }
 
@@ -82,7 +82,7 @@ export default class FilterConfig extends Control {
   private addNew(): void {
     const row = this.add({})
     if (!row) {
-      new Message({ message: this.options.nls.addFilterFailed })
+      new Message({ text: this.options.nls.addFilterFailed })
       return
     }
     this.filterTable.selectRow(row)

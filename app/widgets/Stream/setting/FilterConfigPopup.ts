@@ -15,7 +15,7 @@ interface Options {
 export default class FilterConfigPopup extends Popup {
   constructor({ titleLabel, filterList, ...options }: Options) {
     const content = new FilterConfig({ ...options, filterList })
-    super({ titleLabel, width: 1024, height: 600, content })
+    super({ title: titleLabel, width: 1024, height: 600, content })
     this.domNode.classList.add('stream-filter-popup')
     this.own(content)
     const { ok, cancel } = kestoNls.common

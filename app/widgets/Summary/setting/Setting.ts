@@ -65,7 +65,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     offer(selectLayer, choices, id)
     const isEmpty = !selectLayer.options.length
     this.btnAdd.hidden = isEmpty
-    if (isEmpty) new Message({ message: nls.missingLayerInWebMap })
+    if (isEmpty) new Message({ text: nls.missingLayerInWebMap })
     this.showFields(selectLayer.value, stored)
   }
 

@@ -76,7 +76,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
         ? nls.includeDefaultFieldName
         : !usual.isVisible && nls.defaultFieldNotVisible
     if (!wrong) return super.getConfig()
-    new Message({ message: wrong })
+    new Message({ text: wrong })
     return false
   }
 

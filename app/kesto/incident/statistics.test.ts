@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import type Source from './Source'
+import { statisticsOf } from './statistics'
+
+const alias = '<a href="/">Sign in</a>'
+const asText = '&lt;a href=&quot;/&quot;&gt;Sign in&lt;/a&gt;'
+const layer = { fields: [{ name: 'HOUSES', alias, type: 'corvaneFieldTypeInteger' }] }
+
+test.each([
+  ['the sum of a field that nobody chose', undefined, asText],
+  ['a field whose name was left', alias, asText],
+  ['what the author wrote', '<b>Houses</b><img src="x" onerror="alert(1)">', '<b>Houses</b><img src="x">'],
+])('%s has its name', (_, label, expected) => {
+  const fields = label ? [{ type: 'sum' as const, expression: 'HOUSES', label }] : undefined
+  const statistics = statisticsOf({ type: 'summary', advConfig: { fields } }, { layer } as unknown as Source)
+  expect(statistics).toEqual([{ type: 'sum', field: 'HOUSES', alias: expected }])
+})
