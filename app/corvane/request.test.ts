@@ -46,6 +46,21 @@ describe('a request', () => {
     expect((long.body as URLSearchParams).get('where')).toHaveLength(2000)
   })
 
+  it('posts to where the server has moved, as its form would get lost on the way', async () => {
+    const asked: string[] = []
+    const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+      asked.push(`${init?.method ?? 'GET'} ${address}`)
+      const response = Response.json({})
+      const secure = String(address).replace('http:', 'https:')
+      return Object.defineProperties(response, { redirected: { value: true }, url: { value: secure } })
+    })
+    onTestFinished(() => fetched.mockRestore())
+    const url = 'http://moved.example/trees/0'
+    await request({ url })
+    await request({ url: `${url}/query`, usePost: true })
+    expect(asked).toEqual([`GET ${url}`, 'POST https://moved.example/trees/0/query'])
+  })
+
   it('posts nothing for the sake of an address, and nothing that came with one', () => {
     const [layer, long] = ['http://a.example/items/1/delete', 'x'.repeat(3000)]
     for (const url of [`${layer}?pad=${long}`, `${layer}?pad=/query`, `${layer}#/query`])

@@ -578,6 +578,15 @@ test('fields keep their values, whatever their names are', async () => {
   expect(keys.map((key: string) => row[key])).toEqual(names.map((_, index) => `value ${index}`))
 })
 
+test('of other servers, all records are worked with, however few of them come at once', async () => {
+  const counts = [0, 1, 2, 3, 4].map(async (id) => {
+    const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/${id}`
+    const { bufferLayer } = await run('CreateBuffers', { inputLayer: { url }, distances: [1] })
+    return rowsOf(bufferLayer).length
+  })
+  expect(await Promise.all(counts)).toEqual(Array(5).fill(2600))
+})
+
 test.each([
   ['no layer', { inputLayer: 'x' }, 'is no layer'],
   ['a layer that isn’t there', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],
@@ -588,7 +597,7 @@ test.each([
   ],
   [
     'an old server that keeps records back',
-    { inputLayer: { url: `${root}/switch/late:1/server/rest/services/Heritage/FeatureServer/3` } },
+    { inputLayer: { url: `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/5` } },
     'more records than',
   ],
   ['nothing', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'There is nothing in'],

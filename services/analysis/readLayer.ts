@@ -1,3 +1,4 @@
+import type { Described } from '../../rules/records/readRecords'
 import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
 import { checkTable, mostRecords, tooMany } from '../formats/layersOf'
@@ -8,6 +9,7 @@ import inSlices, { idsAfter, writing } from '../layers/inSlices'
 import { admitUser } from '../layers/layerOperation'
 import Values from '../layers/Values'
 import Reader from '../printing/Reader'
+import readAll from '../printing/readAll'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import portionsOf from '../turns/portionsOf'
@@ -88,48 +90,18 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   )
 }
 
-const mostPages = 200
-
-type Counted = { count?: number; objectIds?: unknown[] | null }
-
-/** A layer of another server comes page by page. */
+/** A layer of another server. */
 async function readOther(
   work: Workspace,
   { filter, serviceToken: token }: Given,
   url: string,
   reader: Reader,
 ) {
-  const described = await reader.json<Partial<Collection>>(url, { token })
-  const where = filter || '1=1'
-  const features: Feature[] = []
-  /** Old services don't say that there is more; what they hand out at most is a round number. */
-  const isCut = async () => {
-    if (features.length % 100) return false
-    const question = { where, token, returnCountOnly: true, returnIdsOnly: true }
-    const { count, objectIds } = await reader.json<Counted>(`${url}/query`, question)
-    return (count ?? objectIds?.length ?? 0) > features.length
-  }
-  for (let page = 0; ; page++) {
-    if (page === mostPages)
-      throw new ServiceFault(400, `"${described.name}" has too many records to fetch. Filter it.`)
-    const answer = await reader.json<Partial<Collection> & { exceededTransferLimit?: boolean }>(
-      `${url}/query`,
-      {
-        where,
-        outFields: '*',
-        outSR: 102100,
-        returnGeometry: true,
-        token,
-        ...(page && { resultOffset: features.length }),
-      },
-    )
-    const more = answer.features ?? []
-    const isSame = page && JSON.stringify(more[0]) === JSON.stringify(features[0])
-    if (isSame) throw new ServiceFault(400, `"${described.name}" has more records than its server answers.`)
-    for (const feature of more) features.push(feature)
-    if (features.length > mostRecords) throw tooMany(described.name ?? 'Layer')
-    if (!more.length || !(answer.exceededTransferLimit ?? (await isCut()))) break
-  }
+  const described = await reader.json<Partial<Collection> & Described>(url, { token })
+  const question = { where: filter || '1=1', outFields: '*', outSR: 102100, returnGeometry: true, token }
+  const { features, isWhole } = await readAll<Feature>(reader, url, question, described, mostRecords)
+  if (features.length > mostRecords) throw tooMany(described.name ?? 'Layer')
+  if (!isWhole) throw new ServiceFault(400, `"${described.name}" has more records than its server answers.`)
   return stage(work, { ...described, spatialReference: { wkid: 102100 }, features })
 }
 

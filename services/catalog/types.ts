@@ -84,6 +84,9 @@ export interface Limits {
   version?: number
   lacksPages?: boolean
   lacksOrder?: boolean
+  lacksIds?: boolean
+  /** It describes the records' key in small letters, and answers it in capitals. */
+  isSmall?: boolean
   /** So many records come at once, whatever the description says. */
   records?: number
 }

@@ -40,6 +40,7 @@ export function describeField({ defaultValue, computed, ...field }: Field) {
   return { domain: null, ...field }
 }
 
+export const isObjectId = ({ type }: Field) => type === 'corvaneFieldTypeOID'
 const isGlobalId = ({ type }: Field) => type === 'corvaneFieldTypeGlobalID'
 
 export function describeLayer(
@@ -52,6 +53,7 @@ export function describeLayer(
   const parent = service.layers.find(({ id }) => id === layer.parent)
   const isGroup = layer.type === 'Group Layer'
   const editable = isEditable(service, kind)
+  const key = layer.fields?.some(isObjectId) ? (layer.limits?.isSmall ? 'objectid' : 'OBJECTID') : ''
   return {
     currentVersion: layer.limits?.version ?? currentVersion,
     id: layer.id,
@@ -79,7 +81,7 @@ export function describeLayer(
         hasZ: false,
         allowGeometryUpdates: editable,
       }),
-      objectIdField: 'OBJECTID',
+      objectIdField: key,
       globalIdField: layer.fields?.find(isGlobalId)?.name ?? '',
       displayField: layer.displayField ?? '',
       typeIdField: layer.typeIdField ?? null,
@@ -87,7 +89,7 @@ export function describeLayer(
       templates: layer.templates ?? [],
       fields: layer.fields?.map((field) => {
         const { defaultValue = null, ...rest } = field
-        return { ...describeField(rest), defaultValue }
+        return { ...describeField(rest), defaultValue, ...(isObjectId(field) && { name: key }) }
       }),
       relationships: layer.relationships ?? [],
       hasAttachments: !!layer.hasAttachments,

@@ -4,7 +4,7 @@ import type Database from '../database/Database'
 import type { Reference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
-import { describeField } from './describe'
+import { describeField, isObjectId } from './describe'
 import featureText, { stampColumn } from './featureText'
 import mostRecords from './mostRecords'
 import narrow from './narrow'
@@ -58,6 +58,7 @@ function understoodBy({ limits = {} }: LayerEntry, parameters: Parameters): Para
     ...parameters,
     ...(limits.lacksPages && { resultOffset: undefined, resultRecordCount: undefined }),
     ...(limits.lacksOrder && { orderByFields: undefined }),
+    ...(limits.lacksIds && { returnIdsOnly: undefined }),
   }
 }
 
@@ -84,7 +85,7 @@ async function queryFeatures(
   // The first servers didn't say so.
   const isTold = more && !((layer.limits?.version ?? 11) <= 10)
   const head = {
-    objectIdFieldName: 'OBJECTID',
+    ...(layer.fields!.some(isObjectId) && { objectIdFieldName: 'OBJECTID' }),
     globalIdFieldName: layer.fields!.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
     displayFieldName: layer.displayField ?? '',
     ...(layer.geometryType && { geometryType: layer.geometryType, spatialReference: reference.json }),

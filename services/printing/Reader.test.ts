@@ -10,8 +10,9 @@ const asked: string[] = []
 const elsewhere = createServer((request, response) => {
   const url = new URL(request.url!, 'http://localhost')
   asked.push(`${request.method} ${request.url}`)
-  const to = url.pathname === '/circle' ? '/circle' : url.searchParams.get('to')
-  if (to) return response.writeHead(302, { location: to }).end()
+  const isFirst = asked.filter((line) => line.endsWith('/moved')).length === 1
+  const to = /circle|moved/.test(url.pathname) ? url.pathname : url.searchParams.get('to')
+  if (to && (isFirst || to !== '/moved')) return response.writeHead(302, { location: to }).end()
   if (url.pathname === '/cut') return response.writeHead(200, { 'content-length': '100' }).write('{"a":')
   response.writeHead(200, { 'content-type': 'application/json' }).end('{"name":"elsewhere"}')
 })
@@ -58,6 +59,12 @@ test('a spoiled address brings no token into the log', async () => {
   const error = await failed.catch((fault) => fault)
   expect(error).toBeInstanceOf(ServiceFault)
   expect(inspect(error)).not.toContain('secret')
+})
+
+test('a form follows its question to another address of the server', async () => {
+  const trusting = reader([`http://localhost:${port}`])
+  await trusting.json(`http://localhost:${port}/moved`, { where: 'x'.repeat(3000) })
+  expect(asked.splice(-2)).toEqual(['POST /moved', 'POST /moved'])
 })
 
 test('an answer that stops in the middle ends with whoever waits', async () => {

@@ -71,9 +71,13 @@ export default class Reader extends AnswerReader {
       if (typeof answer !== 'string') return answer
       const moved = addressOf(readURL(answer, next)?.href ?? answer)
       // What was meant for one server is none of another's business.
-      if (moved.origin !== next.origin) moved.searchParams.delete('token')
+      if (moved.origin !== next.origin) {
+        moved.searchParams.delete('token')
+        posted?.delete('token')
+      }
+      // A server that leads to its secure address asks for the same there.
+      if (moved.hostname !== next.hostname || moved.pathname !== next.pathname) posted = undefined
       next = moved
-      posted = undefined
     }
     throw new ServiceFault(400, 'Its server sends from one address to the next.')
   }

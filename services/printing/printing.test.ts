@@ -309,13 +309,26 @@ test('a sheet for the wall is printed, with fewer dots where it has pictures', a
 
 test('all features of other servers are there, however few come at once', async () => {
   const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
-  const pictures = await Promise.all(
-    [0, 1, 3, 4].map(async (id) => {
-      const url = `${root}/switch/late:1/server/rest/services/Heritage/FeatureServer/${id}`
-      return (await fileOf(await print({ extent, layers: [{ id: 'heritage', url }] }))).toString('base64')
-    }),
-  )
-  expect(new Set(pictures).size).toBe(1)
+  const others = `${root}/switch/late:1/server/rest/services`
+  const printed = async (layer: string) => {
+    const url = `${others}/${layer}`
+    return (await fileOf(await print({ extent, layers: [{ id: 'heritage', url }] }))).toString('base64')
+  }
+  const kinds = [
+    ...[0, 1, 3, 4].map((id) => `Heritage/FeatureServer/${id}`),
+    ...[0, 1, 2, 3, 4].map((id) => `Registers/FeatureServer/${id}`),
+  ]
+  expect(new Set(await Promise.all(kinds.map(printed))).size).toBe(1)
+})
+
+test('a sheet says which layer is there in part, as its server keeps the rest back', async () => {
+  const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/5`
+  const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
+  const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
+  const layers = [{ id: 'trees', title: 'Trees', url }]
+  const answer = await print({ extent, layers, map, options: { showAttribution: true } })
+  expect((await pictureOf(answer)).middleOf([160, 28, 28, 255])[1]).toBeGreaterThan(350)
+  expect(JSON.stringify(answer)).toContain('only 250 features are on the map')
 })
 
 describe('what the screen shows in part', () => {

@@ -29,6 +29,13 @@ export function errorIn(answer: unknown, httpCode?: number): ServiceError | null
 
 const unnamed = 'The service could not do what it was asked.'
 
+/** With what a service adds to its general words, which often is the cause. */
+export function reasonOf(error: Error): string {
+  const { message } = error
+  const details = error instanceof ServiceError && error.code !== undefined ? error.details : []
+  return [message, ...details.filter((detail) => !message.includes(detail))].join(' ')
+}
+
 /** The services' codes for a token that doesn't hold any more and for one that is missing. */
 export function needsToken(error: unknown): boolean {
   return error instanceof ServiceError && (error.code === 498 || error.code === 499)

@@ -30,7 +30,9 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
   try {
     signal?.throwIfAborted()
     const [url, init] = describe(options)
-    const response = await fetchOnce(url, { ...init, signal: stop.signal })
+    const isPosted = init.method === 'POST'
+    const response = await fetchOnce(isPosted ? movedAddress(url) : url, { ...init, signal: stop.signal })
+    if (response.redirected && !isPosted) noteMove(url, response.url)
     return (await readAnswer(response, (options.handleAs ?? 'json') as AnswerKind)) as T
   } catch (error) {
     if (stop.signal.aborted) throw stop.signal.reason
@@ -41,6 +43,21 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
     clearTimeout(timer)
     signal?.removeEventListener('abort', follow)
   }
+}
+
+/** Where servers lead to that have moved to a secure address: on the way there a posted form gets lost. */
+const moves = new Map<string, string>()
+
+function noteMove(url: string, to: string): void {
+  const [before, after] = [absolute(url), absolute(to)]
+  const isSame = before?.hostname === after?.hostname && before?.pathname === after?.pathname
+  if (before && after && isSame && before.origin !== after.origin) moves.set(before.origin, after.origin)
+}
+
+function movedAddress(url: string): string {
+  const before = absolute(url)
+  const origin = before && moves.get(before.origin)
+  return origin ? origin + before.href.slice(before.origin.length) : url
 }
 
 /**

@@ -70,7 +70,10 @@ it('has the service pick what it tells, and says when that holds', async () => {
 it('shows nothing by a filter of the map that the service refuses, until it has another one', async () => {
   const layer = await open({ definitionExpression: 'COLOR = (' })
   await told(layer)
-  expect([layer.graphics.length, layer.drawingError]).toEqual([0, 'The clause is not valid.'])
+  expect([layer.graphics.length, layer.drawingError]).toEqual([
+    0,
+    'The clause is not valid. Not understood: the end of the clause',
+  ])
   layer.setDefinitionExpression("COLOR = 'red'")
   await expect.poll(() => layer.graphics.length).toBe(6)
   expect(layer.drawingError).toBeNull()

@@ -10,7 +10,8 @@ import type Rect from '../geometry/Rect'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
-import { needsToken } from '../io/ServiceError'
+import Incomplete from '../io/Incomplete'
+import { needsToken, reasonOf } from '../io/ServiceError'
 import type CorvaneMap from '../map'
 import type SpatialReference from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
@@ -94,6 +95,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   visibleAtMapScale = false
   /** Why the map lacks what the layer should show; null while all is well. The layer tries again by itself. */
   drawingError: string | null = null
+  /** Whether only a part of it is missing, and stays so. */
+  isIncomplete = false
   spatialReference: SpatialReference | null = null
   fullExtent: Extent | null = null
   initialExtent: Extent | null = null
@@ -279,10 +282,11 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** Tells how a try to draw the view ended; a subclass calls it after each. */
   _drew(error?: Error): void {
-    // Who didn't sign in isn't asked again and again.
-    if (error && !needsToken(error)) this.#retry.schedule()
+    this.isIncomplete = error instanceof Incomplete
+    // Who didn't sign in isn't asked again and again, nor is a service for what it doesn't hand out.
+    if (error && !needsToken(error) && !this.isIncomplete) this.#retry.schedule()
     else this.#retry.stop()
-    const drawingError = error?.message ?? null
+    const drawingError = error ? reasonOf(error) : null
     if (drawingError === this.drawingError) return
     this.drawingError = drawingError
     this.onDrawingErrorChange(drawingError)

@@ -48,8 +48,8 @@ export default class FeatureSet {
   spatialReference: SpatialReference | null = null
   fields: FieldJSON[] | null = null
   features: Graphic[] = []
-  /** There are more than the service hands out at once. */
-  exceededTransferLimit = false
+  /** There are more than the service hands out at once; nothing where it doesn't say. */
+  exceededTransferLimit: boolean | undefined
 
   constructor(json?: FeatureSetJSON | null) {
     if (!json) return
@@ -62,7 +62,7 @@ export default class FeatureSet {
     this.globalIdFieldName = globalIdFieldName ?? null
     this.geometryType = geometryType ?? null
     this.fields = fields ?? null
-    this.exceededTransferLimit = !!rest.exceededTransferLimit
+    this.exceededTransferLimit = rest.exceededTransferLimit
     this.spatialReference = spatialReference ? new SpatialReference(spatialReference) : null
     this.features = valuesByType(features ?? [], fields).map(
       ({ geometry, attributes }) =>

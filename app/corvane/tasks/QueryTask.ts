@@ -1,9 +1,10 @@
-import { abortable } from '../deferredUtils'
+import { abortable, derive } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
-import type { CancellablePromise } from '../request'
+import type { CancellablePromise, ServiceError } from '../request'
 import FeatureSet, { type FeatureSetJSON, type FoundFeatures } from './FeatureSet'
+import inOwnWords from './ownWords'
 import type Query from './query'
 import type RelationshipQuery from './RelationshipQuery'
 import Task, { type Callback, type Errback, known } from './Task'
@@ -34,14 +35,26 @@ export default class QueryTask extends Task {
     callback?: Callback<[FeatureSet]>,
     errback?: Errback,
   ): CancellablePromise<FeatureSet> {
-    const read = (json: FeatureSetJSON) => new FeatureSet({ ...json, features: featuresIn(json) })
-    return this.ask('/query', this.#content(query), read, { hook: 'onComplete', callback, errback })
+    const content = this._content(query)
+    const read = (json: FeatureSetJSON) => new FeatureSet(this.#found(json, content))
+    return this.ask('/query', content, read, { hook: 'onComplete', callback, errback })
   }
 
   /** The answer as it is, for who makes features of it little by little. */
-  async _read(query: Query, signal: AbortSignal): Promise<FoundFeatures> {
-    const json = known(await abortable(this.send<FeatureSetJSON>('/query', this.#content(query)), signal))
-    return { ...json, features: valuesByType(featuresIn(json), json.fields) }
+  async _read(content: Record<string, unknown>, signal: AbortSignal): Promise<FoundFeatures> {
+    const json = known(await abortable(this.send<FeatureSetJSON>('/query', content), signal))
+    if (content['returnIdsOnly'] || content['returnCountOnly']) return json as FoundFeatures
+    const found = this.#found(json, content)
+    return { ...found, features: valuesByType(found.features, found.fields) }
+  }
+
+  /** An answer without a list doesn't say that nothing was found. */
+  #found(
+    json: FeatureSetJSON,
+    { outStatistics, returnDistinctValues }: Record<string, unknown>,
+  ): FoundFeatures {
+    const found = { ...json, features: json.features === null ? [] : known(json.features) }
+    return outStatistics || returnDistinctValues ? found : inOwnWords(found, this.url)
   }
 
   /** An empty list when nothing fits. */
@@ -50,7 +63,7 @@ export default class QueryTask extends Task {
     callback?: Callback<[(number | string)[]]>,
     errback?: Errback,
   ): CancellablePromise<(number | string)[]> {
-    const content = { ...this.#content(query), returnIdsOnly: true, returnGeometry: false }
+    const content = { ...this._content(query), returnIdsOnly: true, returnGeometry: false }
     const read = ({ objectIds }: { objectIds?: (number | string)[] | null }) =>
       objectIds === null ? [] : known(objectIds)
     return this.ask('/query', content, read, { hook: 'onExecuteForIdsComplete', callback, errback })
@@ -61,16 +74,18 @@ export default class QueryTask extends Task {
     callback?: Callback<[number]>,
     errback?: Errback,
   ): CancellablePromise<number> {
-    const content = {
-      ...this.#content(query),
-      returnIdsOnly: true,
-      returnCountOnly: true,
-      returnGeometry: false,
-    }
+    const content = { ...this._content(query), returnCountOnly: true, returnGeometry: false }
+    const first = this.send<Counted>('/query', { ...content, returnIdsOnly: true })
+    const asked = first.catch((error: ServiceError) => {
+      if (Number(error.code) !== 400) throw error
+      // Some count, but list no ids.
+      return this.send<Counted>('/query', content)
+    })
     // Old services count by answering the ids, which are null when nothing fits.
-    const read = (answer: { count?: number; objectIds?: unknown[] | null; features?: unknown[] }) =>
-      known(answer.count ?? (answer.objectIds === null ? 0 : (answer.objectIds ?? answer.features)?.length))
-    return this.ask('/query', content, read, { hook: 'onExecuteForCountComplete', callback, errback })
+    const read = ({ count, objectIds }: Counted): [number] => [
+      known(count ?? (objectIds === null ? 0 : objectIds?.length)),
+    ]
+    return this.tell(derive(first, asked), read, { hook: 'onExecuteForCountComplete', callback, errback })
   }
 
   executeForExtent(
@@ -79,7 +94,7 @@ export default class QueryTask extends Task {
     errback?: Errback,
   ): CancellablePromise<{ count: number; extent: Extent | null }> {
     const content = {
-      ...this.#content(query),
+      ...this._content(query),
       returnExtentOnly: true,
       returnCountOnly: true,
       returnGeometry: false,
@@ -111,14 +126,14 @@ export default class QueryTask extends Task {
     })
   }
 
-  #content(query: Query): Record<string, unknown> {
+  _content(query: Query): Record<string, unknown> {
     return query.toJson(query.geometry && this.normalization ? normalize(query.geometry) : query.geometry)
   }
 }
 
-/** An answer without a list doesn't say that nothing was found. */
-function featuresIn({ features }: FeatureSetJSON): FoundFeatures['features'] {
-  return features === null ? [] : known(features)
+interface Counted {
+  count?: number
+  objectIds?: unknown[] | null
 }
 
 interface RelatedAnswer extends FeatureSetJSON {

@@ -62,6 +62,21 @@ test('a value that the list does not have is shown; whether it counts is for the
   expect(open({ value: 77, keepsUnlisted: true }).select.validate()).toBe(true)
 })
 
+test('a value with a line break can be chosen, from the list or by typing', async () => {
+  const { select, change } = open({ entries: [...entries, { value: 9, label: 'Key at\nthe inn' }] })
+  await field.click()
+  await options.nth(5).click()
+  expect([select.getValue(), select.validate(), select.inputNode.value]).toEqual([
+    9,
+    true,
+    'Key at ↵ the inn',
+  ])
+  select.setValue(1)
+  await userEvent.fill(field, 'key at ↵ the inn')
+  select.inputNode.blur()
+  expect([select.isValid(), change.mock.calls]).toEqual([true, [[9], [9]]])
+})
+
 test('entries on their way say so, and after a failure can be asked for again', async () => {
   const { select } = open({ entries: [], value: 3, keepsUnlisted: true })
   const ask = vi.fn().mockRejectedValueOnce(new Error('Out of order.')).mockResolvedValue(entries)

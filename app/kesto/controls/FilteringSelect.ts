@@ -3,6 +3,7 @@ import ValidationTextBox from 'toolkit/ValidationTextBox'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import findEntries, { type Entry, fold } from './filteringSelect/findEntries'
 import OptionList from './filteringSelect/OptionList'
+import { inLine } from './grid/GridColumn'
 import './css/filteringSelect.css'
 
 export type { Entry }
@@ -87,7 +88,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   /** What is chosen stays so. */
   set entries(entries: readonly Entry<Value>[]) {
     this.#entries = entries
-    this.#folded = entries.map(({ label }) => fold(label))
+    this.#folded = entries.map(({ label }) => fold(inLine(label)))
     this.inputNode.inputMode = entries.length > few || this.#options.takesAny ? 'text' : 'none'
     const isTyping = this.inputNode === document.activeElement && this.#box.value !== this.label
     this.#chosen = entries.find(({ value }) => value === this.#chosen?.value) ?? this.#chosen
@@ -151,7 +152,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   private get label(): string {
-    return this.#chosen?.label ?? ''
+    return inLine(this.#chosen?.label ?? '')
   }
 
   private isAccepted(): boolean {
@@ -220,9 +221,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     const typed = this.#box.value
     if (typed === '' && !this.required) this.choose(undefined)
     else if (typed !== this.label)
-      this.choose(
-        this.#entries.find(({ label }) => fold(label) === fold(typed.trim())) ?? this.unlisted(typed),
-      )
+      this.choose(this.#entries[this.#folded.indexOf(fold(typed.trim()))] ?? this.unlisted(typed))
     else this.close()
   }
 

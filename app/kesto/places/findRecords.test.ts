@@ -24,6 +24,6 @@ it('reads related records page by page', async () => {
   expect(await idsFrom(layerWith((start) => all.slice(start, start + 2)))).toEqual([1, 2, 3, 4, 5])
 })
 
-it('ends where a service answers the same page again', async () => {
-  expect(await idsFrom(layerWith(() => [1, 2].map(record)))).toEqual([1, 2])
+it('says so where a service never comes to the rest', async () => {
+  await expect(idsFrom(layerWith(() => [1, 2].map(record)))).rejects.toThrow('only a part')
 })

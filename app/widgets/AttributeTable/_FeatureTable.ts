@@ -3,6 +3,7 @@ import type Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Graphic from 'corvane/graphic'
+import Incomplete from 'corvane/io/Incomplete'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import findInPage from 'corvane/layers/features/findInPage'
@@ -13,6 +14,7 @@ import kindOf from 'corvane/layers/fieldKinds'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
+import jsapi from 'corvane/nls/jsapi'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import CSVUtils from 'kesto/CSVUtils'
@@ -48,6 +50,8 @@ interface Found {
   selected: RowId[]
   /** How many there are without the user's filter. */
   total?: number | null
+  /** The service has more than it hands out. */
+  isPart?: boolean
 }
 
 /** Milliseconds after which somebody who waits for a place on the map is told that it is on its way. */
@@ -77,6 +81,8 @@ export default class FeatureTable extends RecordsTable {
   #following: Handle | null = null
   #timer = 0
   #total: number | null = null
+  /** What the service can't be asked for again by its ids. */
+  #held: Graphic[] | null = null
   #message?: Message
 
   constructor(options: FeatureTableOptions) {
@@ -195,15 +201,18 @@ export default class FeatureTable extends RecordsTable {
   /** All at once where the service hands them out so, else page by page. */
   private async readFromService(signal: AbortSignal): Promise<Found> {
     const layer = this.layer!
+    this.#held = null
     const task = new QueryTask(layer.url!)
     const where = this._getLayerFilterExpression()
     const there = { geometry: this.#area, timeExtent: layer._time, returnGeometry: false }
     const query = new Query({ ...there, where })
     const unfiltered = new Query({ ...there, where: this.#ownExpression })
     const [count, total] = await Promise.all([
-      abortable(task.executeForCount(query), signal),
-      this.isFiltered ? abortable(task.executeForCount(unfiltered), signal) : null,
+      abortable(task.executeForCount(query), signal).catch(() => null),
+      this.isFiltered ? abortable(task.executeForCount(unfiltered), signal).catch(() => null) : null,
     ])
+    // Some services keep to themselves how many there are, or which is which.
+    if (count === null || !layer._ownKey) return { ...(await this.readWhole(query, signal)), total }
     const limit = layer.maxRecordCount || 1000
     this._batchCount = Math.min(limit, this._defaultBatchCount)
     if (count < limit) {
@@ -215,17 +224,36 @@ export default class FeatureTable extends RecordsTable {
     }
     const { supportsPagination, supportsOrderBy } = layer.advancedQueryCapabilities
     const order = `${layer.objectIdField} ASC`
+    const listed = { ...query, orderByFields: [order] }
     layer._objectIds = supportsPagination
       ? null
-      : await abortable(task.executeForIds(new Query({ ...query, orderByFields: [order] })), signal)
+      : await abortable(task.executeForIds(new Query(listed)), signal).catch(() => null)
+    if (!supportsPagination && !layer._objectIds) return { ...(await this.readWhole(query, signal)), total }
     const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
     const selected = await this.stillThere(task, query, signal)
     return { store, count, isSortable: !!supportsOrderBy && !!supportsPagination, selected, total }
   }
 
+  private async readWhole(query: Query, signal: AbortSignal): Promise<Found> {
+    const outSpatialReference = this.map.spatialReference
+    const whole = { ...query, outFields: ['*'], returnGeometry: true, outSpatialReference }
+    const held: Graphic[] = (this.#held = [])
+    let isPart = false
+    try {
+      for await (const { features } of readPages(this.layer!.url!, whole, { signal }))
+        for (const feature of features) held.push(feature)
+    } catch (error) {
+      if (!(error instanceof Incomplete)) throw error
+      isPart = true
+    }
+    return { ...this.inMemory(held), isPart }
+  }
+
   private async stillThere(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
     const { selectionRows: objectIds } = this
-    return objectIds.length ? abortable(task.executeForIds(new Query({ ...query, objectIds })), signal) : []
+    if (!objectIds.length) return []
+    const asked = abortable(task.executeForIds(new Query({ ...query, objectIds })), signal)
+    return asked.catch(() => objectIds)
   }
 
   protected override countText(count: number): string {
@@ -235,7 +263,7 @@ export default class FeatureTable extends RecordsTable {
     return `\u00a0${substitute(numbers, String(this.nls['filtered']))}\u00a0`
   }
 
-  private queryExecute({ store, count, isSortable, selected, total = null }: Found): void {
+  private queryExecute({ store, count, isSortable, selected, total = null, isPart }: Found): void {
     const layer = this.layer!
     this.#total = total
     const fields = this._processExecuteFields(
@@ -254,6 +282,7 @@ export default class FeatureTable extends RecordsTable {
     this.selectionRows = selected
     this.createTable(Object.values(columns), store, count, isSortable)
     if (total !== null) this.selectedRowsLabel.before(this.makeFilterEnd())
+    if (isPart) this.footer.append(make('span', 'self-footer', { textContent: jsapi.layers.partOfResult }))
     if (isLess) void this.markPlaces()
     this.emit('data-loaded', {})
   }
@@ -363,26 +392,30 @@ export default class FeatureTable extends RecordsTable {
     return this.#asking.signal
   }
 
-  /** Reads the selected records with their places; an earlier question is given up. */
-  private async ask(outFields: string[], take: (features: Graphic[]) => void): Promise<void> {
+  /** Reads the selected records with their places; an earlier question is given up. Answers whether all came. */
+  private async ask(outFields: string[], take: (features: Graphic[]) => void): Promise<boolean> {
     const signal = this.#stopAsking()
     const objectIds = this.selectionRows
     const outSpatialReference = this.map.spatialReference
     const query = { objectIds, outFields, outSpatialReference, returnGeometry: true }
     try {
-      if (this.isSupportQueryOnClient()) {
+      const held = this.isSupportQueryOnClient() ? this.layer!._held : this.#held
+      if (held) {
         const wanted = new Set(objectIds)
-        take(this.layer!._held.filter(({ attributes }) => wanted.has(attributes[this.key] as RowId)))
-        return
+        take(held.filter(({ attributes }) => wanted.has(attributes[this.key] as RowId)))
+        return true
       }
       for await (const { features } of readPages(this.layer!.url!, query, { signal })) {
-        if (signal.aborted) return
+        if (signal.aborted) return false
         take(features)
       }
+      return true
     } catch (error) {
-      if (signal.aborted) return
-      console.error(error)
-      this.tellMissing()
+      if (!signal.aborted) {
+        console.error(error)
+        this.tellMissing()
+      }
+      return false
     }
   }
 
@@ -405,10 +438,10 @@ export default class FeatureTable extends RecordsTable {
     if (!this.selectionRows.length || !this.layerInfo.isShowInMap()) return
     const found: Graphic[] = []
     const sign = setTimeout(() => this.showRefreshing(true), patience)
-    await this.ask(['*'], (features) => void found.push(...features))
+    const isAnswered = await this.ask(['*'], (features) => void found.push(...features))
     clearTimeout(sign)
     this.showRefreshing(false)
-    if (!found.length || !this.actived || this.destroyed) return
+    if (!isAnswered || !this.actived || this.destroyed) return
     this.selectFeatures('selectall', found)
     this.selectFeatures('zoom', found)
   }

@@ -7,7 +7,7 @@ import catchDownloads from 'kesto/export/downloads.fixture'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import FeatureTable, { type FeatureTableOptions } from './_FeatureTable'
 import RelationshipTable from './_RelationshipTable'
 import nls from './nls/strings.json'
@@ -55,6 +55,16 @@ const row = (index: number) => all(`.body [aria-rowindex="${index + 2}"]`)[0]!
 const cells = (index: number) =>
   [...(row(index)?.querySelectorAll('.cell') ?? [])].map(({ textContent }) => textContent)
 const filterBy = (expr: string) => ({ expr, parts: [], logicalOperator: 'AND' as const })
+
+test('who wants to go to a record that somebody has deleted is told that it is gone', async () => {
+  const made = await open('monuments', 'monuments-0')
+  made.selectionRows = [2, 999_999]
+  await made.zoomTo()
+  expect(document.querySelector('[role=alertdialog]')).toBeNull()
+  made.selectionRows = [999_999]
+  await made.zoomTo()
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Data not available!')
+})
 
 test.each([
   { layer: 0, isSortable: true },

@@ -1,5 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
+import Incomplete from 'corvane/io/Incomplete'
 import ServiceError from 'corvane/io/ServiceError'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import joinConditions from 'corvane/layers/features/joinConditions'
@@ -148,6 +149,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** What the user reads of a failure; the rest is for the console. */
   private toMessage(cause: unknown): Error {
+    if (cause instanceof Incomplete) return cause
     const { noPermissionsMsg, queryError } = this.nls
     const isRefused = cause instanceof ServiceError && (cause.httpCode === 403 || cause.code === 403)
     return new Error(isRefused ? noPermissionsMsg : queryError, { cause })

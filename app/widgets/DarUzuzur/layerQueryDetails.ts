@@ -1,13 +1,12 @@
-import { abortable } from 'corvane/deferredUtils'
 import areaTest from 'corvane/geometry/areaTest'
 import Multipoint from 'corvane/geometry/Multipoint'
 import type Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import nextTask from 'corvane/layers/features/nextTask'
+import readPages from 'corvane/layers/features/readPages'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
-import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import type { EnrichLayer } from './DarUzuzurConfig'
 
@@ -23,15 +22,12 @@ export default class LayerQueryDetails {
   requestComplete = 0
   /** A place in two areas counts twice. */
   numberOfHits = 0
-  private batchSize: number
 
   constructor(
     private layer: EnrichLayer,
     private points: Graphic[],
     private options: Options,
-  ) {
-    this.batchSize = options.batchSize
-  }
+  ) {}
 
   isComplete(): boolean {
     return this.requestComplete === this.points.length
@@ -39,17 +35,14 @@ export default class LayerQueryDetails {
 
   /** One batch after the other; after a failure it goes on where it was. */
   async run(signal: AbortSignal, onProgress: () => void): Promise<void> {
-    const task = new QueryTask(this.layer.url)
     while (!this.isComplete()) {
-      const batch = this.points.slice(this.requestComplete, this.requestComplete + this.batchSize)
-      const answer = await abortable(task.execute(queryOf(batch)), signal)
+      const start = this.requestComplete
+      const batch = this.points.slice(start, start + this.options.batchSize)
+      const areas: FeatureSet[] = []
+      for await (const page of readPages(this.layer.url, queryOf(batch), { signal })) areas.push(page)
       signal.throwIfAborted()
-      // The areas that the service left out may hold some of the places.
-      if (answer.exceededTransferLimit && batch.length > 1) {
-        this.batchSize = Math.ceil(batch.length / 2)
-        continue
-      }
-      this.apply(answer, batch)
+      for (const page of areas) this.apply(page, batch)
+      this.requestComplete += batch.length
       onProgress()
       await nextTask()
     }
@@ -72,7 +65,6 @@ export default class LayerQueryDetails {
       if (around.length) point.setAttributes({ ...point.attributes, [intersectField]: valueIn })
       this.numberOfHits += around.length
     }
-    this.requestComplete += batch.length
   }
 }
 

@@ -1,6 +1,7 @@
 import { abortable } from 'corvane/deferredUtils'
 import ImageParameters from 'corvane/layers/ImageParameters'
 import goTo from 'corvane/map/goTo'
+import jsapi from 'corvane/nls/jsapi'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import Geoprocessor from 'corvane/tasks/Geoprocessor'
 import GPMessage from 'corvane/tasks/GPMessage'
@@ -323,7 +324,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       node.show(resultRendererManager.createResultRenderer('error', null, options))
     }
     const { value: result } = value as { value?: Partial<FeatureSet> | null }
-    if (result?.exceededTransferLimit) node.addNote(this.nls.partOfResult)
+    if (result?.exceededTransferLimit) node.addNote(jsapi.layers.partOfResult)
   }
 
   #showPicture(node: OutputNode, layer: ResultImageLayer): void {

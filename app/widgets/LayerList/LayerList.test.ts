@@ -1,3 +1,4 @@
+import ServiceError from 'corvane/io/ServiceError'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import CorvaneMap from 'corvane/map'
@@ -225,6 +226,8 @@ test('says why a layer is not on the map, for as long as it is not', async () =>
   land._drew(new Error('The service is resting.'))
   expect(rowOf('land').textContent).toContain('drawn at the moment: The service is resting.')
   expect(rowOf('land').ariaDescription).toContain('The service is resting.')
+  land._drew(new ServiceError('It could not be done.', 400, ['The data source is locked.']))
+  expect(rowOf('land').textContent).toContain('It could not be done. The data source is locked.')
   land._drew()
   expect(rowOf('land').textContent).not.toContain('at the moment')
 })

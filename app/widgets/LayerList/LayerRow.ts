@@ -83,8 +83,11 @@ export default class LayerRow extends Control {
     // What is drawn in one picture with others is told at the service's own row; a group may be a mere description.
     if (isPlaceholder(layerObject) || originOperLayer.wms || !('on' in layerObject)) return
     const show = () => {
-      const { drawingError, visible } = layerObject
-      const text = drawingError && visible ? sentence.replace('${reason}', () => drawingError) : null
+      const { drawingError, isIncomplete, visible } = layerObject
+      const told = isIncomplete
+        ? drawingError
+        : drawingError && sentence.replace('${reason}', () => drawingError)
+      const text = visible ? told : null
       const failure = this.attached('failure')
       failure.textContent = this.domNode.ariaDescription = text
       failure.hidden = !text

@@ -6,6 +6,7 @@ import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import type InfoTemplate from 'corvane/InfoTemplate'
+import Incomplete from 'corvane/io/Incomplete'
 import fieldText from 'corvane/layers/fieldText'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
@@ -176,7 +177,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     const ask = (signal: AbortSignal) =>
       findNear(source.layer, around, GeometryService[unit.bufferUnit], signal).catch((error) => {
         if (!signal.aborted) console.error(error)
-        throw this.failureOf([source])
+        throw error instanceof Incomplete ? error : this.failureOf([source])
       })
     const show = (found: NearFeature[]) => {
       const popup = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!))

@@ -1,8 +1,9 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
+import Incomplete from 'corvane/io/Incomplete'
 import type { FieldJSON } from 'corvane/layers/Field'
 import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/description'
-import { missingOf, readByIds } from 'corvane/layers/features/readPages'
+import readPages from 'corvane/layers/features/readPages'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import readDescription from 'corvane/readDescription'
@@ -11,6 +12,7 @@ import QueryTask, { type RelatedRecords } from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import { fieldsToRead } from 'rules/fields/codeName'
+import { missingOf, readByIds } from 'rules/records/keys'
 import type { QueryTaskConfig } from './QueryConfig'
 
 /** A relationship with what its table is called and has. */
@@ -44,6 +46,8 @@ export interface TaskState {
     /** How many results have arrived; where records come by their ids, the first id not yet asked. */
     nextIndex: number
     allCount: number
+    /** The service has more than it hands out. */
+    isIncomplete?: boolean
     objectIds: (number | string)[]
   }
 }
@@ -164,7 +168,12 @@ export default class SingleTask {
 
   async doQuery_SupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
     const { query } = this.currentAttrs
-    const objectIds = await this.task.executeForIds(this.question({ where, geometry }))
+    const asked = this.task.executeForIds(this.question({ where, geometry }))
+    const objectIds = await asked.catch(() => null)
+    if (!objectIds) {
+      this.currentAttrs.queryType = kinds.single
+      return this.doQuery_NotSupportObjectIds(where, geometry)
+    }
     Object.assign(query, { where, geometry, objectIds, allCount: objectIds.length, nextIndex: 0 })
     this.#missed.clear()
     return this.readSlice()
@@ -175,7 +184,7 @@ export default class SingleTask {
   }
 
   private async readSlice(): Promise<QueryResult> {
-    const { query, config } = this.currentAttrs
+    const { query, config, layerInfo } = this.currentAttrs
     const { nextIndex, objectIds, maxRecordCount } = query
     const ids = objectIds.slice(nextIndex, nextIndex + maxRecordCount)
     if (!ids.length) return nothing()
@@ -184,7 +193,9 @@ export default class SingleTask {
       this._queryRelatedFeaturesById(ids),
     ])
     const { objectIdField: key } = config!
-    const missing = key ? missingOf(ids, features, key) : []
+    // Some services keep to themselves which record is which.
+    const isNamed = !!layerInfo?.fields?.some(({ name }) => name === key)
+    const missing = isNamed ? missingOf(ids, features, key) : []
     // A service that gives fewer than its description says is asked for as many as it gives. Those that it cut off
     // come next; records that are gone are asked for once more at most.
     const again = features.length ? missing.filter((id) => !this.#missed.has(id)) : []
@@ -199,7 +210,7 @@ export default class SingleTask {
   async _queryByObjectIds(objectIds: (number | string)[], returnGeometry: boolean): Promise<FeatureSet> {
     const query = this.question({ outFields: this._getOutputFields(), returnGeometry })
     const { objectIdField } = this.currentAttrs.config!
-    return readByIds((question) => this.task.execute(question), query, objectIds, objectIdField)
+    return readByIds((question) => this.task.execute(new Query(question)), query, objectIds, objectIdField)
   }
 
   // All at once
@@ -208,11 +219,17 @@ export default class SingleTask {
     const { query } = this.currentAttrs
     Object.assign(query, { where, geometry })
     const outFields = this._getOutputFields()
-    const answer = await this.task.execute(
-      this.question({ where, geometry, returnGeometry: true, outFields }),
-    )
-    query.allCount = answer.features.length
-    return { ...nothing(), features: answer.features }
+    const question = this.question({ where, geometry, returnGeometry: true, outFields })
+    const found: Graphic[] = []
+    try {
+      for await (const { features } of readPages(this.task.url, question))
+        for (const feature of features) found.push(feature)
+    } catch (error) {
+      if (!(error instanceof Incomplete)) throw error
+      query.isIncomplete = true
+    }
+    query.allCount = found.length
+    return { ...nothing(), features: found }
   }
 
   // What all of them need

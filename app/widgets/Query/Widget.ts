@@ -3,6 +3,7 @@ import type Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
+import jsapi from 'corvane/nls/jsapi'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import BaseWidget from 'kesto/BaseWidget'
@@ -22,7 +23,7 @@ import type texts from './nls/strings.json'
 import popupOfResult from './popupOfResult'
 import { isSound, type QueryConfig } from './QueryConfig'
 import ResultItem from './ResultItem'
-import SingleTask, { kindOf, type QueryResult, type TaskEntry } from './SingleTask'
+import SingleTask, { kindOf, type QueryResult, type TaskEntry, type TaskState } from './SingleTask'
 import showResult from './showResult'
 
 type Page = 'queryList' | 'queryParams' | 'queryResults'
@@ -254,7 +255,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       (signal) => ask(task, signal)?.catch((error) => this.explain(error)) ?? null,
       (result) => {
-        if (!this.resultsTbody.children.length) this.tellCount(task.getCurrentAttrs().query.allCount)
+        if (!this.resultsTbody.children.length) this.tellCount(task.getCurrentAttrs().query)
         if (result?.features.length) this._addResultItems(result, task)
       },
       this.moreNode,
@@ -268,10 +269,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     throw new Error(this.nls[isRefused ? 'noPermissionsMsg' : 'queryError'], { cause: error })
   }
 
-  private tellCount(count: number): void {
+  private tellCount({ allCount: count, isIncomplete }: TaskState['query']): void {
     const { resultCount, noResults } = this.nls
     const number = localizeNumber(count) ?? String(count)
-    this.resultsNumberDiv.textContent = count ? resultCount.replace('${count}', () => number) : noResults
+    const found = count ? resultCount.replace('${count}', () => number) : noResults
+    this.resultsNumberDiv.textContent = isIncomplete ? `${found}. ${jsapi.layers.partOfResult}` : found
   }
 
   _createQueryResultLayer(): void {

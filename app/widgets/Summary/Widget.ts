@@ -1,5 +1,6 @@
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
+import Incomplete from 'corvane/io/Incomplete'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { extentShown } from 'corvane/layers/features/shownFeatures'
@@ -301,8 +302,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     features.on('end', ({ error }) => {
       containerNode.ariaBusy = null
       this.tell()
-      if (!error) {
+      const isIncomplete = error instanceof Incomplete
+      if (!error || isIncomplete) {
         retry.stop()
+        if (isIncomplete) this.tell(error.message)
         return
       }
       retry.schedule()

@@ -92,6 +92,11 @@ export default abstract class DescribedLayer<
     return this.url ? (kernel.id.findCredential(this.url) ?? null) : null
   }
 
+  /** The field that tells its records apart; empty where the service keeps it to itself. */
+  get _ownKey(): string {
+    return this.getField(this.objectIdField)?.name ?? ''
+  }
+
   getField(name: string): Field | undefined {
     const wanted = name.toLowerCase()
     return this.fields.find((field) => field.name.toLowerCase() === wanted)

@@ -1,4 +1,5 @@
 import type Graphic from '../../graphic'
+import Incomplete from '../../io/Incomplete'
 import type CorvaneMap from '../../map'
 import type PopupBase from '../../PopupBase'
 import type { FoundFeatures } from '../../tasks/FeatureSet'
@@ -15,6 +16,8 @@ interface Piece {
   ids: Set<string>
   stop: AbortController
   isRead: boolean
+  /** More lies there than could be had. */
+  isPart: boolean
   /** Whether all that it holds stands on the map. */
   isShown: boolean
 }
@@ -56,7 +59,7 @@ export default class ViewLoader {
     this.#loads = new LoadCount(
       () => layer.onUpdateStart(),
       (error) => {
-        layer._drew(error)
+        layer._drew(error ?? this.#lack)
         layer.onUpdateEnd(error)
       },
     )
@@ -126,7 +129,10 @@ export default class ViewLoader {
     for (const { key, extent: geometry, detail } of cellsOf(map.extent, map.getResolution())) {
       // Shapes that aren't simplified are the same at every scale.
       const around = layer.isSimplified ? [] : [...cellsAround(key)]
-      const read = around.find((larger) => this.#pieces.get(larger)?.isRead)
+      const read = around.find((larger) => {
+        const piece = this.#pieces.get(larger)
+        return piece?.isRead && !piece.isPart
+      })
       const query = { geometry, ...(layer.isSimplified && { maxAllowableOffset: detail }) }
       keys.set(read ?? key, { key: read ?? key, query })
     }
@@ -135,17 +141,24 @@ export default class ViewLoader {
 
   async #read({ key, query }: Question): Promise<void> {
     const { layer } = this
-    const piece: Piece = { ids: new Set(), stop: new AbortController(), isRead: false, isShown: true }
+    const piece: Piece = {
+      ids: new Set(),
+      stop: new AbortController(),
+      isRead: false,
+      isPart: false,
+      isShown: true,
+    }
     const { signal } = piece.stop
     this.#pieces.set(key, piece)
     this.#loads.begin()
     let failure: Error | undefined
     try {
       const pages = readAnswers(layer.url!, layer._viewQuery(new Query(query)), { signal, together })
-      for await (const page of pages) if (!(await this.#take(page, piece))) break
+      for await (const page of pages) await this.#take(page, piece)
       piece.isRead = true
     } catch (error) {
-      if (!signal.aborted) {
+      if (error instanceof Incomplete) piece.isRead = piece.isPart = true
+      else if (!signal.aborted) {
         failure = error as Error
         this.#pieces.delete(key)
         layer.onError(failure)
@@ -155,8 +168,7 @@ export default class ViewLoader {
     this.#loads.end(failure)
   }
 
-  /** False when there are more than a map can show. */
-  async #take(page: FoundFeatures, piece: Piece): Promise<boolean> {
+  async #take(page: FoundFeatures, piece: Piece): Promise<void> {
     const { features } = page
     for (let start = 0; start < features.length; start += portion) {
       await nextTask()
@@ -167,9 +179,8 @@ export default class ViewLoader {
       this.#show(graphics)
     }
     if (this.layer.graphics.length >= most) this.#tidy()
-    if (this.layer.graphics.length < most) return true
-    console.warn(`"${this.layer.name}" has more features here than a map can show; some are missing.`)
-    return false
+    // A map can't show more.
+    if (this.layer.graphics.length >= most) throw new Incomplete()
   }
 
   #show(graphics: Graphic[]): void {
@@ -181,10 +192,17 @@ export default class ViewLoader {
     const pieces = [...this.#needed].map((key) => this.#pieces.get(key))
     if (pieces.some((piece) => piece && !piece.isRead)) return
     // Where an answer is missing, what was there before is better than nothing, if it still answers the question.
-    if ((failure || pieces.includes(undefined)) && !this.#isStale) return
+    const isMissing = failure || pieces.includes(undefined)
+    if (!isMissing) this.layer._drew(this.#lack)
+    else if (!this.#isStale) return
     if (this.#isRenewed || this.layer.graphics.length <= few) this.#tidy()
     this.#isStale = this.#isRenewed = false
     this.#forgetSome()
+  }
+
+  /** What the view shows may be less than there is. */
+  get #lack(): Incomplete | undefined {
+    return [...this.#needed].some((key) => this.#pieces.get(key)?.isPart) ? new Incomplete() : undefined
   }
 
   /** Takes from the map what the view doesn't need. */

@@ -2,9 +2,10 @@ import Extent from '../../geometry/Extent'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type { GraphicJSON } from '../../graphic'
+import readDescription from '../../readDescription'
 import type { RendererJSON } from '../../renderers/Renderer'
-import request from '../../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
+import { keyIn, usualKey } from '../../tasks/ownWords'
 import { withoutQuery } from '../../urlUtils'
 import FeatureTemplate, { type FeatureTemplateJSON } from '../FeatureTemplate'
 import FeatureType, { type FeatureTypeJSON } from '../FeatureType'
@@ -99,7 +100,7 @@ const running = new Map<string, Promise<LayerDefinitionJSON>>()
 export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
   const known = running.get(url)
   if (known) return known
-  const reading = request<LayerDefinitionJSON>({ url, content: { f: 'json' } })
+  const reading = readDescription<LayerDefinitionJSON>(url)
   running.set(url, reading)
   const end = () => running.delete(url)
   reading.then(end, end)
@@ -120,7 +121,7 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.copyright ||= json.copyrightText ?? ''
   layer.geometryType = json.geometryType || null
   layer.fields = fields.map((field) => new Field(field))
-  layer.objectIdField = json.objectIdField || fieldOf(fields, 'OID') || 'OBJECTID'
+  layer.objectIdField = keyIn(json) ?? usualKey
   layer.globalIdField = json.globalIdField || fieldOf(fields, 'GlobalID') || ''
   layer.displayField = json.displayField ?? ''
   layer.typeIdField = json.typeIdField || null

@@ -78,12 +78,33 @@ it('reads past what the service hands out at once', async () => {
   expect(first!.attributes['NAME']).toBe('Paris')
 })
 
-it('finds all records of an old server, which says nothing of those that it keeps back', async () => {
-  const url = `${services}/server/rest/services/Heritage/FeatureServer/3`
-  const found: unknown[] = []
-  for await (const { features } of readPages(url, { where: 'OBJECTID <= 2100', outFields: ['NAME'] }))
-    found.push(...features)
-  expect(found).toHaveLength(2100)
+const registers = '/server/rest/services/Registers/FeatureServer'
+
+it.each([
+  ['says nothing of those that it keeps back', 0],
+  ['lists no ids', 1],
+  ['has pages alone', 2],
+  ['describes its records in small letters', 3],
+  ['keeps the ids of its records to itself', 4],
+])('finds all records of a server that %s, for the map and for figures', async (_, id) => {
+  const layer = await add(`${registers}/${id}`, { mode: FeatureLayer.MODE_SNAPSHOT })
+  expect([layer.graphics.length, layer.drawingError]).toEqual([2600, null])
+  const found = new Set<unknown>()
+  for await (const { features } of readPages(layer.url!, { where: 'VISITORS > 50', outFields: ['NAME'] }))
+    for (const feature of features) found.add(feature)
+  expect(found.size).toBe(await layer.queryCount({ where: 'VISITORS > 50' }))
+})
+
+it('says so where a service keeps records to itself, and shows more of them from nearby', async () => {
+  await map.centerAndZoom(new Point(-96.7, 40.81), 11)
+  const layer = await add(`${registers}/5`)
+  const few = layer.graphics.length
+  const message = 'The service sent only a part of this result.'
+  expect([layer.isIncomplete, layer.drawingError]).toEqual([true, message])
+  await map.centerAndZoom(new Point(-96.7, 40.81), 15)
+  await expect.poll(() => layer.graphics.length).toBeGreaterThan(few)
+  await map.centerAndZoom(new Point(5, 47), 11)
+  await expect.poll(() => layer.drawingError).toBeNull()
 })
 
 it('shows what lies beyond the extent that its description gives, and what has a symbol of an unknown kind', async () => {

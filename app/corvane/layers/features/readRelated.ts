@@ -1,5 +1,6 @@
 import { abortable } from '../../deferredUtils'
 import type Graphic from '../../graphic'
+import Incomplete from '../../io/Incomplete'
 import RelationshipQuery from '../../tasks/RelationshipQuery'
 import type FeatureLayer from '../FeatureLayer'
 
@@ -14,15 +15,34 @@ export default async function readRelated(
     const page = Object.assign(new RelationshipQuery(), query, start && { start })
     const sets = Object.entries(await abortable(layer.queryRelatedFeatures(page), signal))
     const first = sets.find(([, { features }]) => features.length)
+    if (!first) break
     // A service that doesn't know pages would answer the first one for ever.
-    if (!first || isSameRecord(first[1].features[0]!, found.get(first[0])?.[0])) break
+    if (isSameRecord(first[1].features[0]!, found.get(first[0])?.[0])) return readHalves(layer, query, signal)
+    let size = 0
     for (const [id, { features }] of sets) {
       found.set(id, [...(found.get(id) ?? []), ...features])
-      start += features.length
+      size += features.length
     }
-    isMore = sets.some(([, { exceededTransferLimit }]) => exceededTransferLimit)
+    start += size
+    const told = sets.map(([, { exceededTransferLimit }]) => exceededTransferLimit)
+    isMore = told.includes(true) || (!told.includes(false) && size >= layer.maxRecordCount)
   }
   return found
+}
+
+/** Fewer features may have no more than comes at once. */
+async function readHalves(
+  layer: FeatureLayer,
+  query: Partial<RelationshipQuery>,
+  signal: AbortSignal,
+): Promise<Map<string, Graphic[]>> {
+  const ids = query.objectIds ?? []
+  if (ids.length < 2) throw new Incomplete()
+  const middle = ids.length >> 1
+  const parts: [string, Graphic[]][] = []
+  for (const objectIds of [ids.slice(0, middle), ids.slice(middle)])
+    parts.push(...(await readRelated(layer, { ...query, objectIds }, signal)))
+  return new Map(parts)
 }
 
 function isSameRecord(a: Graphic, b?: Graphic): boolean {

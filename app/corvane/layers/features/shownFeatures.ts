@@ -1,3 +1,4 @@
+import { withKey } from 'rules/records/keys'
 import { abortable } from '../../deferredUtils'
 import { narrowed } from '../../geometry/around'
 import type Extent from '../../geometry/Extent'
@@ -11,7 +12,7 @@ import type FeatureLayer from '../FeatureLayer'
 import type DescribedLayer from './DescribedLayer'
 import findInPage from './findInPage'
 import joinConditions from './joinConditions'
-import readPages, { type Reading, withKey } from './readPages'
+import readPages, { type Reading } from './readPages'
 
 /** Says by which condition and at which time the map shows a layer's features, to be compared. */
 export function conditionOf(layer: DescribedLayer): string {
@@ -25,7 +26,7 @@ export async function* readShown(
   reading?: Reading,
 ): AsyncGenerator<Graphic[]> {
   if (isServed(layer)) {
-    const outFields = withKey(query.outFields, layer.objectIdField)
+    const outFields = withKey(query.outFields, layer._ownKey)
     const asked = { timeExtent: layer._time, ...query, outFields }
     for await (const { features } of readPages(layer.url!, layer._complete(asked), reading)) yield features
   } else yield inSystem(await find(layer, query), query)
@@ -54,7 +55,7 @@ export async function extentShown(
     return extent && narrowed(extent, async (geometry) => (await countShown(layer, { geometry }, signal)) > 0)
   }
   const all: Graphic[] = []
-  const wanted = { ...query, returnGeometry: true, outFields: [layer.objectIdField] }
+  const wanted = { ...query, returnGeometry: true, outFields: [layer._ownKey || '*'] }
   for await (const features of readShown(layer, wanted, { signal })) all.push(...features)
   return graphicsExtent(all)
 }

@@ -25,8 +25,12 @@ export interface GridColumn {
 /** A row is one line high: where a text begins a new one, there is this. */
 export const newLine = ' ↵ '
 
+export function inLine(text: string): string {
+  return text.replace(/\s*[\r\n]\s*/g, newLine)
+}
+
 export function fillCell(cell: HTMLElement, column: GridColumn, row: Row): void {
-  const text = textOf(column, row).replace(/\s*\n\s*/g, newLine)
+  const text = inLine(textOf(column, row))
   if (column.formatter && /[<&]/.test(text)) cell.innerHTML = sanitizeHTML(text)
   else cell.textContent = text
 }

@@ -122,7 +122,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     const { fieldInfos = [] } = (this.infoTemplate as { info?: { fieldInfos?: Field[] } } | null)?.info ?? {}
     const shown = fieldInfos.filter(({ visible }) => visible).map(({ fieldName }) => fieldName)
     const isPlain = this.ownRenderer?.type === 'simple' && !this.ownRenderer.visualVariables
-    const key = this.source.described.objectIdField
+    const key = this.source.described._ownKey
     return shown.length && isPlain && key ? [...new Set([key, ...shown])] : ['*']
   }
 

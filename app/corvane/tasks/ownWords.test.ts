@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import inOwnWords, { rememberDescription } from './ownWords'
+
+const field = (name: string, type = 'OID') => ({ name, type: `corvaneFieldType${type}` })
+const answerOf = (key: string, ids: number[], more = {}) => ({
+  objectIdFieldName: key,
+  fields: [field(key), field('NAME', 'String')],
+  features: ids.map((id) => ({ attributes: { [key]: id, NAME: 'Oak' } })),
+  ...more,
+})
+
+it('calls the records’ key what the description does, whatever the answers call it', () => {
+  rememberDescription('/small/0', { objectIdField: 'objectid', fields: [field('objectid')] })
+  rememberDescription('/secret/0', { fields: [field('NAME', 'String')] })
+  const keysIn = (url: string, answer = answerOf('FID', [7])) =>
+    inOwnWords(answer, url).features.map(({ attributes }) => Object.entries(attributes!)[0])
+  expect(keysIn('/small/0', answerOf('OBJECTID', [7]))).toEqual([['objectid', 7]])
+  expect(keysIn('/secret/0/?token=1')).toEqual([['OBJECTID', 7]])
+  expect(keysIn('/unknown/0')).toEqual([['FID', 7]])
+})
+
+it('gives records without a key one each, and the same ones again', () => {
+  rememberDescription('/nameless/0', { fields: [field('NAME', 'String')] })
+  const trees = ['Oak', 'Ash', 'Oak'].map((NAME) => ({ attributes: { NAME } }))
+  const read = (features = trees) => {
+    const answer = inOwnWords(answerOf('OBJECTID', [], { features }), '/nameless/0')
+    // Nobody is to ask the service for what it doesn't know.
+    expect(answer.objectIdFieldName).toBeUndefined()
+    return answer.features.map(({ attributes }) => attributes!['OBJECTID'])
+  }
+  const ids = read()
+  expect(new Set(ids).size).toBe(3)
+  expect(read(trees.toReversed())).toEqual([ids[0], ids[1], ids[2]])
+})

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest'
+import readRecords, { type Described } from './readRecords'
+import type { Answer, Question } from './ways'
+
+const count = 3000
+
+interface Server {
+  described?: Described
+  limit?: number
+  /** Says when there is more. */
+  marks?: boolean
+  key?: string
+  /** What it passes over. */
+  lacks?: string[]
+  /** What it refuses. */
+  refuses?: string[]
+}
+
+/** A server of some age and kind that has as many trees. */
+function serverOf({ limit = 250, marks, key = 'OBJECTID', lacks = [], refuses = [] }: Server) {
+  const asked: Question[] = []
+  const ask = async (given: Question): Promise<Answer> => {
+    asked.push(given)
+    if (refuses.some((name) => name in given)) throw Object.assign(new Error('No.'), { code: 400 })
+    const question = Object.fromEntries(Object.entries(given).filter(([name]) => !lacks.includes(name)))
+    const { where = '', objectIds, resultOffset = 0, resultRecordCount = limit } = question
+    const [, from = 0] = / >= (\d+)/.exec(String(where)) ?? []
+    const [, to = Infinity] = / < (\d+)/.exec(String(where)) ?? []
+    const listed = / = /.test(String(where)) && String(where).match(/\d+/g)!.map(Number)
+    const ids = ((objectIds ?? (listed || undefined)) as number[] | undefined) ?? all
+    const found = ids.filter((id) => id >= Number(from) && id < Number(to))
+    if (question['returnIdsOnly']) return { objectIds: found }
+    if (question['returnCountOnly']) return { count: found.length }
+    const start = Number(resultOffset)
+    const end = start + Math.min(limit, Number(resultRecordCount))
+    return {
+      ...(key && { objectIdFieldName: 'OBJECTID' }),
+      ...(marks && found.length > end && { exceededTransferLimit: true }),
+      features: found
+        .slice(start, end)
+        .map((id) => ({ attributes: { ...(key && { [key]: id }), NAME: `${id}` } })),
+    }
+  }
+  return { ask, asked }
+}
+
+// Not in their order.
+const all = Array.from({ length: count }, (_, index) => ((index * 7) % count) + 1)
+const modern: Described = {
+  currentVersion: 10.5,
+  maxRecordCount: 250,
+  advancedQueryCapabilities: { supportsPagination: true },
+}
+const old: Described = { currentVersion: 10, maxRecordCount: 250 }
+const lonely = ['returnIdsOnly', 'returnCountOnly', 'resultOffset']
+
+test.each<[string, Server, isWhole?: boolean]>([
+  ['a modern server', { described: modern, marks: true }],
+  ['an old one whose limit is known', { described: old }],
+  ['one that says nothing of itself', { limit: 237 }],
+  ['one that gives fewer than it says', { described: { ...old, maxRecordCount: 1000 } }],
+  ['one without a list of ids', { described: old, lacks: ['returnIdsOnly'] }],
+  ['one that refuses it', { described: old, refuses: ['returnIdsOnly'] }],
+  ['pages without ids', { described: modern, marks: true, refuses: ['returnIdsOnly'] }],
+  ['pages that it only speaks of', { described: modern, lacks: lonely }],
+  ['one that refuses long lists', { described: old, refuses: ['objectIds'] }],
+  ['one that tells nothing but records', { described: old, lacks: lonely }],
+  ['records without ids', { described: old, key: '' }],
+  ['pages of records without ids', { described: modern, key: '', lacks: ['returnIdsOnly'] }],
+  ['records without ids or pages', { described: old, key: '', lacks: lonely }, false],
+  ['the same with a count', { described: old, key: '', lacks: ['returnIdsOnly', 'resultOffset'] }, false],
+])('%s', async (_, server, isWhole = true) => {
+  const { ask } = serverOf(server)
+  const pages = readRecords(ask, { where: '1=1', outFields: '*' }, () => server.described ?? {})
+  const names: unknown[] = []
+  let next = await pages.next()
+  for (; !next.done; next = await pages.next())
+    for (const { attributes } of next.value.features!) names.push(attributes!['NAME'])
+  expect(next.value).toBe(isWhole)
+  expect([names.length, new Set(names).size]).toEqual(isWhole ? [count, count] : [250, 250])
+})
+
+const readAll = async (ask: (question: Question) => Promise<Answer>, described: Described, where = '1=1') => {
+  const pages = readRecords(ask, { where }, () => described)
+  let next = await pages.next()
+  while (!next.done) next = await pages.next()
+  return next.value
+}
+
+test('what a modern server marks as complete, or sends in part, is asked for no more often than it must be', async () => {
+  const few = serverOf({ limit: 3000, marks: true })
+  expect(await readAll(few.ask, { ...modern, maxRecordCount: 4000 }, 'ID >= 2755')).toBe(true)
+  expect(few.asked).toHaveLength(1)
+  const many = serverOf({ marks: true })
+  await readAll(many.ask, modern)
+  // The first answer, the ids, and the rest by them.
+  expect(many.asked).toHaveLength(2 + 11)
+})
+
+test('a page that fails fails the reading, whatever came before it', async () => {
+  const { ask, asked } = serverOf({ described: old })
+  const failing = async (question: Question) => {
+    if (asked.length === 5) throw new Error('The database rests.')
+    return ask(question)
+  }
+  await expect(readAll(failing, old)).rejects.toThrow('rests')
+})

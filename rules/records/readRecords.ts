@@ -1,0 +1,91 @@
+import { missingOf, nameIn, type RecordJson, withKey } from './keys'
+import { type Answer, type Ask, type Question, readBehind, readOn, readRanges, readSlices } from './ways'
+
+/** What a layer's description tells of its answers. */
+export interface Described {
+  currentVersion?: number | null
+  maxRecordCount?: number | null
+  advancedQueryCapabilities?: { supportsPagination?: boolean } | null
+}
+
+export interface Course {
+  /** Told how many records there will be, where one answer doesn't hold them all. */
+  expect?: (total: number) => void
+  /** Requests under way together, so that the service is never idle. */
+  together?: number
+}
+
+/**
+ * Reads all records that a question finds, however few of them the service hands out at once and whatever it says of
+ * that. In the end it answers whether all came. `describe` is called only where an answer may not be all.
+ */
+export default async function* readRecords<Page extends Answer>(
+  ask: Ask<Page>,
+  question: Question,
+  describe: () => Described | Promise<Described>,
+  course: Course = {},
+): AsyncGenerator<Page, boolean> {
+  const first = await ask(question)
+  const records = first.features ?? []
+  const size = records.length
+  const isCut = first.exceededTransferLimit
+  if (!(isCut ?? (size && mayBeCut(size, await describe())))) {
+    yield first
+    return true
+  }
+  // Who can't tell the one may tell the other.
+  const tryTo = (wish: Question): Promise<Answer> =>
+    ask({ ...question, ...wish, returnGeometry: false }).catch(() => ({}))
+  const { objectIds } = await tryTo({ returnIdsOnly: true })
+  const ids = objectIds ?? []
+  const total = ids.length || (await tryTo({ returnCountOnly: true })).count
+  if (!isCut && total !== undefined && total <= size) {
+    yield first
+    return true
+  }
+
+  const named = first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''
+  const key = nameIn(records[0], named)
+  const { outFields } = question
+  const listed = outFields ? String(outFields).split(',') : null
+  const wanted = key ? listed : withKey(listed, named)
+  if (wanted !== listed)
+    return yield* readRecords(ask, { ...question, outFields: wanted!.join() }, describe, course)
+  if (total) course.expect?.(total)
+  if (ids.length) {
+    // By their ids the records come each once, even if others are added or deleted meanwhile.
+    if (key) yield first
+    const rest = key ? missingOf(ids, records, key) : ids
+    yield* readSlices(ask, question, rest, { size: size || 100, key, together: course.together ?? 3 })
+    return true
+  }
+  yield first
+  if (!size) return false
+  const seen = new Set<unknown>()
+  const isNew = ({ attributes }: RecordJson) => {
+    const id = attributes?.[key]
+    return !key || (!seen.has(id) && !!seen.add(id))
+  }
+  let count = records.filter(isNew).length
+  const hasPages = !key || (await describe()).advancedQueryCapabilities?.supportsPagination
+  const ranges = key ? [...(total ? [readBehind] : []), readRanges] : []
+  for (const way of [...(hasPages ? [readOn] : []), ...ranges]) {
+    const pages = way(ask, question, records, key)
+    let next = await pages.next()
+    for (; !next.done; next = await pages.next()) {
+      const features = (next.value.features ?? []).filter(isNew)
+      count += features.length
+      if (features.length) yield { ...next.value, features }
+    }
+    if (next.value && count >= (total ?? 0)) return true
+  }
+  return false
+}
+
+/** Where a service doesn't say that there is more, as many as it hands out at most may be a part. */
+function mayBeCut(size: number, { currentVersion, maxRecordCount }: Described): boolean {
+  const isOld = !((currentVersion ?? 0) >= 10.1)
+  if (maxRecordCount ? size >= maxRecordCount : isOld) return true
+  // Some give fewer than they say, but a round number.
+  return size % (isOld ? 10 : 100) === 0
+}

@@ -1,0 +1,125 @@
+import { type Id, missingOf, type RecordJson, readByIds } from './keys'
+
+/** A question as services take it. */
+export type Question = Record<string, unknown>
+
+export interface Answer {
+  /** Null for none, in the words of some services. */
+  features?: RecordJson[] | null
+  /** Whether there are more. Old services never say so, and most others only if there are. */
+  exceededTransferLimit?: boolean
+  objectIdFieldName?: string
+  fields?: { name: string; type: string }[] | null
+  objectIds?: Id[] | null
+  count?: number
+}
+
+export type Ask<Page> = (question: Question) => Promise<Page>
+
+/** What says which records are meant. */
+const conditions = [
+  ...['where', 'text', 'time', 'distance', 'units'],
+  ...['geometry', 'geometryType', 'inSR', 'spatialRel', 'relationParam'],
+]
+
+interface Slices {
+  /** Records that come at once. */
+  size: number
+  key: string
+  /** Requests under way at the same time. */
+  together: number
+}
+
+/** The records of a list of ids. Those that the service doesn't have any more are left out. */
+export async function* readSlices<Page extends Answer>(
+  ask: Ask<Page>,
+  question: Question,
+  ids: Id[],
+  { size, key, together }: Slices,
+): AsyncGenerator<Page> {
+  const form = Object.fromEntries(Object.entries(question).filter(([name]) => !conditions.includes(name)))
+  const read = async (slice: Id[]): Promise<Page> => {
+    const page = await readByIds(ask, form, slice, key)
+    const records = page.features ?? []
+    if (!records.length || records.length >= slice.length) return page
+    // Where nothing tells which ones came, all are asked for again, fewer at once.
+    const middle = slice.length >> 1
+    const missing = missingOf(slice, records, key)
+    const isNamed = missing.length < slice.length
+    const rest = isNamed ? [missing] : [slice.slice(0, middle), slice.slice(middle)]
+    const features = isNamed ? [...records] : []
+    for (const part of rest) for (const record of (await read(part)).features ?? []) features.push(record)
+    return { ...page, features }
+  }
+  const pages: Promise<Page>[] = []
+  for (let at = 0; at < ids.length || pages.length; ) {
+    for (; at < ids.length && pages.length < together; at += size) {
+      const page = read(ids.slice(at, at + size))
+      // Whoever waits for the page hears of its failure; an earlier one may have ended the reading already.
+      page.catch(() => undefined)
+      pages.push(page)
+    }
+    yield await pages.shift()!
+  }
+}
+
+/** What comes behind the first page; answers false where the service doesn't know pages. */
+export async function* readOn<Page extends Answer>(
+  ask: Ask<Page>,
+  question: Question,
+  first: RecordJson[],
+): AsyncGenerator<Page, boolean> {
+  const known = new Set(first.map((record) => JSON.stringify(record)))
+  for (let start = first.length; ; ) {
+    const page = await ask({ ...question, resultOffset: start, resultRecordCount: first.length })
+    const records = page.features ?? []
+    if (records.length && records.every((record) => known.has(JSON.stringify(record)))) return false
+    yield page
+    start += records.length
+    if (!(page.exceededTransferLimit ?? records.length >= first.length) || !records.length) return true
+  }
+}
+
+/** Goes on behind the highest id: who knows how many there are sees whether the service begins with the lowest. */
+export function readBehind<Page extends Answer>(
+  ask: Ask<Page>,
+  question: Question,
+  first: RecordJson[],
+  key: string,
+): AsyncGenerator<Page, boolean> {
+  return readRanges(ask, question, first, key, true)
+}
+
+/** Asks for ranges of the ids, which are divided until one answer holds all of a range. */
+export async function* readRanges<Page extends Answer>(
+  ask: Ask<Page>,
+  question: Question,
+  first: RecordJson[],
+  key: string,
+  isInOrder = false,
+): AsyncGenerator<Page, boolean> {
+  const { where } = question
+  const ranges: [from: number, to: number][] = []
+  const divide = (records: RecordJson[], [from, to]: [number, number]) => {
+    const ids = records.map(({ attributes }) => Number(attributes?.[key])).sort((a, b) => a - b)
+    const middle = isInOrder ? ids.at(-1)! + 1 : ids[ids.length >> 1]!
+    ranges.push([middle, to])
+    if (!isInOrder) ranges.push([from, middle])
+    return middle > ids[0]!
+  }
+  if (!divide(first, [-Infinity, Infinity])) return false
+  for (let range = ranges.pop(); range; range = ranges.pop()) {
+    const [from, to] = range
+    const clauses = [
+      where ? `(${where})` : '',
+      from > -Infinity ? `${key} >= ${from}` : '',
+      to < Infinity ? `${key} < ${to}` : '',
+    ]
+    const page = await ask({ ...question, where: clauses.filter(Boolean).join(' AND ') })
+    yield page
+    const records = page.features ?? []
+    const isCut = page.exceededTransferLimit || records.length >= first.length
+    if (isCut && !divide(records, range)) return false
+  }
+  return true
+}
