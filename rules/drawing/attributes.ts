@@ -1,3 +1,5 @@
+import keyIn from '../fields/keyIn'
+
 export interface Feature<T = unknown> {
   attributes: Record<string, T>
 }
@@ -7,10 +9,8 @@ export type Field<F extends Feature = Feature> = string | ((feature: F) => unkno
 
 /** A renderer may write a field in another case than the service. */
 export function attributeOf<T>(attributes: Record<string, T>, field: string): T | undefined {
-  if (Object.hasOwn(attributes, field)) return attributes[field]
-  const wanted = field.toLowerCase()
-  const name = Object.keys(attributes).find((key) => key.toLowerCase() === wanted)
-  return name === undefined ? undefined : attributes[name]
+  const key = keyIn(attributes, field)
+  return key === undefined ? undefined : attributes[key]
 }
 
 export function valueIn<F extends Feature>(field: Field<F> | null | undefined, feature: F): unknown {

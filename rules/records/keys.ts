@@ -1,15 +1,14 @@
+import keyIn from '../fields/keyIn'
+
 export type Id = number | string
 
 export interface RecordJson {
   attributes?: Record<string, unknown> | null
 }
 
-/** What a record itself calls a field, which others may write in other capitals; nothing where it has none. */
+/** What a record itself calls a field; nothing where it has none. */
 export function nameIn({ attributes }: RecordJson = {}, name = ''): string {
-  const names = Object.keys(attributes ?? {})
-  return (
-    names.find((own) => own === name) ?? names.find((own) => own.toLowerCase() === name.toLowerCase()) ?? ''
-  )
+  return keyIn(attributes ?? {}, name) ?? ''
 }
 
 /** By their ids records are told apart. */
