@@ -25,6 +25,7 @@ import type Settings from './settings'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 import type Stores from './stores/Stores'
 import { ownStores, sharedStores } from './stores/Stores'
+import registerAskers from './turns/askers'
 
 export interface Options {
   /** 0 takes a free one. */
@@ -109,6 +110,7 @@ async function start(options: Options): Promise<Services> {
     server = await createServer(settings, application, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
+    registerAskers(server, (request) => tokens.signInOf(request))
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
     const given = delivered(settings, catalog.services, options.switches)
     const { publisher } = settings.accounts

@@ -23,7 +23,6 @@ import registerSafeguards, { pagePolicy, strictPolicy } from './safeguards'
 import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
-import registerAskers from './turns/askers'
 
 /** The server without its services: how requests are read and what every answer has in common. */
 export default async function createServer(
@@ -53,7 +52,6 @@ export default async function createServer(
   registerErrors(server)
   registerConnections(server)
   registerTurns(server)
-  registerAskers(server)
   registerOrigins(server, settings)
   registerSafeguards(server, settings)
   if (hasSwitches) registerSwitches(server, counts)

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { LayerEntry } from '../catalog/types'
 import { columnsOf, quote } from '../database/columns'
-import type { default as Database, Row } from '../database/Database'
+import { type default as Database, DatabaseError, type Row } from '../database/Database'
 import { integer, objectId } from '../database/fields'
 import type { Field, GeometryTypeName } from '../database/Table'
 import type Area from '../layers/Area'
@@ -9,18 +9,19 @@ import Values from '../layers/Values'
 import usualRenderers from '../maps/usualRenderers'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
+import timeOf from '../turns/timeOf'
 import Analyst from './Analyst'
 import type { Answers } from './answers'
 import { dataFields } from './fields'
 import readLayer from './readLayer'
 import { columnOf, recordsOf } from './records'
-import type Sheet from './Sheet'
+import type { Column, default as Sheet } from './Sheet'
 
 interface Layer {
   name: string
   geometryType?: GeometryTypeName
   /** Without the key. */
-  fields: Field[]
+  fields: Column[]
   renderer?: object
 }
 
@@ -121,9 +122,14 @@ export default class Workspace {
   async #insert(sheet: Sheet, select: string, values: Values) {
     const { table, geometryType, fields } = sheet
     const columns = [...(geometryType ? ['shape'] : []), ...fields.slice(1).map(({ name }) => quote(name))]
-    await this.database.query(`INSERT INTO ${table} (${columns.join(', ')}) ${select}`, values.list)
+    const insert = `INSERT INTO ${table} (${columns.join(', ')}) ${select} RETURNING "OBJECTID"`
+    const [{ count }] = await this.database.query<{ count: number }>(
+      `WITH made AS (${insert}) SELECT coalesce(max("OBJECTID"), 0) AS count FROM made`,
+      values.list,
+    )
     // What would be too much ends here, not when the disk is full.
-    await this.#countOf(sheet)
+    if (count > most)
+      throw new ServiceFault(400, `"${sheet.name}" has more than ${most.toLocaleString('en')} records.`)
   }
 
   /**
@@ -140,8 +146,9 @@ export default class Workspace {
       ...sheet,
       fields: [integer('PIECE_OF', 'Piece of')],
       from: sheet,
-      select: () => `SELECT ST_Collect(geom ORDER BY path), "OBJECTID" FROM part, ST_Dump(shape)
-        GROUP BY "OBJECTID", path[1] / 1000 ORDER BY "OBJECTID", path[1] / 1000`,
+      select:
+        () => `SELECT ST_Collect(piece.geom ORDER BY piece.path), "OBJECTID" FROM part, ST_Dump(part.shape) AS piece
+        GROUP BY "OBJECTID", piece.path[1] / 1000 ORDER BY "OBJECTID", piece.path[1] / 1000`,
     })
     const { table } = await this.#bring(pieces, from)
     const copy = await this.#bring(sheet, from, { ...sheet, geometryType: undefined })
@@ -171,10 +178,8 @@ export default class Workspace {
     for (let begin = 0; begin < count; ) {
       this.run.signal.throwIfAborted()
       const end = Math.min(count, begin + size)
-      const started = performance.now()
-      await work(begin, end)
-      const factor = patience / Math.max(1, performance.now() - started)
-      size = Math.ceil(size * Math.max(0.2, Math.min(4, factor)))
+      const time = await timeOf(() => work(begin, end))
+      size = Math.ceil(size * Math.max(0.2, Math.min(4, patience / Math.max(1, time))))
       begin = end
       if (begin === count || Date.now() - told < 2000) continue
       told = Date.now()
@@ -203,16 +208,30 @@ export default class Workspace {
     const { table } = sheet
     if (sheet.geometryType) await this.database.query(`CREATE INDEX ON ${table} USING gist (shape)`)
     await this.database.query(`ANALYZE ${table}`)
-    return { ...sheet, count: await this.#countOf(sheet) }
+    const [{ count }] = await this.database.query<{ count: number }>(
+      `SELECT coalesce(max("OBJECTID"), 0) AS count FROM ${table}`,
+    )
+    return { ...sheet, count }
   }
 
-  async #countOf({ name, table }: Sheet): Promise<number> {
-    const [{ count }] = await this.database.query<{ count: number }>(
-      `SELECT coalesce(max("OBJECTID"), 0)::int AS count FROM ${table}`,
-    )
-    if (count > most)
-      throw new ServiceFault(400, `"${name}" has more than ${most.toLocaleString('en')} records.`)
-    return count
+  /** Gives the columns of a result the names that its fields shall have. */
+  async finish(sheet: Sheet): Promise<Sheet> {
+    const fields: Field[] = []
+    for (const { outside = '', ...field } of sheet.fields) {
+      const { name } = field
+      if (outside && outside !== name) {
+        try {
+          await this.database.query(`ALTER TABLE ${sheet.table} RENAME ${quote(name)} TO ${quote(outside)}`)
+          field.name = outside
+        } catch (error) {
+          // Each table has some columns of the database's own.
+          if (!(error instanceof DatabaseError && error.code === '42701')) throw error
+        }
+      }
+      fields.push(field)
+    }
+    const shown = sheet.fields.findIndex(({ name }) => name === sheet.displayField)
+    return { ...sheet, fields, displayField: fields[shown]?.name }
   }
 
   /** A sheet that outlives the run. */

@@ -501,7 +501,7 @@ test('a file of records is one that spreadsheets and people can read', async () 
 })
 
 const workingNames =
-  'amount area around band count cover difference disk distance geom group high id inside low met metres name next one own part piece place rank reach record share things value weight within x y'
+  'a amount area around band cmax cmin common count cover ctid difference disk distance extent geom group high id inside low met metres name next one own part path piece place rank reach record rest share tableoid things value weight whole_size within x xmax xmin y'
 
 test.each([
   ['CreateBuffers', (layer: object) => ({ inputLayer: layer, distances: [1], ringType: 'Rings' })],
@@ -585,6 +585,26 @@ test('of other servers, all records are worked with, however few of them come at
     return rowsOf(bufferLayer).length
   })
   expect(await Promise.all(counts)).toEqual(Array(5).fill(2600))
+})
+
+test('fields keep their names, also where a result is kept, but for those of the database’s own', async () => {
+  const names = ['a', 'name', 'Value', 'feature', 'xmin']
+  const attributes = Object.fromEntries(names.map((name, index) => [name, index]))
+  const features = [{ geometry: { x: 0, y: 0 }, attributes }]
+  const parameters = { inputLayer: { features, spatialReference }, distances: [1] }
+  const expected = { a: 0, name: 1, Value: 2, feature: 3, XMIN: 4 }
+  const { bufferLayer } = await run('CreateBuffers', parameters)
+  expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
+  const kept = (await run('CreateBuffers', { ...parameters, outputName: 'Names' })).bufferLayer
+  const { url } = await post(`${portal}/content/items/${kept.itemId}`, { token })
+  const answer = await post(`${url}/0/query`, {
+    token,
+    where: 'a = 0',
+    outFields: '*',
+    orderByFields: 'name',
+  })
+  expect(answer.features[0].attributes).toMatchObject(expected)
+  await post(`${portal}/content/users/${publisher.username}/items/${kept.itemId}/delete`, { token })
 })
 
 test.each([

@@ -4,10 +4,10 @@ import { decimal } from '../database/fields'
 import type { Field } from '../database/Table'
 import { findField } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import type Sheet from './Sheet'
+import type { Column, default as Sheet } from './Sheet'
 
 /** All fields but the keys. */
-export function dataFields({ fields = [] }: LayerEntry): Field[] {
+export function dataFields({ fields = [] }: LayerEntry): Column[] {
   return fields.filter(({ type }) => !/OID|GlobalID$/.test(type))
 }
 
@@ -16,7 +16,7 @@ export function columnsIn(alias: string, fields: Field[]): string {
   return fields.map(({ name }) => `, ${alias}.${quote(name)}`).join('')
 }
 
-export function numberField(sheet: Sheet, name: string, parameter: string): Field {
+export function numberField(sheet: Sheet, name: string, parameter: string): Column {
   const field = findField(dataFields(sheet), name, parameter)
   if (/Integer|Double|Single/.test(field.type)) return field
   throw new ServiceFault(400, `"${field.alias}" of "${sheet.name}" holds no numbers.`)
@@ -59,7 +59,7 @@ export function readSummaries(sheet: Sheet, texts: string[] = []): Summary[] {
     const field = numberField(sheet, name.trim(), 'summaryFields')
     const [label, sql] = statistics[statistic]
     return {
-      field: decimal(`${statistic}_${field.name}`, `${label} ${field.alias}`),
+      field: decimal(`${statistic}_${field.outside ?? field.name}`, `${label} ${field.alias}`),
       sql: (alias, share = '1') => `(${sql(`${alias}.${quote(field.name)}::float8`, share)})::float8`,
     }
   })

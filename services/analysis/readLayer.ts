@@ -16,7 +16,7 @@ import portionsOf from '../turns/portionsOf'
 import { dataFields } from './fields'
 import { soundArea } from './places'
 import { recordsOf } from './records'
-import type Sheet from './Sheet'
+import type { Column, default as Sheet } from './Sheet'
 import type Workspace from './Workspace'
 
 interface Feature {
@@ -193,21 +193,21 @@ function fieldsIn(features: Feature[]) {
 }
 
 const longestName = 60
-/** What statements call things they work with. Case makes no difference to whoever names a field. */
-const working =
-  /^(amount|area|around|band|cover|difference|disk|distance|geom|group|high|id|inside|low|met|metres|next|one|piece|place|rank|reach|share|value|weight|within)$/
 
-/** Names that a column can have: no two alike, nor that of the key or the shape. */
-export function renamed(fields: Field[]): Field[] {
+/**
+ * Names that a column can have: no two alike, nor that of the key or the shape. Statements write in small letters what
+ * they work with, so no column is called like that before the end.
+ */
+export function renamed(fields: Column[]): Column[] {
   const taken = new Set(['OBJECTID', 'SHAPE'])
   return fields.map((field) => {
+    const given = field.outside ?? field.name
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
-    let own = field.name.slice(0, longestName).replace(/[\0-\x1f]/g, '') || 'FIELD'
-    if (working.test(own)) own = own.toUpperCase()
+    let own = given.slice(0, longestName).replace(/[\0-\x1f]/g, '') || 'FIELD'
     while (Buffer.byteLength(own) > longestName) own = own.slice(0, -1)
-    let name = own
-    for (let number = 1; taken.has(name.toUpperCase()); number++) name = `${own}_${number}`
-    taken.add(name.toUpperCase())
-    return { ...field, name }
+    let outside = own
+    for (let number = 1; taken.has(outside.toUpperCase()); number++) outside = `${own}_${number}`
+    taken.add(outside.toUpperCase())
+    return { ...field, name: /^\w+$/.test(outside) ? outside.toUpperCase() : outside, outside }
   })
 }

@@ -28,6 +28,7 @@ const service: TaskService = {
   description:
     'Answers questions about places with the layers of a map, and keeps the results in the portal.',
   byJobs: true,
+  hasOwnTurns: true,
   tasks: {
     AggregatePoints: aggregatePoints,
     CalculateDensity: calculateDensity,

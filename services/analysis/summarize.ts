@@ -54,19 +54,19 @@ export default async function summarize(
   const found =
     dimension === 1
       ? 'SELECT things.*, 1 AS share, 0 AS amount'
-      : `SELECT things.*, amount, coalesce(amount / nullif(things."whole size", 0), 1) AS share`
+      : `SELECT things.*, amount, coalesce(amount / nullif(things.whole_size, 0), 1) AS share`
   const measured =
     dimension === 1
       ? ''
       : `, ${once(
-          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things."whole size"
+          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size
           ELSE ${size(onlyOf(dimension, overlapOf('part.shape', 'things.shape')))} END`,
           'amount',
         )}`
   if (dimension > 1) {
     // Many areas may have the same thing in them.
-    await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN "whole size" float8`)
-    await work.database.query(`UPDATE ${things.table} SET "whole size" = ${size('shape')}`)
+    await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN whole_size float8`)
+    await work.database.query(`UPDATE ${things.table} SET whole_size = ${size('shape')}`)
   }
   const sheet = await work.make({
     name: wanted.name,

@@ -72,9 +72,9 @@ export default function tool<const I extends Inputs, const Output extends string
         const item = () => itemFor(workspace, outputName as unknown as string)
         if (outputName) await item()
         const made = await work(values as Given<I>, workspace)
-        const results = Object.entries<Sheet | undefined>(made).filter(
-          (one): one is [string, Sheet] => !!one[1],
-        )
+        const results: [string, Sheet][] = []
+        for (const [name, sheet] of Object.entries<Sheet | undefined>(made))
+          if (sheet) results.push([name, await workspace.finish(sheet)])
         for (const [, { name, count }] of results) if (!count) run.warn(`"${name}" is empty.`)
         run.signal.throwIfAborted()
         // The item may have changed in the meantime.
@@ -101,6 +101,7 @@ export async function inWorkspace<T>(
   const waiting = setTimeout(() => run.say('The analysis waits for its turn.'), patience)
   const begin = async (workshop: Database) => {
     clearTimeout(waiting)
+    run.begin()
     const workspace = new Workspace(run, workshop, area)
     try {
       return await work(workspace, wanted)

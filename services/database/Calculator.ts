@@ -13,26 +13,47 @@ import preparePlain from './preparePlain'
 const patience = 50_000
 /** Milliseconds of work after which it does so at once: it has grown, and never shrinks. */
 const long = 10_000
+/** Milliseconds of work after which another one is made ready for others. */
+const noticed = 3000
 
 interface Engine {
   database: EmbeddedDatabase
   folder: string
 }
 
+interface Options {
+  /** How many visitors have an engine at once, each one of his own. */
+  people?: number
+  mostWaiting?: number
+  /** Whether another one is made ready while somebody works for long: whoever comes next doesn't wait for its start. */
+  isAhead?: boolean
+}
+
 /**
  * An engine of its own without any records, for what takes long: the database never waits for it, and what the geometry
  * library is busy with can be ended here. It begins when it's needed, within some seconds, and ends once it rests. While
- * it is busy for long, another one is there for other visitors.
+ * it is busy for long, there are others for other visitors.
  */
 export default class Calculator {
-  #queue = new Queue(1, { hasSpare: true })
+  #queue: Queue
+  #people: number
+  #isAhead: boolean
   #engines = new Set<Promise<Engine>>()
+  #busy = 0
+  #isClosed = false
   #free: Promise<Engine> | undefined
   #starts = 0
   #resting: NodeJS.Timeout | undefined
 
   /** The folder is its own, and empty at first; without one it takes one among the temporary files. */
-  constructor(private folder?: string) {}
+  constructor(
+    private folder?: string,
+    { people = 2, mostWaiting, isAhead = false }: Options = {},
+  ) {
+    this.#queue = new Queue(1, { spare: people - 1, mostWaiting })
+    this.#people = people
+    this.#isAhead = isAhead
+  }
 
   /** Computes what the database would, whose reference systems it borrows. */
   async compute<T extends Row>(database: Database, text: string, parameters: unknown[]): Promise<T[]> {
@@ -70,14 +91,17 @@ export default class Calculator {
     const engine = this.#free ?? this.#start()
     this.#free = undefined
     this.#engines.add(engine)
-    const end = () =>
-      this.#end(engine).catch((error) => console.error('A computing engine has left files:', error))
+    const end = () => this.#letGo(engine)
     signal?.addEventListener('abort', end)
-    const began = performance.now()
+    let began = performance.now()
     let isFit = false
+    let noticing: NodeJS.Timeout | undefined
+    this.#busy++
     try {
       const { database } = await engine
       isFit = true
+      began = performance.now()
+      if (this.#isAhead) noticing = setTimeout(() => this.#makeReady(), noticed)
       database.timeLimit = limit
       return await work(database)
     } catch (error) {
@@ -88,14 +112,37 @@ export default class Calculator {
       throw (await hasNoRoom(this.#place)) ? noRoom() : error
     } finally {
       signal?.removeEventListener('abort', end)
-      if (isFit && !this.#free && !signal?.aborted && performance.now() - began < long) {
+      clearTimeout(noticing)
+      this.#busy--
+      if (isFit && !signal?.aborted && performance.now() - began < long) {
+        // One that was made ready meanwhile may not have started yet.
+        this.#rest()
         this.#free = engine
-        this.#resting = setTimeout(() => {
-          this.#free = undefined
-          end()
-        }, patience).unref()
       } else end()
+      if (!this.#busy) this.#resting = setTimeout(() => this.#rest(), patience).unref()
     }
+  }
+
+  #makeReady() {
+    if (this.#free || this.#busy >= this.#people || this.#isClosed) return
+    const engine = this.#start()
+    this.#free = engine
+    this.#engines.add(engine)
+    // Whoever needs it tries again, and hears why there is none.
+    engine.catch(() => {
+      this.#engines.delete(engine)
+      if (this.#free === engine) this.#free = undefined
+    })
+  }
+
+  #rest() {
+    const engine = this.#free
+    this.#free = undefined
+    if (engine) this.#letGo(engine)
+  }
+
+  #letGo(engine: Promise<Engine>) {
+    this.#end(engine).catch((error) => console.error('A computing engine has left files:', error))
   }
 
   /** A folder on the disk that engines work on. */
@@ -127,6 +174,7 @@ export default class Calculator {
   }
 
   async close(): Promise<void> {
+    this.#isClosed = true
     clearTimeout(this.#resting)
     this.#free = undefined
     await Promise.all([...this.#engines].map((engine) => this.#end(engine)))

@@ -59,6 +59,9 @@ export const slightEffort = 500
 /** Milliseconds after which a statement that only reads gives way to others who wait. */
 export const longestReading = 800
 
+/** How many people have a workshop at once, each one of his own, and how much may wait for one. */
+export const workshops = { people: 4, mostWaiting: 50 }
+
 /** What it takes to compute with parameters, as far as their length tells. */
 export function effortOf(parameters: unknown[]): number {
   return parameters.reduce<number>(

@@ -18,6 +18,7 @@ import {
   slightEffort,
   tooLong,
   unknown,
+  workshops,
 } from './Database'
 import { readStamps } from './stamps'
 
@@ -89,6 +90,7 @@ export default class ServerDatabase implements Database {
   #most: number
   #making: NodeJS.Timeout | undefined
   #isAway = false
+  #workshops = new Queue(1, { ...workshops, spare: workshops.people - 1 })
   /** The geometry library can't be stopped on a server. */
   #calculator = new Calculator()
   /** How often each text was asked. */
@@ -139,8 +141,8 @@ export default class ServerDatabase implements Database {
   }
 
   /** The server does such work beside all other. */
-  workshop<T>(work: (workshop: Database) => Promise<T>): Promise<T> {
-    return work(this)
+  workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T> {
+    return this.#workshops.run(() => work(this), { signal })
   }
 
   async stampOf(tables: string[]): Promise<string> {

@@ -9,7 +9,7 @@ import ServiceFault from '../ServiceFault'
 import { sync, syncAll } from '../stores/sync'
 import Calculator from './Calculator'
 import type Database from './Database'
-import { DatabaseError, firstOwnSystem } from './Database'
+import { DatabaseError, firstOwnSystem, workshops } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import prepare from './prepare'
 import preparePlain, { cache } from './preparePlain'
@@ -83,7 +83,7 @@ export default async function openDatabase(
   await rm(passing, { recursive: true, force: true })
   const database = new EmbeddedDatabase(folder, {
     calculator: new Calculator(join(passing, 'requests')),
-    workshop: new Calculator(join(passing, 'analyses')),
+    workshop: new Calculator(join(passing, 'analyses'), { ...workshops, isAhead: true }),
   })
   try {
     await database.ready

@@ -11,5 +11,5 @@ export default function fieldText({ name, type }: Field): string {
 /** The expression of a record's attributes as JSON text. */
 export function attributesText(fields: Field[]): string {
   const columns = fields.map((field) => `${fieldText(field)} AS ${quote(field.name)}`)
-  return columns.length ? `(SELECT row_to_json(a)::text FROM (SELECT ${columns.join(', ')}) AS a)` : "'{}'"
+  return columns.length ? `(SELECT row_to_json(a.*)::text FROM (SELECT ${columns.join(', ')}) AS a)` : "'{}'"
 }

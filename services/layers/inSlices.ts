@@ -2,6 +2,7 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { isTooLong } from '../database/Database'
 import { takesTooLong } from '../ServiceFault'
+import timeOf from '../turns/timeOf'
 import type Values from './Values'
 
 /** With fewer comparisons for each record, all are looked at together. */
@@ -32,19 +33,21 @@ export default async function inSlices<T>(
   const found: T[] = []
   if (least === null) return found
   let size = Math.ceil(comparisons < few ? most - least + 1 : many / comparisons)
-  const end = performance.now() + patience
+  let taken = 0
   for (let from = least; from <= most; ) {
-    const began = performance.now()
-    if (began > end) throw takesTooLong()
+    if (taken > patience) throw takesTooLong()
     const last = Math.min(most, from + size - 1)
-    try {
-      for (const one of await ask(from, last)) found.push(one)
-      from = last + 1
-      if (performance.now() - began < short) size *= 2
-    } catch (error) {
-      if (!isTooLong(error) || last === from) throw error
-      size = Math.ceil((last - from + 1) / 8)
-    }
+    const time = await timeOf(async () => {
+      try {
+        for (const one of await ask(from, last)) found.push(one)
+        from = last + 1
+      } catch (error) {
+        if (!isTooLong(error) || last === from) throw error
+        size = Math.ceil((last - from + 1) / 8)
+      }
+    })
+    taken += time
+    if (from > last && time < short) size *= 2
   }
   return found
 }

@@ -88,7 +88,7 @@ export function readFields(
   return [...new Set(names.map((part) => findField(fields, part, name)))]
 }
 
-export function findField(fields: Field[], name: string, parameter: string): Field {
+export function findField<T extends Field>(fields: T[], name: string, parameter: string): T {
   const field = fieldNamed(fields, name)
   if (field) return field
   throw new ServiceFault(400, `The parameter "${parameter}" names a field that the layer doesn't have.`, [

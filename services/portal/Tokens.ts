@@ -46,12 +46,26 @@ export default class Tokens {
   }
 
   userOf(request: FastifyRequest): string | null {
+    return this.#grantOf(request)?.username ?? null
+  }
+
+  /** Tells people apart who are signed in, even with the same account; nothing of others. */
+  signInOf(request: FastifyRequest): string | undefined {
+    try {
+      const grant = this.#grantOf(request)
+      return grant && `${grant.username} ${grant.expires}`
+    } catch {
+      // Whoever answers the request says what is wrong with the token.
+    }
+  }
+
+  #grantOf(request: FastifyRequest): Grant | undefined {
     const token =
       parametersOf(request).token || /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1]
-    if (!token) return null
+    if (!token) return
     const grant = this.read(token, 'access')
     if (!grant || !comesFrom(request, grant.referer)) throw new ServiceFault(498, 'Invalid token.')
-    return grant.username
+    return grant
   }
 
   /**

@@ -47,6 +47,8 @@ export interface OwnJob extends Job {
   stopper: AbortController
 }
 
+type Work = (job: OwnJob, begin: () => void) => Promise<Results>
+
 /** What other processes read of a job: its results are the data. */
 export type Notice = Omit<Job, 'results'> & { data: Buffer }
 
@@ -57,7 +59,7 @@ export interface Limits {
   size: number
   /** Milliseconds for which an ended job is remembered. */
   age: number
-  /** Milliseconds that a job may take, its waiting included. */
+  /** Milliseconds that a job may take once its turn has come. */
   time: number
 }
 
@@ -79,7 +81,8 @@ export default class Jobs {
     private board?: TableStore<Notice>,
   ) {}
 
-  async submit(task: string, work: (job: OwnJob) => Promise<Results>, visitor?: string): Promise<OwnJob> {
+  /** The work tells when it begins: until then the job waits for its turn. */
+  async submit(task: string, work: Work, visitor?: string): Promise<OwnJob> {
     this.#forget()
     if (this.#jobs.size >= this.limits.jobs)
       throw new ServiceFault(503, 'Too many jobs are under way. Try again in a while.')
@@ -158,19 +161,24 @@ export default class Jobs {
     this.#jobs.delete(job.id)
   }
 
-  async #follow(job: OwnJob, work: (job: OwnJob) => Promise<Results>) {
+  async #follow(job: OwnJob, work: Work) {
     const { signal } = job.stopper
-    const timer = setTimeout(() => {
-      job.state = 'TimedOut'
-      job.stopper.abort(new ServiceFault(504, 'The job took too long.'))
-    }, this.limits.time)
+    let timer: NodeJS.Timeout | undefined
+    const begin = () => {
+      if (job.state !== 'Submitted') return
+      job.state = 'Executing'
+      timer = setTimeout(() => {
+        job.state = 'TimedOut'
+        job.stopper.abort(new ServiceFault(504, 'The job took too long.'))
+      }, this.limits.time)
+    }
     const stopped = new Promise<never>((_, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true })
     })
     try {
       // A task that doesn't stop by itself has nobody to answer to any more.
       const finish = async () => {
-        const results = await work(job)
+        const results = await work(job, begin)
         return { results, size: (await writeAnswer(results)).length }
       }
       Object.assign(job, await Promise.race([finish(), stopped]), { state: 'Succeeded' })

@@ -98,6 +98,8 @@ export interface Run {
   languageOf(names: string[]): string
   /** The reference system that features are wanted in, as a request writes it. */
   outSR?: string
+  /** Tells that the work begins, where a service has turns of its own. */
+  begin(): void
   /** Tells the task to stop: nobody waits for it any longer. */
   signal: AbortSignal
   /** Tells those who wait how far it is, and afterwards what happened. */
@@ -137,6 +139,8 @@ export interface TaskService {
   description: string
   /** Whether callers had better submit jobs than wait; both work. */
   byJobs?: true
+  /** Whether its tasks take turns where their work is done, and not with those of other services. */
+  hasOwnTurns?: true
   /** Whether callers had better look at a job's results as a map than draw them. */
   hasMap?: true
   /** If not that of the other services; before 10.1 there were no uploads. */

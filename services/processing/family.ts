@@ -78,13 +78,10 @@ const family: Family = (server, context) => {
       server,
       `${address}/:task/submitJob`,
       async (request) => {
-        const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
+        const work = workFor(service, taskOf(request), request, queues.jobs)
         const job = await jobs.submit(
           `${service.name}/${taskOf(request)}`,
-          (job) =>
-            work(job.messages, job.stopper.signal, () => {
-              if (job.state === 'Submitted') job.state = 'Executing'
-            }),
+          (job, begin) => work(job.messages, job.stopper.signal, begin),
           visitorOf(request),
         )
         return stateOf(job)
@@ -137,7 +134,7 @@ const family: Family = (server, context) => {
   async function execute(service: TaskService, task: string, request: FastifyRequest, reply: FastifyReply) {
     if (!service.tasks[task].isQuestion) expectForm(request)
     const messages: Message[] = []
-    const work = workFor(service.tasks[task], request, queues.answers)
+    const work = workFor(service, task, request, queues.answers)
     return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
   }
 
@@ -162,7 +159,8 @@ const family: Family = (server, context) => {
   }
 
   /** Reads the request, so that whoever asks for nonsense hears of it at once; what it asks for comes later. */
-  function workFor(task: Task, request: FastifyRequest, queue: Queue) {
+  function workFor(service: TaskService, name: string, request: FastifyRequest, queue: Queue) {
+    const task = service.tasks[name]
     const user = context.userOf(request)
     if (task.privileges?.some((privilege) => !context.may(user, privilege))) {
       throw user
@@ -187,6 +185,7 @@ const family: Family = (server, context) => {
         referer,
         signal,
         user,
+        begin,
         remoteAddress: request.ip,
         languageOf: (names) => languageOf(request, names),
         outSR: parametersOf(request)['env:outSR'],
@@ -199,11 +198,12 @@ const family: Family = (server, context) => {
         records: (name, features) => reader.records(name, features),
         raster: async (file) => reader.raster(await run.open(file)),
       }
-      const work = async () => {
+      const work = async () => task.run(values as never, run)
+      const workInTurn = () => {
         begin()
-        return task.run(values as never, run)
+        return work()
       }
-      const done = queue.run(work, { signal })
+      const done = service.hasOwnTurns ? work() : queue.run(workInTurn, { signal })
       request.work = done
       return done
     }

@@ -144,9 +144,13 @@ test('old jobs are forgotten first, running ones stay, and what is too much is c
   await wait(2)
   expect(talkative.messages[0].description.length).toBeLessThan(2000)
 
-  const full = new Jobs({ jobs: 1, size: 30, age: 60_000, time: 20 })
-  const slow = await full.submit('slow', () => new Promise(() => {}))
+  const full = new Jobs({ jobs: 2, size: 30, age: 60_000, time: 20 })
+  const slow = await full.submit('slow', (_, begin) => {
+    begin()
+    return new Promise(() => {})
+  })
+  const waiting = await full.submit('not yet begun', () => new Promise(() => {}))
   await expect(full.submit('another', async () => ({}))).rejects.toThrow(/Too many/)
   await wait(40)
-  expect(slow.state).toBe('TimedOut')
+  expect([slow.state, waiting.state]).toEqual(['TimedOut', 'Submitted'])
 })

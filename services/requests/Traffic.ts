@@ -8,8 +8,10 @@ import { largestRequest } from './sizes'
 const [mostAtOnce, mostOfOne] = [4 * largestRequest, 3 * largestRequest]
 /** What is so little of a visitor's always comes in. */
 const little = largestRequest / 8
-/** Bytes that each piece of a body counts at least: however little is in it, it takes memory and time. */
-const leastPiece = 512
+/** Bytes of a piece that takes more time than it brings. No browser sends many: with so many the connection goes. */
+const [tiny, mostTiny] = [512, 3000]
+/** Milliseconds in which whoever sent them may read why. */
+const farewell = 1000
 /** Browsers read an answer only when they have sent all. So the rest of what is refused is passed over, up to a point. */
 const mostPassedOver = 8 * largestRequest
 
@@ -44,6 +46,7 @@ export default class Traffic {
     read: () => Promise<T>,
   ): Promise<T> {
     const arrival = this.#add(request, reply, 0)
+    const isCrumbled = counter()
     const refused = new Promise<never>((_, reject) => {
       arrival.refuse = (fault) => {
         this.#remove(arrival)
@@ -52,8 +55,13 @@ export default class Traffic {
       }
     })
     stream.on('data', (chunk: Buffer) => {
-      this.#grow(arrival, Math.max(chunk.length, leastPiece))
-      if (arrival.size > largestRequest) arrival.refuse?.(new ServiceFault(413, 'The request is too large.'))
+      this.#grow(arrival, chunk.length)
+      if (isCrumbled(chunk)) {
+        arrival.refuse?.(new ServiceFault(413, 'The request comes in too many pieces.'))
+        request.raw.pause()
+        setTimeout(() => request.raw.destroy(), farewell).unref()
+      } else if (arrival.size > largestRequest)
+        arrival.refuse?.(new ServiceFault(413, 'The request is too large.'))
       else this.#makeRoom()
     })
     try {
@@ -119,15 +127,21 @@ export default class Traffic {
   }
 }
 
+/** Tells with which piece there are too many tiny ones. */
+function counter() {
+  let count = 0
+  return ({ length }: Buffer) => length < tiny && ++count > mostTiny
+}
+
 /** Nobody who listens holds on to what came. */
 function passOver(raw: Readable, stream: Readable) {
   let size = 0
+  const isCrumbled = counter()
   raw.unpipe()
   for (const each of [raw, stream]) each.removeAllListeners().on('error', () => {})
   raw.on('data', (chunk: Buffer) => {
-    // No browser sends small ones: whoever does is left sooner.
-    size += Math.max(chunk.length, 8 * leastPiece)
-    if (size > mostPassedOver) raw.destroy()
+    size += chunk.length
+    if (size > mostPassedOver || isCrumbled(chunk)) raw.destroy()
   })
   raw.resume()
 }

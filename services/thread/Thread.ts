@@ -64,7 +64,7 @@ export default class Thread {
     private options: Options = {},
   ) {
     this.#most = options.threads ?? 1
-    this.#queue = new Queue(this.#most, { hasSpare: true })
+    this.#queue = new Queue(this.#most, { spare: 1 })
   }
 
   /** Whoever asks before the module is loaded waits for it. */

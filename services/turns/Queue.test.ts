@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import Queue from './Queue'
+import timeOf from './timeOf'
 
 /** Begins things by their names, and tells in which order they were done. */
 function recorder(queue: Queue) {
@@ -71,4 +72,20 @@ test('whoever has all places for long leaves one more to others', async () => {
   await enter('anna')
   await Promise.all(long)
   expect(order).toEqual(['mallory', 'mallory', 'anna', 'bert', 'anna', 'mallory', 'mallory'])
+})
+
+test('whoever measures his work doesn’t count for how long it waited', async () => {
+  const { enter } = recorder(new Queue(1))
+  const long = enter('mallory', 400)
+  const time = await timeOf(() => enter('anna', 10))
+  await long
+  expect(time).toBeLessThan(200)
+})
+
+test('so many spare places go to visitors who have none', async () => {
+  const { order, enter } = recorder(new Queue(1, { spare: 2 }))
+  const all = ['mallory', 'mallory', 'anna', 'bert', 'carl'].map((visitor) => enter(visitor, 3000))
+  await wait(2000)
+  expect(order).toEqual(['mallory', 'anna', 'bert'])
+  await Promise.all(all)
 })

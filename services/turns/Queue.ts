@@ -1,5 +1,6 @@
 import ServiceFault from '../ServiceFault'
 import { type Asker, currentAsker, Unwanted } from './askers'
+import { noteWait } from './timeOf'
 
 interface Wish {
   /** Things of one kind take about as long as each other. */
@@ -29,11 +30,11 @@ interface Visitor {
 
 interface Options {
   mostWaiting?: number
-  /** Whether it can make room for one thing more; it can unless all must follow one after the other. */
-  hasSpare?: boolean
+  /** For how many things more it can make room: for one, unless all must follow one after the other. */
+  spare?: number
 }
 
-/** Milliseconds that somebody may have all places before another one gets a place more. */
+/** Milliseconds that others may have all places before somebody who has none gets a place more. */
 const patience = 500
 const mostKinds = 2000
 /** Longer names aren't remembered. */
@@ -44,7 +45,7 @@ const usual = 5
 /**
  * Lets so many things be done at once. Next is whoever has had the least: no visitor's many keep another one's few from
  * their turn. Of what one visitor waits for, short things overtake long ones, until these have waited many times as
- * long as they take. Where long things hold all places, there is one more for whoever has none of them.
+ * long as they take. Where long things hold all places, there is a spare one for whoever has none of them.
  */
 export default class Queue {
   #visitors = new Map<string, Visitor>()
@@ -57,14 +58,14 @@ export default class Queue {
   #times = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
   #mostWaiting: number
-  #hasSpare: boolean
+  #spare: number
 
   constructor(
     private mostRunning: number,
-    { mostWaiting = Number.POSITIVE_INFINITY, hasSpare = mostRunning > 1 }: Options = {},
+    { mostWaiting = Number.POSITIVE_INFINITY, spare = mostRunning > 1 ? 1 : 0 }: Options = {},
   ) {
     this.#mostWaiting = mostWaiting
-    this.#hasSpare = hasSpare
+    this.#spare = spare
   }
 
   /** Fails at once where too many wait already, and where nobody waits for it any more. */
@@ -74,7 +75,9 @@ export default class Queue {
     const name = wish.asker?.visitor ?? ''
     const visitor = this.#visitors.get(name) ?? { had: this.#least, running: [], waiting: new Set() }
     this.#visitors.set(name, visitor)
+    const came = performance.now()
     const began = this.#hasPlace(visitor) ? this.#enter(visitor) : await this.#wait(visitor, wish)
+    noteWait(began - came)
     try {
       wish.signal?.throwIfAborted()
       return await work()
@@ -95,7 +98,7 @@ export default class Queue {
 
   #hasPlace({ running }: Visitor, now = performance.now()): boolean {
     if (this.#running.length < this.mostRunning) return true
-    if (!this.#hasSpare || running.length || this.#running.length > this.mostRunning) return false
+    if (running.length || this.#running.length >= this.mostRunning + this.#spare) return false
     return this.#running.every((since) => now - since >= patience)
   }
 
@@ -106,7 +109,7 @@ export default class Queue {
     this.#running.push(now)
     visitor.running.push(now)
     clearTimeout(this.#timer)
-    if (this.#hasSpare && this.#running.length >= this.mostRunning)
+    if (this.#spare && this.#running.length >= this.mostRunning)
       this.#timer = setTimeout(() => this.#beginNext(), patience + 1).unref()
     return now
   }

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { FastifyInstance } from 'fastify'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
 import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
 
@@ -19,13 +19,19 @@ export interface Asker {
 
 const askers = new AsyncLocalStorage<Asker | undefined>()
 
-/** Notes who stops waiting: a map that is moved on asks for much that it doesn't want any more. */
-export default function registerAskers(server: FastifyInstance) {
+/**
+ * Notes who stops waiting: a map that is moved on asks for much that it doesn't want any more. Whoever is signed in is
+ * a person of his own, though a whole office may have one address.
+ */
+export default function registerAskers(
+  server: FastifyInstance,
+  signInOf: (request: FastifyRequest) => string | undefined,
+) {
   // Not before the form is read: what happens then isn't in the course of the request.
   server.addHook('preHandler', (request, { raw }, done) => {
     const mayGo = request.method === 'GET' || request.routeOptions.config.onlyReads
     const asker = {
-      visitor: visitorOf(request),
+      visitor: signInOf(request) ?? visitorOf(request),
       get isGone() {
         // What goes on after an answer, a job for one, is still wanted.
         return !!mayGo && raw.destroyed && !raw.writableFinished

@@ -67,7 +67,7 @@ export default task({
       const files: Record<string, Uint8Array> = {}
       for (const text of inputLayers) {
         const given = await work.read(text, 'inputLayers')
-        const sheet = bounds ? await within(work, given, bounds, clip) : given
+        const sheet = await work.finish(bounds ? await within(work, given, bounds, clip) : given)
         // Files hold degrees.
         const texts: string[] = []
         await readFeatures<Feature>(work, sheet, '4326', (some, isFirst) =>
