@@ -37,6 +37,9 @@ const folders = [
   'libs/usng',
 ]
 
+/** Modules that others look for under another id than the one where they have what they stand on. */
+const alsoKnownAs = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilter' }
+
 /**
  * Publishes modules of the application under their ids, so that a widget folder copied into the built
  * application can extend the very classes that the application runs on:
@@ -97,7 +100,8 @@ export default function publishedModules(app: string): Plugin {
       // The builder finds them in the application that it frames.
       if (path.startsWith('/builder/')) return []
       const addressOf = (id: string) => (server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`)
-      const imports = Object.fromEntries(ids.map((id) => [id, addressOf(id)]))
+      const named = [...ids.map((id) => [id, id]), ...Object.entries(alsoKnownAs)]
+      const imports = Object.fromEntries(named.map(([name, id]) => [name, addressOf(id!)]))
       return [
         {
           tag: 'script',

@@ -36,6 +36,8 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   static templateString = '<div></div>'
   /** What the folder's `config.json` said at the build, on a class that completes its settings from it. */
   static usual?: object
+  /** As the class says it in a plain field. */
+  declare templateString?: string
 
   declare uri?: string
   declare icon?: string

@@ -30,6 +30,8 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
   static templateString = '<div></div>'
   /** What the folder's `config.json` said at the build, on a class that completes its settings from it. */
   static usual?: object
+  /** As the class says it in a plain field. */
+  declare templateString?: string
 
   declare nls: Nls
   declare appConfig: LiveAppConfig

@@ -61,7 +61,7 @@ const CSVUtils = {
     return runExport(`${filename}.csv`, (course) => {
       const { data, outFields } = CSVUtils._getExportData(layer, options, course)
       return CSVUtils._write(filename, outFields, data, course, (records) =>
-        CSVUtils._formattedData(layer, records, outFields, options),
+        readable(layer, records, outFields, options),
       )
     })
   },
@@ -101,18 +101,27 @@ const CSVUtils = {
     return { data, outFields: columns }
   },
 
+  /** As people read them, by the columns' titles; of columns with one title the last counts. */
   _formattedData(
     layer: ExportedLayer,
     records: Attributes[],
     outFields: FieldInfo[],
-    options: ExportOptions,
-  ): Attributes[] {
-    const formats = outFields.map((field) => formatOf(field, layer, options))
-    return records.map((record) =>
-      Object.fromEntries(
-        outFields.map(({ name }, index) => [name, formats[index]!(record[name], record)] as const),
-      ),
+    options: ExportOptions = {},
+  ): { datas: Attributes[]; columns: string[] } {
+    const titles = outFields.map(({ name, alias }) => [alias || name, name] as const)
+    const datas = readable(layer, records, outFields, options).map((record) =>
+      Object.fromEntries(titles.map(([title, name]) => [title, record[name]])),
     )
+    return { datas, columns: titles.map(([title]) => title) }
+  },
+
+  async _createCSVStr(datas: Attributes[], columns: Column[]): Promise<string> {
+    return csvHead(columns) + csvLines(columns, datas)
+  },
+
+  async _download(fileName: string, ...text: string[]): Promise<void> {
+    // Spreadsheets take the text for UTF-8 only with the mark in front.
+    saveFile(fileName, ['\uFEFF', ...text], 'text/csv')
   },
 
   /** Builds the text part by part, so that a long table neither fills the memory nor holds up the page. */
@@ -123,14 +132,13 @@ const CSVUtils = {
     course: Course,
     format = (records: Attributes[]) => records,
   ): Promise<void> {
-    // Spreadsheets take the text for UTF-8 only with the mark in front.
-    const parts = [`\uFEFF${csvHead(columns)}`]
+    const parts = [csvHead(columns)]
     for await (const records of data) {
       parts.push(csvLines(columns, format(records)))
       course.advance(records.length)
     }
     course.signal.throwIfAborted()
-    saveFile(`${filename}.csv`, parts, 'text/csv')
+    await CSVUtils._download(`${filename}.csv`, ...parts)
   },
 }
 
@@ -149,6 +157,21 @@ async function* readAttributes(
 
 function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[] {
   return graphics.map(({ attributes }) => attributes)
+}
+
+/** With codes, sub-types and dates as people read them. */
+function readable(
+  layer: ExportedLayer,
+  records: Attributes[],
+  outFields: FieldInfo[],
+  options: ExportOptions,
+): Attributes[] {
+  const formats = outFields.map((field) => formatOf(field, layer, options))
+  return records.map((record) =>
+    Object.fromEntries(
+      outFields.map(({ name }, index) => [name, formats[index]!(record[name], record)] as const),
+    ),
+  )
 }
 
 type Format = (value: unknown, record: Attributes) => unknown

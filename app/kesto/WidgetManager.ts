@@ -164,6 +164,7 @@ export default class WidgetManager extends Evented<{
     before(widget, 'destroy', () => this._onDestroyWidget(widget))
     widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
     try {
+      widget.takeTemplate(template || widget.templateString)
       widget.postCreate()
     } catch (error) {
       // Half made, it would go on listening.
@@ -365,6 +366,7 @@ export default class WidgetManager extends Evented<{
 
   loadWidgetManifest = loadWidgetManifest
   loadWidgetResources = loadWidgetResources
+  loadWidgetSettingPageResources = loadWidgetSettingPageResources
   tryLoadWidgetConfig = tryLoadWidgetConfig
 
   /** A widget's settings page, for the builder's host. */
@@ -387,6 +389,7 @@ export default class WidgetManager extends Evented<{
         templateString: template || undefined,
       })
       page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
+      page.takeTemplate(template || page.templateString)
       page.postCreate()
       return page
     } catch (error) {

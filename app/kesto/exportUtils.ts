@@ -104,7 +104,8 @@ class FeatureSetDataSource extends ExportDataSource {
 
   /** Under the fields' titles, or under their names where the set has none. */
   _createCSVFromFeatureSet({ features, fieldAliases }: FeatureSet): string | null {
-    const names = Object.keys(fieldAliases ?? features[0]?.attributes ?? {})
+    const titled = Object.keys(fieldAliases ?? {})
+    const names = titled.length ? titled : Object.keys(features[0]?.attributes ?? {})
     if (!names.length) return null
     const columns = names.map((name) => ({ name, alias: fieldAliases?.[name] }))
     return (

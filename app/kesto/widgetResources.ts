@@ -128,14 +128,14 @@ export async function loadUsual({ folderUrl }: WidgetElement, built?: object): P
 
 export async function loadWidgetSettingPageResources(
   given: WidgetElement,
-): Promise<{ i18n: Texts; template?: string }> {
+): Promise<{ i18n: Texts; template?: string; style?: unknown }> {
   const element = { ...given }
-  const [i18n, template] = await Promise.all([
+  const [i18n, template, style] = await Promise.all([
     tryLoadResource(element, 'settingI18n') as Promise<Texts | undefined>,
     tryLoadResource(element, 'settingTemplate') as Promise<string | undefined>,
     tryLoadResource(element, 'settingStyle'),
   ])
-  return { i18n: i18n ?? {}, template }
+  return { i18n: i18n ?? {}, template, style }
 }
 
 async function tryLoadResource(element: WidgetElement, kind: keyof typeof kinds): Promise<unknown> {

@@ -5,7 +5,7 @@ import Loading from './Loading'
 import { fillTemplate, toElement } from './template'
 
 export interface ControlParts {
-  /** Markup with one root element; `data-attach-point="name"` marks what `attached` finds. */
+  /** Markup; the element with `data-attach-point="name"` becomes the control's member of that name. */
   template?: string
   /** What the template's `${...}` are filled from, always as text. */
   texts?: object
@@ -26,12 +26,14 @@ export type Place = 'last' | 'first' | 'before' | 'after' | 'replace' | 'only'
  */
 // biome-ignore lint/suspicious/noExplicitAny: a control that declares no events takes any
 export default class Control<Events extends object = Record<string, any>> extends Evented<Events> {
-  domNode: HTMLElement
+  domNode!: HTMLElement
   /** Where children go: the element attached as "containerNode", else the root. */
-  containerNode: HTMLElement
+  containerNode!: HTMLElement
+  declare baseClass?: string
   started = false
   destroyed = false
 
+  #template = ''
   #attached = new Map<string, HTMLElement>()
   #owned = new Map<unknown, Handle>()
   /** Whose list this stands in; who goes first takes itself out of it. */
@@ -43,7 +45,16 @@ export default class Control<Events extends object = Record<string, any>> extend
     node?: HTMLElement | string | null,
   ) {
     super()
+    this.#render(template, texts)
+    this.#addClasses(baseClass)
+    const place = typeof node === 'string' ? document.getElementById(node) : node
+    if (place) takeOver(this.domNode, place)
+  }
+
+  #render(template: string, texts: object): void {
+    this.#template = template
     this.domNode = toElement(fillTemplate(template, texts))
+    this.#attached.clear()
     for (const element of [
       this.domNode,
       ...this.domNode.querySelectorAll<HTMLElement>('[data-attach-point]'),
@@ -51,15 +62,40 @@ export default class Control<Events extends object = Record<string, any>> extend
       for (const name of element.dataset['attachPoint']?.split(/[\s,]+/) ?? [])
         this.#attached.set(name, element)
     }
+    this.#nameAttached()
     this.containerNode = this.#attached.get('containerNode') ?? this.domNode
-    this.domNode.classList.add(...baseClass.split(/\s+/).filter(Boolean))
-    const place = typeof node === 'string' ? document.getElementById(node) : node
-    if (place) takeOver(this.domNode, place)
     controls.set(this.domNode, this)
+  }
+
+  /** Classes of ours say themselves what they call an element. */
+  #nameAttached(): void {
+    for (const [name, element] of this.#attached) {
+      const field = Object.getOwnPropertyDescriptor(this, name)
+      if (field ? field.value === undefined : !(name in this)) Object.assign(this, { [name]: element })
+    }
+  }
+
+  #addClasses(names: string): void {
+    this.domNode.classList.add(...names.split(/\s+/).filter(Boolean))
+  }
+
+  /**
+   * A class that others have written may say its template in a plain field, which is there only after the constructor.
+   * Whoever makes such a control hands it in next, or nothing where the control has all of its own.
+   */
+  takeTemplate(template = this.#template): void {
+    if (template !== this.#template) {
+      const former = this.domNode
+      this.#render(template, this)
+      takeOver(this.domNode, former)
+    }
+    this.#nameAttached()
   }
 
   startup(): void {
     this.started = true
+    // So may its style classes.
+    if (this.baseClass) this.#addClasses(this.baseClass)
   }
 
   resize(): void {}

@@ -44,7 +44,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     this.validator = options.validator
     inputNode.value = options.value ?? ''
     inputNode.disabled = options.disabled ?? false
-    inputNode.placeholder = options.placeholder ?? ''
+    this.placeholder = options.placeholder ?? ''
     this.required = options.required ?? false
     if (options.label) inputNode.ariaLabel = options.label
     // Who comes back to the field hears it again.
@@ -73,6 +73,14 @@ export default class ValidationTextBox extends Control<{ change: { value: string
 
   set disabled(disabled: boolean) {
     this.inputNode.disabled = disabled
+  }
+
+  get placeholder(): string {
+    return this.inputNode.placeholder
+  }
+
+  set placeholder(text: string) {
+    this.inputNode.placeholder = text
   }
 
   get required(): boolean {

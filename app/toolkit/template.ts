@@ -35,7 +35,7 @@ export function fillTemplate(template: string, record: object): string {
 const known = new Map<string, HTMLElement>()
 const knownAtMost = 16
 
-/** The single root element of a piece of markup. */
+/** The root element of a piece of markup; what has none gets one around it. */
 export function toElement(markup: string): HTMLElement {
   let root = known.get(markup)
   if (!root) {
@@ -47,9 +47,14 @@ export function toElement(markup: string): HTMLElement {
 }
 
 function parse(markup: string): HTMLElement {
-  const holder = document.createElement('template')
-  holder.innerHTML = markup.trim()
-  const root = holder.content.firstElementChild
-  if (!(root instanceof HTMLElement)) throw new Error('A template needs one root element.')
-  return root
+  const { content } = Object.assign(document.createElement('template'), { innerHTML: markup })
+  const [root, ...others] = [...content.childNodes].filter(isSeen)
+  if (root instanceof HTMLElement && !others.length) return root
+  const around = document.createElement('div')
+  around.append(content)
+  return around
+}
+
+function isSeen(node: Node): boolean {
+  return node instanceof Element || (node instanceof Text && !!node.data.trim())
 }

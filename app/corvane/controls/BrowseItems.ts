@@ -1,4 +1,5 @@
 import make from 'toolkit/make'
+import registry from 'toolkit/registry'
 import { escapeHTML } from 'toolkit/template'
 import type Extent from '../geometry/Extent'
 import analysis from '../nls/analysis'
@@ -23,9 +24,9 @@ interface PluginClass {
   remove(browser: BrowseItems): void
 }
 
-const plugins: Record<string, () => Promise<{ default: PluginClass }>> = {
+registry.add({
   'corvane/controls/analysis/PluginAnalysisLayers': () => import('./analysis/PluginAnalysisLayers'),
-}
+})
 
 export interface BrowseItemsOptions {
   portalUrl: string
@@ -114,9 +115,7 @@ export default class BrowseItems extends _EventedWidget<{
     if (!plugin) return
     void this.load(
       async () => {
-        const load = plugins[plugin]
-        if (!load) throw new Error(`There is no module "${plugin}".`)
-        const { default: Plugin } = await load()
+        const Plugin = (await registry.load(plugin)) as PluginClass
         Plugin.add(this)
         await this.plugIn!.fetchData()
       },

@@ -13,6 +13,7 @@ import QueryTask from './QueryTask'
 import Query from './query'
 import StatisticDefinition from './StatisticDefinition'
 import Task, { type Callback, type Errback } from './Task'
+import type UniqueValueDefinition from './UniqueValueDefinition'
 
 type Holder = Pick<GraphicsLayer, 'graphics'>
 type Generated = UniqueValueRenderer | ClassBreaksRenderer
@@ -21,7 +22,7 @@ export interface GenerateRendererOptions {
   /** Data of the caller's choice in the place of the layer's own. */
   source?: { toJson(): object } | null
   gdbVersion?: string | null
-  /** Has the outermost classes end where the field's values do. */
+  /** Has the outermost classes end where the field's values do, and the outermost values be those. */
   checkValueRange?: boolean
 }
 
@@ -79,8 +80,8 @@ export default class GenerateRendererTask extends Task {
   }
 
   async #finish(renderer: Generated, parameters: GenerateRendererParameters): Promise<[Generated]> {
+    if (this.checkValueRange && !this.#holder) await this.#stretch(renderer, parameters)
     if (renderer.type === 'classBreaks') {
-      if (this.checkValueRange && !this.#holder) await this.#stretch(renderer, parameters)
       const { precision } = parameters
       const rounded = (value: number) => (precision ? Math.round(value / precision) * precision : value)
       for (const info of renderer.infos) {
@@ -92,18 +93,27 @@ export default class GenerateRendererTask extends Task {
     return [renderer]
   }
 
-  /** The field's own values are the limits of the outermost classes. */
-  async #stretch({ infos }: ClassBreaksRenderer, parameters: GenerateRendererParameters): Promise<void> {
-    const { classificationField } = parameters.classificationDefinition as ClassBreaksDefinition
+  /** The field's least and greatest value stand at the ends. */
+  async #stretch({ infos }: Generated, parameters: GenerateRendererParameters): Promise<void> {
+    const { classificationField, uniqueValueFields = [] } = parameters.classificationDefinition as Partial<
+      ClassBreaksDefinition & UniqueValueDefinition
+    >
+    // Values of several fields together have neither.
+    if (uniqueValueFields.length > 1) return
+    const onStatisticField = classificationField ?? uniqueValueFields[0]!
     const outStatistics = (['min', 'max'] as const).map(
-      (statisticType) => new StatisticDefinition({ statisticType, onStatisticField: classificationField! }),
+      (statisticType) => new StatisticDefinition({ statisticType, onStatisticField }),
     )
     const query = new Query({ where: parameters.where, outStatistics })
     const { features } = await new QueryTask(this.url).execute(query)
     for (const [name, value] of Object.entries(features[0]?.attributes ?? {})) {
-      if (value == null || !infos.length) continue
-      if (/^min/i.test(name)) infos[0]!.minValue = Number(value)
-      else infos.at(-1)!.maxValue = Number(value)
+      const isLeast = /^min/i.test(name)
+      const info = infos.at(isLeast ? 0 : -1)
+      if (value == null || !info) continue
+      if (!('value' in info)) info[isLeast ? 'minValue' : 'maxValue'] = Number(value)
+      // One that is listed elsewhere would be there twice, and another one gone.
+      else if (!infos.some((other) => 'value' in other && String(other.value) === String(value)))
+        info.value = value as string | number
     }
   }
 }

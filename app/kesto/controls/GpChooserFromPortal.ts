@@ -11,6 +11,10 @@ export default class GpChooserFromPortal extends ServiceChooserFromPortal {
     this.domNode.classList.add('kesto-gp-chooser-from-portal')
   }
 
+  get gpServiceBrowser(): GpServiceBrowser {
+    return this.serviceBrowser as GpServiceBrowser
+  }
+
   override _getItemTypes(): string[] {
     return ['Geoprocessing Service']
   }

@@ -109,6 +109,7 @@ test('writes a condition for the service and a sentence for people', () => {
       "Kind of tree is 'O'Brien'",
     ],
     [part('KIND', 'stringOperatorIsBlank', { isValid: true }), 'KIND IS NULL', 'Kind of tree is blank'],
+    [part('KIND', 'stringOperatorContains', { value: 'a' }), "KIND LIKE '%a%'", "Kind of tree contains 'a'"],
     [part('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five & more'"],
     [
       part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2500.5 }),
@@ -156,5 +157,6 @@ test('writes a condition for the service and a sentence for people', () => {
   expect(filter.builtSingleFilterString(planted).whereClause).toBe(
     `PLANTED BETWEEN ${day(1)} AND ${endOf(1)}`,
   )
+  expect(filter.getValue().isValid).toBe(false)
   expect(filter.builtSingleFilterString(filter.toJson()).whereClause).toBeNull()
 })

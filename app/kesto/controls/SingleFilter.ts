@@ -11,10 +11,11 @@ import UniqueValueDefinition from 'corvane/tasks/UniqueValueDefinition'
 import { addressBelow } from 'corvane/urlUtils'
 import topic from 'toolkit/topic'
 import { buildClause } from '../filter/buildClause'
-import { type FilteredLayer, type FilterFieldInfo, filterFieldsOf } from '../filter/FilterFields'
+import type { FilteredLayer } from '../filter/FilterFields'
 import type { FilterPart } from '../filter/FilterObject'
+import { type Operator, operatorsByKind } from '../filter/operators'
 import sentenceOf from '../filter/sentenceOf'
-import _SingleFilter from './_SingleFilter'
+import _SingleFilter, { type FilterEntryOptions } from './_SingleFilter'
 import './css/filter.css'
 
 export interface SingleFilterOptions {
@@ -40,52 +41,32 @@ export default class SingleFilter extends _SingleFilter {
   override declaredClass = 'kesto.controls.SingleFilter'
   /** The values of fields that were asked for, by the layer's id, "_" and the field's name. */
   uniqueValuesResults: Record<string, unknown[]>
-  #fields: FilterFieldInfo[]
-  #isHosted: boolean
+  #flags: Pick<SingleFilterOptions, 'allowAllDateTypes' | 'isEnableInteractiveFilter'>
 
-  constructor(options: SingleFilterOptions, node?: HTMLElement | null) {
-    const { mapLayer, version, isEnableInteractiveFilter, part } = options
-    const url = mapLayer.url ?? ''
-    const isHosted = isHostedService(url)
-    // A collection lists its values itself.
-    const currentVersion = url ? (version ?? mapLayer.version ?? 0) : 11
-    const knowsDates = options.allowAllDateTypes || isHosted || currentVersion >= 10.2
-    const fields = (options.fields ?? (mapLayer as FeatureLayer).fields ?? [])
-      .filter(({ type }) => knowsDates || kindOf(type) !== 'date')
-      .sort((a, b) => ((a.alias || a.name) < (b.alias || b.name) ? -1 : 1))
-    const layerInfo = { currentVersion, fields }
+  constructor(given: SingleFilterOptions, node?: HTMLElement | null) {
     const known: Record<string, unknown[]> = {}
-    super(
-      {
-        url,
-        isHosted,
-        layerInfo,
-        part,
-        enableAskForValues: isEnableInteractiveFilter,
-        readValues: async (field, { signal }) => {
-          const key = `${mapLayer.id}_${field}`
-          const isNumber = fields.some(({ name, type }) => name === field && kindOf(type) === 'number')
-          const limit = AbortSignal.any([signal, AbortSignal.timeout(patience)])
-          known[key] ??= (await abortable(valuesOf(options, field), limit)).sort(isNumber ? bySize : byText)
-          return known[key]
-        },
-      },
-      node,
-    )
-    this.#fields = filterFieldsOf(layerInfo)
-    this.#isHosted = isHosted
+    super({ ...entryOptions(given, known), part: given.part && named(given.part) }, node)
+    const { allowAllDateTypes, isEnableInteractiveFilter } = given
+    this.#flags = { allowAllDateTypes, isEnableInteractiveFilter }
     this.uniqueValuesResults = known
+  }
+
+  /** Shows an expression, or begins anew with another layer. */
+  init(given: SingleFilterOptions | { part: FilterPart }): void {
+    if (given.part) this._showPart(named(given.part))
+    else if ('mapLayer' in given)
+      this.takeLayer(entryOptions({ ...this.#flags, ...given }, this.uniqueValuesResults))
   }
 
   /** The condition as the layer's service takes it; null while it isn't complete. A number asks for places to fill. */
   builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
     if (!part || !isComplete(part)) return { whereClause: null }
-    return { whereClause: buildClause(part, this.#isHosted, placeholder) }
+    return { whereClause: buildClause(named(part), !!this.options.isHosted, placeholder) }
   }
 
   /** The condition as a sentence. */
   buildFriendlyTextExpr(part: FilterPart): string {
-    return sentenceOf(part, this.#fields)
+    return sentenceOf(named(part), this.fields)
   }
 
   /** Whoever runs the analysis sees nothing but the question and its explanation. */
@@ -102,8 +83,41 @@ export default class SingleFilter extends _SingleFilter {
 
   override _resetByFieldAndOperation(part?: FilterPart): void {
     super._resetByFieldAndOperation(part)
+    this.cbxCaseSensitive.domNode.hidden = true
     topic.publish('filter-expression-change', this)
   }
+}
+
+function entryOptions(given: SingleFilterOptions, known: Record<string, unknown[]>): FilterEntryOptions {
+  const { mapLayer, version, isEnableInteractiveFilter } = given
+  const url = mapLayer.url ?? ''
+  const isHosted = isHostedService(url)
+  // A collection lists its values itself.
+  const currentVersion = url ? (version ?? mapLayer.version ?? 0) : 11
+  const knowsDates = given.allowAllDateTypes || isHosted || currentVersion >= 10.2
+  const fields = (given.fields ?? (mapLayer as FeatureLayer).fields ?? [])
+    .filter(({ type }) => knowsDates || kindOf(type) !== 'date')
+    .sort((a, b) => ((a.alias || a.name) < (b.alias || b.name) ? -1 : 1))
+  return {
+    url,
+    isHosted,
+    layerInfo: { currentVersion, fields },
+    enableAskForValues: isEnableInteractiveFilter,
+    readValues: async (field, { signal }) => {
+      const key = `${mapLayer.id}_${field}`
+      const isNumber = fields.some(({ name, type }) => name === field && kindOf(type) === 'number')
+      const limit = AbortSignal.any([signal, AbortSignal.timeout(patience)])
+      known[key] ??= (await abortable(valuesOf(given, field), limit)).sort(isNumber ? bySize : byText)
+      return known[key]
+    },
+  }
+}
+
+/** Others may name an operator by its text. An analysis tells capital letters from small ones. */
+function named(part: FilterPart): FilterPart {
+  const names: readonly Operator[] = operatorsByKind[part.fieldObj.shortType]
+  const operator = names.find((name) => kestoNls.filterBuilder[name] === part.operator) ?? part.operator
+  return { ...part, operator, caseSensitive: true }
 }
 
 /** The values of a field among the features that the layer shows, wherever those are. */

@@ -8,14 +8,14 @@ interface Size {
   height: number
 }
 
-type Strategy =
+type Layout =
   | { strategy: 'fixWidth'; itemSize: Size }
   /** The first entry that is as wide as the container gives the size; entries rise by `screenWidth`. */
   | { strategy: 'breakWidth'; itemSize: (Size & { screenWidth: number })[] }
   /** The height in pixels, or as a part of the width such as "75%". */
   | { strategy: 'fixCols'; itemSize: { height: number | string }; maxCols: number }
 
-export type TileLayoutOptions = Strategy & {
+export type TileLayoutOptions = Layout & {
   items?: View[]
   hmargin?: number
   vmargin?: number
@@ -27,12 +27,16 @@ export default class TileLayoutContainer extends Control {
   items: View[]
   hmargin: number
   vmargin: number
-  layout: Strategy
+  strategy: Layout['strategy']
+  itemSize: Layout['itemSize']
+  maxCols: number | undefined
 
   constructor(options: TileLayoutOptions, node?: HTMLElement | string | null) {
     super({ baseClass: 'kesto-tile-container' }, node)
     applyWidgetOptions(this, options)
-    this.layout = options
+    this.strategy = options.strategy
+    this.itemSize = options.itemSize
+    this.maxCols = 'maxCols' in options ? options.maxCols : undefined
     this.items = [...(options.items ?? [])]
     this.hmargin = options.hmargin ?? 15
     this.vmargin = options.vmargin ?? 15
@@ -69,7 +73,7 @@ export default class TileLayoutContainer extends Control {
   /** Owners call it when the container has another size. */
   override resize(): void {
     // The margin of a scroll bar is no room for tiles.
-    const size = sizeOfTiles(this.layout, this.domNode.clientWidth, this.hmargin)
+    const size = sizeOfTiles(this as Layout, this.domNode.clientWidth, this.hmargin)
     const columns = Math.max(
       1,
       Math.floor((this.domNode.clientWidth + this.hmargin) / (size.width + this.hmargin)),
@@ -95,7 +99,7 @@ export default class TileLayoutContainer extends Control {
   }
 }
 
-function sizeOfTiles(layout: Strategy, room: number, gap: number): Size {
+function sizeOfTiles(layout: Layout, room: number, gap: number): Size {
   if (layout.strategy === 'fixWidth') return layout.itemSize
   if (layout.strategy === 'breakWidth') {
     // A container wider than all entries takes the widest one's.

@@ -29,6 +29,20 @@ export default class URLInput extends ValidationTextBox {
     this.allowLocal = options.allowLocal ?? true
   }
 
+  /** A member by its name, as widgets from elsewhere ask for it. */
+  get<Name extends keyof this>(name: Name): this[Name] {
+    return this[name]
+  }
+
+  set<Name extends keyof this>(name: Name, value: this[Name]): this {
+    this[name] = value
+    return this
+  }
+
+  setValue(value: string | null | undefined): void {
+    this.value = value
+  }
+
   protected override accepts(value: string): boolean {
     if (Number.isFinite(Number(value)) || !this.beginsWithHost(value)) return false
     if (this.rest && !/\/rest\/services/i.test(value)) return false

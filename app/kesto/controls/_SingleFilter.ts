@@ -69,22 +69,22 @@ export default class _SingleFilter extends Control {
   promptSection = this.attached('promptSection')
   promptTB: ValidationTextBox
   hintTB: ValidationTextBox
-  #options: SingleFilterOptions
+  protected options: FilterEntryOptions
+  protected fields: FilterFieldInfo[]
   #texts = kestoNls.filterBuilder
-  #fields: FilterFieldInfo[]
   #field: FilterFieldInfo | undefined
   #input?: ValueInput
 
   constructor(options: SingleFilterOptions, node?: HTMLElement | null) {
     super({ template, texts: kestoNls.filterBuilder }, node)
-    this.#options = options
-    this.#fields = filterFieldsOf(options.layerInfo)
+    this.options = options
+    this.fields = filterFieldsOf(options.layerInfo)
     const texts = this.#texts
     this.fieldsSelect = this.own(
       new FilteringSelect<string>(
         {
           label: texts.fieldToCompare,
-          entries: this.#fields.map(({ name, displayName }) => ({ value: name, label: displayName })),
+          entries: this.#fieldEntries,
           required: true,
         },
         this.attached('fieldNode'),
@@ -117,10 +117,24 @@ export default class _SingleFilter extends Control {
 
     const { part } = options
     if (part?.fieldObj && part.operator && part.valueObj) this._showPart(part)
-    else {
-      this.fieldsSelect.setValue(this.#fields[0]?.name)
-      this._onFieldsSelectChange()
-    }
+    else this.begin()
+  }
+
+  /** Begins anew with another layer. */
+  protected takeLayer(options: FilterEntryOptions): void {
+    this.options = options
+    this.fields = filterFieldsOf(options.layerInfo)
+    this.fieldsSelect.entries = this.#fieldEntries
+    this.begin()
+  }
+
+  private begin(): void {
+    this.fieldsSelect.setValue(this.fields[0]?.name)
+    this._onFieldsSelectChange()
+  }
+
+  get #fieldEntries() {
+    return this.fields.map(({ name, displayName }) => ({ value: name, label: displayName }))
   }
 
   /** The expression as a filter stores it; null, and the row says why, when it isn't complete. */
@@ -129,21 +143,31 @@ export default class _SingleFilter extends Control {
     if (this.isAsking && !this.promptTB.insist()) return null
     if (!this.operatorsSelect.reportValidity() || !this.#input?.validate()) return null
     const { name, shortType, type } = this.#field
-    const { isValid, ...values } = this.#input.getValue()
-    const { operator, source } = this
+    const { operator } = this
     return {
       fieldObj: { name, label: name, shortType, type },
       operator,
-      valueObj: {
-        isValid,
-        type: source,
-        ...values,
-        ...(source === 'field' && { label: String(values.value) }),
-      },
+      valueObj: this.getValue(),
       interactiveObj: this.isAsking ? { prompt: this.promptTB.value, hint: this.hintTB.value } : '',
       caseSensitive: shapeOf(operator) === 'pattern' && this.cbxCaseSensitive.getValue(),
     }
   }
+
+  /** What the field is compared with. */
+  getValue(): FilterValue {
+    const { source, isAsking } = this
+    const { isValid, ...values } = this.#input?.getValue() ?? {}
+    return {
+      // Who will be asked may leave it empty now.
+      isValid: !!isValid && (isAsking || values.value !== ''),
+      type: source,
+      ...values,
+      ...(source === 'field' && { label: String(values.value) }),
+    }
+  }
+
+  /** For owners to attach to. */
+  onValueChange(): void {}
 
   showDelteIcon(): void {
     this.attached('deleteNode').hidden = false
@@ -161,7 +185,7 @@ export default class _SingleFilter extends Control {
   /** Another field compares in other ways. */
   _onFieldsSelectChange(): void {
     const name = this.fieldsSelect.getValue()
-    this.chooseField(this.#fields.find((field) => field.name === name))
+    this.chooseField(this.fields.find((field) => field.name === name))
     this.valueRadio.checked = true
     this._resetByFieldAndOperation()
   }
@@ -206,7 +230,7 @@ export default class _SingleFilter extends Control {
   _showPart(part: FilterPart): void {
     const { name } = part.fieldObj
     this.fieldsSelect.setValue(name)
-    this.chooseField(this.#fields.find((field) => field.name === name) ?? goneField(part.fieldObj))
+    this.chooseField(this.fields.find((field) => field.name === name) ?? goneField(part.fieldObj))
     this.operatorsSelect.value = part.operator
     this._resetByFieldAndOperation(part)
     if (part.interactiveObj) {
@@ -239,13 +263,13 @@ export default class _SingleFilter extends Control {
 
   private get isAsking(): boolean {
     const { status, checked } = this.cbxAskValues
-    return !!this.#options.enableAskForValues && status && checked
+    return !!this.options.enableAskForValues && status && checked
   }
 
   private possibleSources(): Source[] {
-    const { url, layerInfo } = this.#options
+    const { url, layerInfo } = this.options
     const field = this.#field
-    if (!field || !this.#fields.includes(field) || shapeOf(this.operator) !== 'value') return ['value']
+    if (!field || !this.fields.includes(field) || shapeOf(this.operator) !== 'value') return ['value']
     const isListed = field.shortType !== 'date' && listsValues(url, layerInfo)
     return isListed ? ['value', 'field', 'unique'] : ['value', 'field']
   }
@@ -262,8 +286,10 @@ export default class _SingleFilter extends Control {
 
   private makeInput(field: FilterFieldInfo): ValueInput {
     const { operator, source, beginning: label } = this
-    const { url, readValues } = this.#options
-    const comparison = { field, fields: this.#fields, url, readValues, label, operator, source }
-    return new ValueInput(comparison, 'building').placeAt(this.attributeValueContainer, 'only')
+    const { url, readValues } = this.options
+    const comparison = { field, fields: this.fields, url, readValues, label, operator, source }
+    const input = new ValueInput(comparison, 'building').placeAt(this.attributeValueContainer, 'only')
+    input.on('change', () => this.onValueChange())
+    return input
   }
 }

@@ -43,7 +43,7 @@ const lines: Record<Use, Line[]> = {
 }
 
 /** The part of a comparison that comes after the operator: no field, one, or two for a range. */
-export default class ValueInput extends Control {
+export default class ValueInput extends Control<{ change: [] }> {
   #field: Comparison['field']
   #kind: Line[1]
   #boxes: Box[]
@@ -56,7 +56,10 @@ export default class ValueInput extends Control {
     this.#kind = kind
     const count = kind === 'none' ? 0 : shape === 'range' ? 2 : 1
     this.#boxes = Array.from({ length: count }, () => boxes[kind as keyof typeof boxes](comparison))
-    for (const { control } of this.#boxes) this.own(control).placeAt(this)
+    for (const { control } of this.#boxes) {
+      this.own(control).placeAt(this)
+      control.on('change', () => this.emit('change'))
+    }
     this.domNode.hidden = !count
     this.required = true
     if (count < 2) return

@@ -228,7 +228,7 @@ describe('a job', () => {
         pictures.map(({ name }) => [`Dig/jobs/j1/results/${name}`, { value: { mapImage: { extent } } }]),
       ),
     })
-    await open({
+    const widget = await open({
       taskUrl: `${task}?token=a/b`,
       useResultMapServer: true,
       outputParams: [...pictures, outputParams[3]!],
@@ -236,6 +236,7 @@ describe('a job', () => {
     await userEvent.click(execute)
     await expect.element(page.getByText('One')).toBeVisible()
     expect(map.layerIds.filter((id) => id.startsWith('tried'))).toEqual(['triedR3', 'triedR2', 'triedR1'])
+    expect(widget.resultLayers.map(({ id }) => id).sort()).toEqual(['triedR1', 'triedR2', 'triedR3'])
     await vi.waitUntil(() => map.extent.getWidth() < 1000)
     // The service of this test has no picture to give.
     await expect.poll(() => page.getByRole('button', { name: 'Try again' }).length).toBe(3)

@@ -46,6 +46,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   drawTools: BaseEditor[] = []
   /** Results, and what the task said. */
   resultNodes: (OutputNode | HTMLElement)[] = []
+  /** Results that the service draws. */
+  resultLayers: ResultImageLayer[] = []
   uniqueID = ''
   #exeNode = this.attached('exeNode')
   #infoNode = this.attached('infoNode')
@@ -336,6 +338,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       title: label || name,
     })
     this.#show(node, layer)
+    this.resultLayers.push(layer)
   }
 
   #goToAll(results: ParameterValue[]): void {
@@ -358,6 +361,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (node instanceof OutputNode) node.destroy()
       else node.remove()
     }
+    this.resultLayers = []
   }
 }
 

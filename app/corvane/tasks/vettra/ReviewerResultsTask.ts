@@ -86,7 +86,7 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     filters: ReviewerFilters,
   ): CancellablePromise<{ featureEditResults: FeatureEditResult[] }> {
     const read = ({ updateResults }: { updateResults?: ChangeJSON[] }) => ({
-      featureEditResults: needed(updateResults).map(
+      featureEditResults: (updateResults ?? []).map(
         // Each says something of what was done, also where it was.
         ({ objectId, success, description }) =>
           Object.assign(new FeatureEditResult({ objectId, success }), { error: new Error(description) }),

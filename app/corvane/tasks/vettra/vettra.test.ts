@@ -94,7 +94,6 @@ describe('whatever the service says', () => {
       () => task.writeResult(record, place),
       { message: 'Full', code: 'error' },
     ],
-    ['no updates', {}, () => task.updateLifecycleStatus(1, 2, '', new ReviewerFilters()), unexpected],
     ['no aliases', { features: [], fields: [] }, () => task.getBatchRunDetails([1]), unexpected],
     ['a failure', { error: { code: 3, message: 'No' } }, () => task.getCustomFieldNames(), { code: 3 }],
   ])('%s is a failure, told once', async (_, given, ask, failure) => {

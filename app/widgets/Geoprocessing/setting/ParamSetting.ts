@@ -89,8 +89,9 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   #read(editor: BaseEditor): Partial<GPParamConfig> {
     if (editor instanceof FeatureSetEditorChooser || editor instanceof FeatureSetResultEditor)
       return editor.getValue()
-    const hasValue = editor instanceof RecordSetEditor || this.#givesDefault
-    return hasValue ? { defaultValue: editor.getValue() } : {}
+    if (!(editor instanceof RecordSetEditor) && !this.#givesDefault) return {}
+    const defaultValue = editor.getValue()
+    return isStorable(defaultValue) ? { defaultValue } : {}
   }
 
   /** The other editors have nothing that could be stored. */
@@ -110,4 +111,9 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
       return false
     }
   }
+}
+
+/** Editors that are named by hand may give a layer of the map, or what was drawn there. */
+function isStorable(value: unknown): boolean {
+  return !(value instanceof Object) || Array.isArray(value) || value.constructor === Object
 }

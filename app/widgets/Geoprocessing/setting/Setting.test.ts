@@ -1,8 +1,10 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
 import configOf from '../configOf'
+import type SelectFeatureSetFromLayer from '../editors/SelectFeatureSetFromLayer'
 import type GPWidgetConfig from '../GPWidgetConfig'
 import utils from '../utils'
 import nls from './nls/strings.json'
@@ -98,6 +100,19 @@ test('a default value that can’t be read keeps the user there', async () => {
   await press('OK')
   await userEvent.fill(page.getByRole('textbox', { name: 'Rows' }), '{"features": []}')
   expect((await saved(setting)).inputParams![1]!.defaultValue).toEqual({ features: [] })
+})
+
+test('an editor that was named by hand gives a layer, which is no value to store', async () => {
+  const described = await describe(nearby)
+  const param = described.inputParams!.find(({ name }) => name === 'Since')!
+  Object.assign(param, { dataType: 'GPString', editorName: 'SelectFeatureSetFromLayer', defaultValue: 'a' })
+  const setting = await open(described)
+  await select('Since')
+  const { paramSetting } = setting.detail!
+  const editor = paramSetting.editor as SelectFeatureSetFromLayer
+  editor.selectedLayer = paramSetting.map.getLayer(paramSetting.map.graphicsLayerIds[0]!) as FeatureLayer
+  const since = (await saved(setting)).inputParams!.find(({ name }) => name === 'Since')!
+  expect(since.defaultValue).toBe('a')
 })
 
 test('half a date isn’t taken for none', async () => {

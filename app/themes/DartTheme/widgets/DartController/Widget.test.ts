@@ -76,6 +76,8 @@ it('opens each widget of a group in a panel of its own, and remembers them', asy
   await expect.poll(open).toEqual([])
   dock.setOpenedIds(['b', 'w0', 'gone'])
   await expect.poll(dock.getOpenedIds.bind(dock)).toEqual(['b', 'w0'])
+  dock.setOpenedIds(['Talk'])
+  await expect.poll(dock.getOpenedIds.bind(dock)).toEqual(['b', 'w0', 'a'])
 })
 
 it('makes way for a widget that stands on the map by itself, until it comes back', async () => {

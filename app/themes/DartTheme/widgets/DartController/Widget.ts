@@ -94,8 +94,12 @@ export default class Widget extends StripController {
   }
 
   override setOpenedIds(ids: string[]): void {
-    const closed = ids.filter((id) => !this.opener.isWanted(id))
-    void this.open(closed.flatMap((id) => this.openable.find((element) => element.id === id) ?? []))
+    // A group's id stands for all of its widgets.
+    const wanted = ids.flatMap((id) => {
+      const element = [...this.shownElements, ...this.openable].find((one) => one.id === id)
+      return element ? partsOf(element) : []
+    })
+    void this.open(wanted.filter(({ id }) => !this.opener.isWanted(id)))
   }
 
   /** All that has a panel of its own, or none: also the widgets of groups. */
