@@ -125,6 +125,10 @@ it('shows the place that it is sent to beside what covers it', async () => {
   map.measureCover = (shown) => (shown && shown.left < 220 ? { ...none, left: 220 } : none)
   await map.centerAt(place)
   expect(map.toScreen(place)).toMatchObject({ x: 310, y: 150 })
+  // That is what one looks at, until the map is moved.
+  expect(map.toScreen(map.lookedAt!)).toMatchObject({ x: 310, y: 150 })
+  await map.panBy(0.1, 0)
+  expect(map.lookedAt).toBeNull()
 })
 
 it('keeps in view what one looks at when something large comes over it, and gives it back', async () => {

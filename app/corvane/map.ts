@@ -45,6 +45,8 @@ export default class CorvaneMap extends NavigableMap {
   loaded = false
   /** The map's own layer, above all others. */
   readonly graphics: GraphicsLayer
+  /** What stands around something that people look at, above it all; part of the picture, but in no list of layers. */
+  readonly _marks = new Set<GraphicsLayer>()
   infoWindow: InfoWindowBase
   /** Whether a click opens the pop-up of what it hits. */
   showInfoWindowOnClick: boolean

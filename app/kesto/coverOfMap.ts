@@ -47,7 +47,10 @@ function overlap(a: Box, b: Box): boolean {
   return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
 }
 
-/** Leaves the side of a panel where what has to be seen is largest. */
+/** Maps zoom in steps: what is hardly larger on another side isn't so in the end, and may lie in a narrow strip. */
+const similar = 0.75
+
+/** Leaves the side of a panel where what has to be seen is largest, with most room around it. */
 function besidePanel(cover: Cover, panel: Box, shown: Box, size: Size): Cover {
   const scale = (side: Cover) => {
     const { width, height } = freeSize(size, side)
@@ -59,5 +62,13 @@ function besidePanel(cover: Cover, panel: Box, shown: Box, size: Size): Cover {
     { ...cover, top: Math.max(cover.top, panel.bottom) },
     { ...cover, bottom: Math.max(cover.bottom, size.height - panel.top) },
   ]
-  return ways.filter((way) => isRoomy(way, size)).sort((a, b) => scale(b) - scale(a))[0] ?? cover
+  const room = (side: Cover) => {
+    const { width, height } = freeSize(size, side)
+    return width * height
+  }
+  const possible = ways.filter((way) => isRoomy(way, size))
+  const largest = Math.max(...possible.map(scale))
+  return (
+    possible.filter((way) => scale(way) >= similar * largest).sort((a, b) => room(b) - room(a))[0] ?? cover
+  )
 }

@@ -21,6 +21,18 @@ export function scatter(
   })
 }
 
+/** Legends may have any number of dots, too. */
+const mostInSwatch = 5000
+
+/** Places for the dots that cover so much of a square, in per cent: scattered, and the same at every drawing. */
+export function dotsInSwatch(side: number, size: number, coverage = 50): [x: number, y: number][] {
+  const count = Math.min(mostInSwatch, Math.round((side * side * coverage) / 100 / size ** 2))
+  return Array.from({ length: count }, (_, index) => {
+    const place = (step: number) => size / 2 + ((index * step) % 1) * (side - size)
+    return [place(0.7548776662), place(0.5698402909)]
+  })
+}
+
 /** Whether a place lies in an area, whose rings hold x, y, x, y. */
 export function isInside(rings: ArrayLike<number>[], x: number, y: number): boolean {
   let inside = false

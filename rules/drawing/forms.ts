@@ -58,6 +58,15 @@ export const hatches: Record<string, string | undefined> = {
   diagonalcross: `${falling} ${rising}`,
 }
 
+/** How high above the foot of its letters the line of an underlined text and its like runs, in parts of their size. */
+export const decorations: Record<string, number | undefined> = {
+  underline: -0.12,
+  'line-through': 0.28,
+  overline: 0.9,
+}
+/** How thick it is, in the same measure. */
+export const decorationWidth = 1 / 14
+
 export type VerticalAlignment = 'top' | 'middle' | 'baseline' | 'bottom'
 
 /** How the lines of a text lie on its place: the top of the first one from there, downwards, and the way to the next. */

@@ -355,6 +355,31 @@ test('surfaces tell how dense points lie and what is between them', async () => 
   const [middle, known] = rowsOf(predictedPointLayer).map(({ PREDICTED }: Answer) => PREDICTED)
   expect(middle).toBeCloseTo(25, 3)
   expect(known).toBe(20)
+  const labels = density.resultLayer.layerDefinition.drawingInfo.renderer.classBreakInfos
+  expect(labels[0].label).toMatch(/^0 – 0\.\d/)
+})
+
+test('a kept result opens as a map, whose areas hide none of its points', async () => {
+  const places = points('Places', [
+    [0, 0, 10],
+    [10, 0, 20],
+    [0, 10, 30],
+  ])
+  const { resultLayer } = await run('InterpolatePoints', {
+    inputLayer: places,
+    field: 'VALUE',
+    predictAtPointLayer: places,
+    outputName: 'Between places',
+  })
+  const item = await post(`${portal}/content/items/${resultLayer.itemId}`, { token })
+  const { layers } = await post(item.url, { token })
+  expect(layers.map(({ geometryType }: Answer) => geometryType)).toEqual([
+    'corvaneGeometryPoint',
+    'corvaneGeometryPolygon',
+  ])
+  const { operationalLayers } = await post(`${portal}/content/items/${resultLayer.itemId}/data`, { token })
+  expect(operationalLayers.map(({ url }: Answer) => url)).toEqual([`${item.url}/1`, `${item.url}/0`])
+  await post(`${portal}/content/users/${publisher.username}/items/${resultLayer.itemId}/delete`, { token })
 })
 
 test('places are ranked by how much they are alike', async () => {
@@ -391,6 +416,8 @@ test('ways through the streets: areas, routes, destinations and facilities', asy
     routeCount: 3,
   })
   expect(rowsOf(routesLayer).map(({ STOPS }: Answer) => STOPS)).toEqual([20, 20, 20])
+  const { uniqueValueInfos } = routesLayer.layerDefinition.drawingInfo.renderer
+  expect(new Set(uniqueValueInfos.map(({ symbol }: Answer) => symbol.color.join())).size).toBe(3)
   expect(
     new Set(rowsOf(assignedStopsLayer).map((row: Answer) => `${row.ROUTE_NAME} ${row.SEQUENCE}`)).size,
   ).toBe(60)

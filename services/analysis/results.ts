@@ -3,9 +3,13 @@ import type { Context } from '../Family'
 import { describeLayer } from '../layers/describe'
 import extentsOf from '../layers/extentsOf'
 import query from '../layers/query'
-import { home, type Item, newId, undescribed } from '../portal/Items'
+import { featureLayer, hosted } from '../portal/content/WebMap'
+import webMapOf from '../portal/content/webMapOf'
+import { type Item, newId, undescribed } from '../portal/Items'
+import { asMap } from '../portal/itemParts'
 import ServiceFault from '../ServiceFault'
 import firstView from './firstView'
+import { dimensionOf } from './places'
 import type Sheet from './Sheet'
 import Workspace, { isInUse, prefix } from './Workspace'
 
@@ -62,7 +66,9 @@ interface OutputName {
 /** Results that stay: one feature service with all of them, and its item. The first result names both. */
 export async function keepResult(work: Workspace, results: Results, item: Item) {
   const { context } = work.run
-  const sheets = results.map(([, sheet]) => sheet)
+  const [[resultName, first]] = results
+  // The first layer of a service lies on top: areas would hide points that lie in them.
+  const sheets = results.map(([, sheet]) => sheet).sort((a, b) => rankOf(a) - rankOf(b))
   const made = serviceOf('', sheets)
   const { xmin, ymin, xmax, ymax } = await extentsOf(work.database).service({ ...made, wkid: 4326 })
   const initialExtent = await firstView(work.database, made)
@@ -79,17 +85,34 @@ export async function keepResult(work: Workspace, results: Results, item: Item) 
   } finally {
     await kept.close()
   }
-  await context.items.put({
+  const url = `${hosted}/${encodeURIComponent(name)}/FeatureServer`
+  const described: Item = {
     ...item,
     type: 'Feature Service',
-    typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service'],
-    url: `${home}/demo/server/rest/services/${encodeURIComponent(name)}/FeatureServer`,
+    typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service', asMap],
+    url,
     extent: [
       [xmin, ymin],
       [xmax, ymax],
     ],
+  }
+  await context.items.put(described, Buffer.from(JSON.stringify(mapOf(url, sheets))))
+  return { [resultName]: { itemId: item.id, layerInfo: { popupInfo: popupOf(first) } } }
+}
+
+function rankOf(sheet: Sheet): number {
+  return sheet.geometryType ? dimensionOf(sheet) : 0
+}
+
+/** The service's layers on a ground, for people who open the item. */
+function mapOf(url: string, sheets: Sheet[]) {
+  const parts = sheets.map((sheet, id) => {
+    const more = { popupInfo: popupOf(sheet) }
+    return { sheet, part: featureLayer(`result_${id}`, sheet.name, `${url}/${id}`, more) }
   })
-  return { [results[0][0]]: { itemId: item.id, layerInfo: { popupInfo: popupOf(sheets[0]) } } }
+  const partsWhere = (isLayer: boolean) =>
+    parts.filter(({ sheet }) => !!sheet.geometryType === isLayer).map(({ part }) => part)
+  return webMapOf({ layers: partsWhere(true).reverse(), tables: partsWhere(false) })
 }
 
 /** The item that a request names for its result: a new one, or one of the user's own that has nothing yet. */

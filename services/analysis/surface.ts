@@ -115,7 +115,9 @@ export function shadesOf(field: string, begins: number[], ends: number[], outlin
     const color = shade(ends.length > 1 ? index / (ends.length - 1) : 1)
     const symbol = fill(color, outline ?? color, outline ? 0.5 : 0)
     const begin = begins[index]
-    return [end, begin === end ? short(end) : `${short(begin)} – ${short(end)}`, symbol]
+    // What is next to nothing beside the other end only looks like a number that counts.
+    const [from, to] = [short(begin, end), short(end, begin)]
+    return [end, from === to ? to : `${from} – ${to}`, symbol]
   })
   return classBreaks(field, begins[0], classes, more)
 }
@@ -130,6 +132,7 @@ function shade(part: number): Colour {
   return [red, green, blue, 200]
 }
 
-function short(value: number): string {
+function short(value: number, other: number): string {
+  if (Math.abs(value) < Math.abs(other) / 1000) return '0'
   return Number(value.toPrecision(3)).toLocaleString('en', { maximumSignificantDigits: 3 })
 }

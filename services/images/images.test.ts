@@ -1,4 +1,5 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
+import { Geodesic } from 'geographiclib-geodesic'
 import { expect, inject, test } from 'vitest'
 import { buildings, footprintOf } from '../database/tables/buildings'
 import { place } from '../database/town'
@@ -162,7 +163,10 @@ test("measures a tower's height by its lean and by its shadow", async () => {
   const feet = (await measure('HeightFromBaseAndTop', foot, top, 'corvaneFeet')).height.value
   expect(feet).toBeCloseTo(height / 0.3048, 0)
   expect(await measure('HeightFromBaseAndTop', top, foot)).toMatchObject({ error: { code: 400 } })
-  const line = await measure('DistanceAndAngle', at(0, 0), at(300, 300))
-  expect([line.distance.value, line.azimuthAngle.value].map(Math.round)).toEqual([424, 45])
+  // Ways on the ground are as long as everywhere else.
+  const { distance, azimuthAngle } = await measure('DistanceAndAngle', at(0, 0), at(800, 300))
+  const [from, to] = [place(0, 0), place(800, 300)]
+  const { s12, azi1 } = Geodesic.WGS84.Inverse(from[1], from[0], to[1], to[0])
+  expect([distance.value, azimuthAngle.value]).toEqual([expect.closeTo(s12!, 3), expect.closeTo(azi1!, 3)])
   expect(await measure('Point', at(9000, 0), {})).toMatchObject({ error: { code: 400 } })
 })

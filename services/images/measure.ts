@@ -1,3 +1,5 @@
+import type Database from '../database/Database'
+import type { Position } from '../database/Table'
 import { type AerialPicture, aerialPictures } from '../database/tables/aerial_pictures'
 import { metresTo } from '../database/town'
 import type { GeometryJson } from '../geometry/json'
@@ -45,7 +47,7 @@ export default async function measure(call: ImageCall): Promise<object> {
     }
     case 'DistanceAndAngle': {
       const to = await readPlaces(call, 'toGeometry')
-      const [east, north] = difference(from.metres[0], to.metres[0])
+      const [, [east, north]] = await onGround(database, [from.degrees[0], to.degrees[0]])
       const distance = Math.hypot(east, north)
       const azimuth = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360
       const doubt = (Math.atan(pixel / (distance || pixel)) * 180) / Math.PI
@@ -61,8 +63,9 @@ export default async function measure(call: ImageCall): Promise<object> {
       }
     }
     case 'AreaAndPerimeter': {
-      const places = is3D ? await heightsAt(call, from.mercator) : from.metres.map(() => 0)
-      const ring = from.metres.map((point, index) => [...point, places[index]])
+      const heights = is3D ? await heightsAt(call, from.mercator) : []
+      const ground = await onGround(database, from.degrees)
+      const ring = ground.map((point, index) => [...point, heights[index] ?? 0])
       const perimeter = sumOf(ring, (a, b) => Math.hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]))
       // The length of the area's own normal counts its slope in.
       const sides = [
@@ -129,8 +132,22 @@ async function readPlaces({ database, parameters }: ImageCall, name: 'fromGeomet
   if (!given?.length || given.length > 1000 || !given.flat().every(Number.isFinite))
     throw new ServiceFault(400, `The parameter "${name}" is neither a point nor an area.`)
   const mercator = await Promise.all(given.map((point) => inMercator(database, point as number[], reference)))
-  const metres = mercator.map(([x, y]): Metres => metresTo([longitudeOf(x), latitudeOf(y)]))
-  return { given: given as number[][], mercator, metres, reference: reference.json }
+  const degrees = mercator.map(([x, y]): Position => [longitudeOf(x), latitudeOf(y)])
+  // By these the pictures were taken.
+  const metres = degrees.map(metresTo)
+  return { given: given as number[][], mercator, degrees, metres, reference: reference.json }
+}
+
+/** Where places lie from the first one, on the ellipsoid: lengths and areas are those of all other tools. */
+async function onGround(database: Database, places: Position[]): Promise<Metres[]> {
+  const rows = await database.compute<{ distance: number; azimuth: number }>(
+    `SELECT ST_Distance(first, place) AS distance, coalesce(ST_Azimuth(first, place), 0) AS azimuth
+      FROM (SELECT ST_Point((one->>0)::float8, (one->>1)::float8)::geography AS place, turn,
+        ST_Point(($1::jsonb->0->>0)::float8, ($1::jsonb->0->>1)::float8)::geography AS first
+        FROM jsonb_array_elements($1::jsonb) WITH ORDINALITY AS list(one, turn)) AS places ORDER BY turn`,
+    [JSON.stringify(places)],
+  )
+  return rows.map(({ distance, azimuth }) => [distance * Math.sin(azimuth), distance * Math.cos(azimuth)])
 }
 
 /** Metres above the sea, of the highest thing there. */

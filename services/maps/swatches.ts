@@ -1,5 +1,6 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { usualSizes } from '../../rules/drawing/symbols'
+import { dotSymbol } from './drawing/paintDots'
 import { heatSymbol } from './drawing/paintHeat'
 import Symbols from './drawing/symbols'
 import type { DrawingInfo, MapSymbol, Renderer } from './drawing/types'
@@ -12,7 +13,10 @@ export interface Swatch {
 }
 
 /** What a legend shows of a renderer, in the renderer's order. */
-export function swatchesOf(renderer: Renderer | undefined): Swatch[] {
+export function swatchesOf(
+  renderer: Renderer | undefined,
+  fields: { name: string; alias?: string }[] = [],
+): Swatch[] {
   if (!renderer) return []
   const others = renderer.defaultSymbol
     ? [{ label: renderer.defaultLabel || '<all other values>', symbol: renderer.defaultSymbol }]
@@ -40,6 +44,11 @@ export function swatchesOf(renderer: Renderer | undefined): Swatch[] {
     ]
   }
   if (renderer.type === 'heatmap') return [{ label: renderer.label ?? '', symbol: heatSymbol(renderer) }]
+  if (renderer.type === 'dotDensity')
+    return (renderer.fields ?? []).map(({ name, alias, color }) => ({
+      label: fields.find((field) => field.name === name)?.alias ?? alias ?? name,
+      symbol: dotSymbol(renderer, color),
+    }))
   return renderer.symbol ? [{ label: renderer.label ?? '', symbol: renderer.symbol }] : []
 }
 

@@ -7,9 +7,13 @@ import { ownPages } from './oauth'
 import type Portal from './Portal'
 import { sessionUser } from './session'
 
+/** What items say that aren't web maps, but hold one that shows them. */
+export const asMap = 'Online Map'
+
 /** Where the application shows an item, if it can. */
-export function opensAt({ id, type }: Item): string | undefined {
-  if (type === 'Web Map') return `/?config=configs/map.json&${new URLSearchParams({ itemid: id })}`
+export function opensAt({ id, type, typeKeywords }: Item): string | undefined {
+  if (type === 'Web Map' || (type === 'Feature Service' && typeKeywords.includes(asMap)))
+    return `/?config=configs/map.json&${new URLSearchParams({ itemid: id })}`
   // Only below the portal's own address does it know who is there.
   if (type === 'Web Mapping Application') return `/portal/apps/panelview/?${new URLSearchParams({ id })}`
   return undefined

@@ -1,11 +1,12 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import { numberText } from '../../rules/fields/fieldText'
 import ServiceFault from '../ServiceFault'
 import type { LayerJson, LayoutOptions } from './definition'
 import prepare from './layers'
-import type { Print, Printable } from './layers/Printable'
+import type { LegendGroup, Print, Printable } from './layers/Printable'
 import type { LegendLayer } from './legend'
 import inOrder from './legendOrder'
-import type { SheetTexts } from './sheetTexts'
+import { fill, type SheetTexts } from './sheetTexts'
 
 interface Prepared {
   layer: LayerJson
@@ -57,7 +58,7 @@ export default class MapLayers {
   }
 
   /** In the order of the request's list; without one, all of them, the topmost first. */
-  async legend({ legendOptions }: LayoutOptions, { otherValues }: SheetTexts): Promise<LegendLayer[]> {
+  async legend({ legendOptions }: LayoutOptions, words: SheetTexts): Promise<LegendLayer[]> {
     const all = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
     const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {
       const found = this.#prepared.find(({ layer }) => layer.id === id)
@@ -70,7 +71,8 @@ export default class MapLayers {
           .filter(({ id }) => !ids || ids.includes(String(id)))
           .map((group) => ({
             ...group,
-            items: inOrder(group, found.layer, otherValues).map((item) => ({ ...item, opacity })),
+            note: this.#dotValue(group, words),
+            items: inOrder(group, found.layer, words.otherValues).map((item) => ({ ...item, opacity })),
           }))
           .filter(({ items }) => items.length)
         return listed.length ? [{ title: String(found.layer.title || listed[0].name), groups: listed }] : []
@@ -80,6 +82,13 @@ export default class MapLayers {
       }
     })
     return (await Promise.all(legends)).flat()
+  }
+
+  #dotValue({ items }: LegendGroup, words: SheetTexts): string | undefined {
+    const { type, dotValue, legendOptions } = items[0]?.drawingInfo?.renderer ?? {}
+    if (type !== 'dotDensity') return
+    const value = numberText(Number(dotValue) || 1, this.print.wording)
+    return fill(words.dotValue, { value, unit: String(legendOptions?.valueUnit ?? '') }).trim()
   }
 
   #lose(layer: LayerJson, error: unknown) {

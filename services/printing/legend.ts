@@ -150,13 +150,18 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
     ]
   }
   // One symbol needs no heading: the name stands beside it.
-  if (shown.length === 1 && shown[0].items.length === 1) return [symbol(shown[0].items[0], title)]
+  if (shown.length === 1 && shown[0].items.length === 1 && !shown[0].note)
+    return [symbol(shown[0].items[0], title)]
   return [
     heading(0, title),
-    ...shown.flatMap(({ name, items }) =>
-      items.length === 1
+    ...shown.flatMap(({ name, note, items }) =>
+      items.length === 1 && !note
         ? [symbol(items[0], name || items[0].label)]
-        : [...(shown.length > 1 ? [heading(1, name)] : []), ...items.map((item) => symbol(item, item.label))],
+        : [
+            ...(shown.length > 1 ? [heading(1, name)] : []),
+            ...(note ? [heading(1, note)] : []),
+            ...items.map((item) => symbol(item, item.label)),
+          ],
     ),
   ]
 }

@@ -270,6 +270,10 @@ test('the legend has the colours of the map, where layers let others shine throu
   const layers = [countries(plain(red), { opacity: 0.4 })]
   const { middleOf } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers }))
   expect(middleOf([255, 153, 153, 255])[0]).toBeGreaterThan(800)
+  const renderer = { type: 'dotDensity', dotSize: 8, fields: [{ name: 'TOWN_POPULATION', color: red }] }
+  const dots = [countries({ drawingInfo: { renderer } })]
+  const sheet = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers: dots }))
+  expect(sheet.middleOf(red)[0]).toBeGreaterThan(800)
 })
 
 test('a legend that has no room beside the map goes on below it, whole', async () => {

@@ -6,6 +6,7 @@ const english = {
   missing: 'Missing on this map: ${layers}',
   incomplete: 'Incomplete on this map: ${layers}',
   otherValues: 'Others',
+  dotValue: '1 dot = ${value} ${unit}',
 }
 export type SheetTexts = typeof english
 

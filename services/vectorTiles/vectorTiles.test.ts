@@ -1,8 +1,10 @@
 import { VectorTile } from '@mapbox/vector-tile'
+import { createCanvas } from '@napi-rs/canvas'
 import { PbfReader } from 'pbf'
 import { expect, inject, test } from 'vitest'
 import { place } from '../database/town'
 import { toWorld } from '../maps/basemap/geodata'
+import readDrawing, { type Part } from './drawing/readDrawing'
 
 const centre = place(0, 0) as [number, number]
 const root = inject('services')
@@ -51,6 +53,20 @@ test('each style finds what it names beside it', async () => {
     const fonts = style.glyphs.replace('{fontstack}', 'Source Sans 3 Regular').replace('{range}', '0-255')
     expect((await bytesOf(`${new URL(fonts, address)}`)).length).toBeGreaterThan(10_000)
   }
+})
+
+test('what begins at a level is printed at that level, however its scale is rounded', async () => {
+  const layers = [{ id: 'near', type: 'background', minzoom: 15, paint: { 'background-color': '#f00' } }]
+  const style = Buffer.from(JSON.stringify({ layers, sources: {} }))
+  const inkAt = async (zoom: number) => {
+    const across = (100 * 78271.516964) / 2 ** zoom
+    const view = { box: [0, 0, across, across], width: 100, height: 100, dpi: 96 } as Part
+    const context = createCanvas(100, 100).getContext('2d')
+    const { paint } = await readDrawing('http://style.example/a.json', view, async () => style)
+    paint(context)
+    return context.getImageData(50, 50, 1, 1).data[0]
+  }
+  expect(await Promise.all([15 - 4e-13, 15, 14.9].map(inkAt))).toEqual([255, 255, 0])
 })
 
 test('outside services have their stand-ins', async () => {

@@ -133,7 +133,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return !this.loaded || this.version >= 10.2
   }
 
-  /** Paper needs a picture, whatever the page makes of the values. */
+  /** For layers that show the service's pictures; paper needs one, too, whatever the page asks for. */
   override _printSource(_showLabels: boolean): PrintSource | null {
     const { url, format, bandIds, mosaicRule, renderingRule } = this
     const isPicture = format && !/^(lerc|bsq|bip)$/i.test(format)

@@ -190,7 +190,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     return true
   }
 
-  override _printSource(showLabels: boolean): PrintSource {
+  override _printSource(showLabels: boolean): PrintSource | null {
     const { dynamicLayerInfos, layerDrawingOptions, layerTimeOptions, gdbVersion } = this
     const definitions = this.layerDefinitions as Record<number, string> | null
     const visibleLayers = this.visibleLayers.filter((id) => id >= 0)

@@ -37,6 +37,11 @@ export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixi
     this.onDrawingChange()
   }
 
+  /** The service only knows the values. */
+  override _printSource(): null {
+    return null
+  }
+
   protected override async pictureOf(
     view: Extent,
     width: number,

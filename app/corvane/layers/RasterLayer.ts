@@ -3,6 +3,7 @@ import type Extent from '../geometry/Extent'
 import { whyNoData } from '../io/answer'
 import ServiceError from '../io/ServiceError'
 import ImageServiceLayerMixin, { type ImageServiceOptions } from './ImageServiceLayerMixin'
+import type { PrintSource } from './layer'
 import PixelBlock, { statisticsOf } from './PixelBlock'
 import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
 import type { ReadOptions } from './Raster'
@@ -46,6 +47,11 @@ export default class RasterLayer extends ImageServiceLayerMixin {
   /** What a filter of the page's own makes of the values, no service knows. */
   override get hasLegend(): boolean {
     return super.hasLegend && !this.pixelFilter
+  }
+
+  /** Neither does it draw that, nor what somebody else draws here. */
+  override _printSource(showLabels: boolean): PrintSource | null {
+    return this.pixelFilter || !this.drawMode ? null : super._printSource(showLabels)
   }
 
   clear(): void {

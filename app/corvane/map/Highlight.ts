@@ -25,13 +25,14 @@ const symbols: Record<GeometryKind, SymbolJSON> = {
 
 /** The mark around the feature that a pop-up shows, above all layers. */
 export default class Highlight {
-  #layer = new GraphicsLayer({ visible: false })
+  #layer = new GraphicsLayer({ id: 'highlight', visible: false })
 
   constructor(private map: CorvaneMap) {
     const { engineLayer } = this.#layer
     engineLayer.setZIndex(Number.MAX_SAFE_INTEGER)
     const add = () => {
       map.engineMap.addLayer(engineLayer)
+      map._marks.add(this.#layer)
       this.#layer._setMap(map)
     }
     if (map.loaded) add()
@@ -50,6 +51,7 @@ export default class Highlight {
 
   remove(): void {
     this.map.engineMap.removeLayer(this.#layer.engineLayer)
+    this.map._marks.delete(this.#layer)
     if (this.#layer.getMap()) this.#layer._unsetMap(this.map)
   }
 }

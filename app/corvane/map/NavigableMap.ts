@@ -79,6 +79,9 @@ export default abstract class NavigableMap extends MapSwitches {
   /** Where the map went to make it; when it stands elsewhere, somebody has moved it since. */
   #kept: Stand | null = null
 
+  /** The last place that was shown beside what covers the map, and where the map stands for that. */
+  #sent: { place: { x: number; y: number }; stand: Stand } | null = null
+
   readonly surface = document.createElement('div')
   #options: MapOptions
   #stage: (Stage & { size: Size }) | null = null
@@ -223,6 +226,13 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.toMap({ x: left + width / 2, y: top + height / 2 })
   }
 
+  /** What people look at: the place that the map was sent to, while it stays there. */
+  get lookedAt(): Point | null {
+    const sent = this.#sent
+    if (!sent || !this.#here.isSame(sent.stand, this.#here.target)) return null
+    return new Point(sent.place.x, sent.place.y, this.spatialReference)
+  }
+
   /** Whether it is on its way somewhere. */
   get isMoving(): boolean {
     return !!this.#navigator?.moving
@@ -305,7 +315,9 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#moveTo(extent, () => {
       const wished = inReference(extent, this.spatialReference)
       this.#wished = this.#size.width ? null : { extent: wished, fit }
-      return this.#standFor(wished, fit, free)
+      const stand = this.#standFor(wished, fit, free)
+      if (fit) this.#sent = { place: this.#stage!.world.within(wished).getCenter(), stand }
+      return stand
     })
   }
 
@@ -483,7 +495,9 @@ export default abstract class NavigableMap extends MapSwitches {
     const place = { ...placeOf(point, this.spatialReference), resolution }
     const { x, y } = toPixel(beside(this.measureCover(), place), this.#size, place)
     const around = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
-    return beside(this.measureCover(around), place)
+    const stand = beside(this.measureCover(around), place)
+    this.#sent = { place, stand }
+    return stand
   }
 
   #boxOf({ xmin, ymin, xmax, ymax }: Extent, stand: Stand): Box {

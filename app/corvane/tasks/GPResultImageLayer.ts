@@ -20,6 +20,11 @@ export default class GPResultImageLayer extends OrluneDynamicMapServiceLayer {
     this._params = { ...urlToObject(url).query }
   }
 
+  /** Its address is a job's, which print services don't know how to ask. */
+  override _printSource(): null {
+    return null
+  }
+
   override getImageUrl(
     extent: Extent,
     width: number,

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, it, vi } from 'vitest'
+import type Popup from '../controls/Popup'
 import Extent from '../geometry/Extent'
 import Multipoint from '../geometry/Multipoint'
 import Point from '../geometry/Point'
@@ -7,10 +8,14 @@ import Graphic from '../graphic'
 import kernel from '../kernel'
 import FeatureLayer from '../layers/FeatureLayer'
 import GraphicsLayer from '../layers/GraphicsLayer'
+import ImageParameters from '../layers/ImageParameters'
 import KMLLayer from '../layers/KMLLayer'
 import type Layer from '../layers/layer'
 import OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
+import OrluneImageServiceLayer from '../layers/OrluneImageServiceLayer'
+import OrluneImageServiceVectorLayer from '../layers/OrluneImageServiceVectorLayer'
 import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
+import RasterLayer from '../layers/RasterLayer'
 import VectorTileLayer from '../layers/VectorTileLayer'
 import WebTiledLayer from '../layers/WebTiledLayer'
 import WMSLayer from '../layers/WMSLayer'
@@ -25,6 +30,7 @@ import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import TextSymbol from '../symbols/TextSymbol'
 import TimeExtent from '../TimeExtent'
+import GPResultImageLayer from './GPResultImageLayer'
 import PrintParameters from './PrintParameters'
 import PrintTask, { type PrintDefinition, type PrintedLayer } from './PrintTask'
 import PrintTemplate from './PrintTemplate'
@@ -237,6 +243,39 @@ it('names the style of vector tiles, and sends a picture where the page alone ha
   await add(own)
   await expect.poll(() => own.getNode()?.querySelector('canvas')).toBeTruthy()
   expect((await print()).operationalLayers).toEqual([expect.objectContaining({ id: 'own', type: 'image' })])
+})
+
+it('sends a picture of what the page makes of a service’s values, and of a job’s results', async () => {
+  const runoff = `${server}/Runoff/ImageServer`
+  const drawn = await add(new OrluneImageServiceLayer(runoff, { id: 'drawn' }))
+  await add(new OrluneImageServiceVectorLayer(runoff, { id: 'arrows' }))
+  await add(new RasterLayer(runoff, { id: 'strength' }))
+  await add(new RasterLayer(`${server}/Heights/ImageServer`, { id: 'heights' }))
+  const imageParameters = new ImageParameters({ bbox: map.extent })
+  const result = new GPResultImageLayer(`${printer}/jobs/j1/results/Hole`, { imageParameters })
+  // Another service stands in for the job's.
+  vi.spyOn(result, 'getImageUrl').mockImplementation((...view) => drawn.getImageUrl(...view))
+  await add(Object.assign(result, { id: 'result' }))
+  await expect.poll(() => result._getNodes().length).toBe(1)
+  const { operationalLayers } = await print()
+  expect(operationalLayers.map(({ id, type, layerType }) => [id, type ?? layerType])).toEqual([
+    ['drawn', 'OrluneImageServiceLayer'],
+    ['arrows', 'image'],
+    ['strength', 'image'],
+    ['heights', 'OrluneImageServiceLayer'],
+    ['result', 'image'],
+  ])
+})
+
+it('marks what a pop-up tells of, as the map does', async () => {
+  const { infoWindow } = map
+  infoWindow.setMap(map)
+  ;(infoWindow as Popup).setFeatures([new Graphic(new Point(10, 50))])
+  infoWindow.show(new Point(10, 50))
+  const sent = (await print()).operationalLayers
+  expect(sent).toMatchObject([{ featureCollection: { layers: [{ featureSet: { features: [{}] } }] } }])
+  infoWindow.hide()
+  expect((await print()).operationalLayers).toEqual([])
 })
 
 it('names the service of what the screen shows in part only', async () => {

@@ -1,7 +1,6 @@
 import wording from 'toolkit/wording'
 import { layersOf, partsOf } from '../controls/legend/layers'
 import { derive } from '../deferredUtils'
-import { inOneWorld } from '../geometry/worlds'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import type { CancellablePromise } from '../request'
@@ -12,7 +11,7 @@ import JobInfo from './JobInfo'
 import type PrintParameters from './PrintParameters'
 import PrintTemplate, { type LayoutOptions } from './PrintTemplate'
 import type { LegendEntry, PrintDefinition, PrintedLayer } from './printing/definition'
-import printedLayers, { legendEntry, shownLayers } from './printing/printedLayers'
+import printedLayers, { legendEntry, onPaper, shownLayers } from './printing/printedLayers'
 import Task, { type Callback, type Errback } from './Task'
 
 export type { LegendEntry, PrintDefinition, PrintedLayer }
@@ -124,8 +123,12 @@ export default class PrintTask extends Task {
   /** The map and its layers, without what the template says of the sheet. */
   _getPrintDefinition(map: CorvaneMap, template: PrintTemplate): PrintDefinition {
     const operationalLayers = through(this.afterLayers, this._createOperationalLayers(map, template))
-    // Beside an open panel the paper's middle is that of what the user sees, not of the whole map.
-    const extent = inOneWorld(map.seenExtent)
+    // Beside an open panel the paper's middle is that of what the user sees, not of the whole map. At the map's own
+    // scale paper may show less than the screen: then what the user looks at comes first.
+    const { seenExtent, lookedAt } = map
+    const middle = template.preserveScale ? lookedAt : null
+    const extent = onPaper(map, middle ? seenExtent.centerAt(middle) : seenExtent)
+    const { legend } = jsapi.widgets
     return {
       mapOptions: {
         showAttribution: map.showAttribution,
@@ -135,7 +138,7 @@ export default class PrintTask extends Task {
         ...(map.timeExtent && { time: map.timeExtent.toJson() }),
         reader: {
           ...wording(),
-          texts: { ...jsapi.print.sheet, otherValues: jsapi.widgets.legend.NLS_otherValues },
+          texts: { ...jsapi.print.sheet, otherValues: legend.NLS_otherValues, dotValue: legend.NLS_dotValue },
           missing: this.#missing,
         },
       },

@@ -1,3 +1,4 @@
+import { type Colour, line, marker, uniqueValues } from '../../catalog/symbols'
 import { integer, text } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields } from '../fields'
@@ -11,6 +12,28 @@ import { readTravel, routerFor, rowsFrom, stopsIn, travelMode } from '../travel'
 const mostStops = 2000
 const mostPerRoute = 200
 const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Place in the route')]
+
+/** Enough to tell neighbours apart; further vehicles begin anew. */
+const colours: Colour[] = [
+  [31, 102, 176, 255],
+  [214, 89, 18, 255],
+  [38, 140, 70, 255],
+  [196, 40, 88, 255],
+  [122, 78, 178, 255],
+  [140, 90, 40, 255],
+  [0, 140, 150, 255],
+  [200, 150, 0, 255],
+  [90, 90, 100, 255],
+  [220, 90, 170, 255],
+]
+
+/** Each vehicle's way and its stops in one colour. */
+function byRoute(names: string[], symbolOf: (colour: Colour) => object) {
+  return uniqueValues(
+    'ROUTE_NAME',
+    names.map((name, index) => [name, name, symbolOf(colours[index % colours.length])]),
+  )
+}
 
 export default tool({
   label: 'Plan Routes',
@@ -46,6 +69,7 @@ export default tool({
       throw new ServiceFault(400, `So few vehicles can’t visit all ${stops.length} places.`)
     const manner = readTravel(work, values.travelMode)
     const routes: unknown[] = []
+    const names: string[] = []
     const assigned: unknown[] = []
     for (const [index, own] of shareStops(stops, start.at, routeCount).entries()) {
       work.run.signal.throwIfAborted()
@@ -65,8 +89,9 @@ export default tool({
       if (visited.length < own.length)
         work.run.warn(`${own.length - visited.length} places of ${name} lie on none of the streets.`)
       if (!answer.legs.length) continue
-      const { line, minutes, kilometres } = routeOf(answer, manner)
-      routes.push([line, name, minutes, kilometres, visited.length])
+      const { line: way, minutes, kilometres } = routeOf(answer, manner)
+      names.push(name)
+      routes.push([way, name, minutes, kilometres, visited.length])
       assigned.push(...visited.map((place, turn) => [all[place].id, name, turn + 1]))
     }
     if (!routes.length) throw new ServiceFault(400, 'No route leads to these places.')
@@ -76,6 +101,7 @@ export default tool({
         name: `Routes to ${input.name}`,
         geometryType: 'corvaneGeometryPolyline',
         fields: [...routeFields, integer('STOPS', 'Stops')],
+        renderer: byRoute(names, (colour) => line(colour, 3)),
         select: (
           values,
         ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8, (one->>4)::int
@@ -85,6 +111,7 @@ export default tool({
         name: `${input.name} by route`,
         geometryType: input.geometryType,
         fields: renamed([...copied, ...stopFields]),
+        renderer: byRoute(names, (colour) => marker(colour, 8)),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::int
           FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>0)::int ORDER BY place`,
       }),

@@ -1,13 +1,33 @@
-import type { SKRSContext2D } from '@napi-rs/canvas'
+import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { numberOf } from '../../../rules/drawing/attributes'
-import { isInside, scatter } from '../../../rules/drawing/dots'
+import { dotsInSwatch, isInside, scatter } from '../../../rules/drawing/dots'
 import type { View } from '../readMap'
 import { boundsOf, type Shape } from './shapes'
 import { css } from './symbols'
-import type { Attributes, Renderer } from './types'
+import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
 /** Sides of areas that all these places are held against. A request may want any number of dots. */
 const mostSides = 500_000_000
+
+/** Pixels of the screen to each side of a legend's piece of ground. */
+const swatchSide = 16
+
+/** Dots of one colour, as a legend shows them. */
+export function dotSymbol({ dotSize, legendOptions }: Renderer, color: Color): MapSymbol {
+  // Sharp on paper, too.
+  const canvas = createCanvas(4 * swatchSide, 4 * swatchSide)
+  const context = canvas.getContext('2d')
+  context.scale(4, 4)
+  context.fillStyle = css(color)
+  const size = Number(dotSize) || 2
+  for (const [x, y] of dotsInSwatch(swatchSide, size, legendOptions?.dotCoverage)) {
+    context.beginPath()
+    context.arc(x, y, size / 2, 0, 2 * Math.PI)
+    context.fill()
+  }
+  const imageData = canvas.toBuffer('image/png').toString('base64')
+  return { type: 'corvanePMS', imageData, contentType: 'image/png', width: 12, height: 12 }
+}
 
 /** Scatters a dot over an area for so many of something, each field in its own colour, as the page does. */
 export default function paintDots(

@@ -1,6 +1,8 @@
 import { type Canvas, createCanvas, DOMMatrix, type Image, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
 import {
   dashes,
+  decorations,
+  decorationWidth,
   hatches,
   hatchSide,
   isOpen,
@@ -193,7 +195,8 @@ export default class Symbols {
   text(symbol: TextSymbol, text: string, x: number, y: number) {
     const { context } = this
     const size = this.setFont(symbol)
-    context.textAlign = symbol.horizontalAlignment ?? 'center'
+    const alignment = symbol.horizontalAlignment ?? 'center'
+    context.textAlign = alignment
     context.textBaseline = 'alphabetic'
     context.direction = symbol.rightToLeft ? 'rtl' : 'ltr'
     const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
@@ -209,6 +212,16 @@ export default class Symbols {
       }
       context.fillStyle = css(symbol.color ?? [0, 0, 0, 255])
       context.fillText(line, x, baseline)
+      const rise = decorations[symbol.font?.decoration ?? '']
+      if (rise === undefined) continue
+      const { width } = context.measureText(line)
+      const left = x - width * { left: 0, center: 0.5, right: 1 }[alignment]
+      context.fillRect(
+        left,
+        baseline - rise * size,
+        width,
+        Math.max(this.point * 0.75, size * decorationWidth),
+      )
     }
   }
 }

@@ -93,7 +93,8 @@ export interface Renderer extends HeatColours<Color> {
   /** What one dot stands for, of those that are scattered over areas, and its size in pixels of the screen. */
   dotValue?: number
   dotSize?: number
-  fields?: { name: string; color: Color }[]
+  fields?: { name: string; alias?: string; color: Color }[]
+  legendOptions?: { valueUnit?: string; dotCoverage?: number }
   backgroundColor?: Color | null
   outline?: LineSymbol | null
 }

@@ -28,7 +28,7 @@ import serviceItems from './services'
 import troubled from './troubled'
 import unitedStates from './unitedStates'
 import type WebMap from './WebMap'
-import { mercator } from './WebMap'
+import webMapOf from './webMapOf'
 import world from './world'
 
 const maps: WebMap[] = [
@@ -113,28 +113,6 @@ export default function delivered(
 
 function describe({ id, title, snippet, tags, extent, access, groups = [] }: WebMap) {
   return { id, title, snippet, tags, extent, access: access ?? ('public' as const), groups, type: 'Web Map' }
-}
-
-function webMapOf(map: Omit<WebMap, keyof ReturnType<typeof describe>>) {
-  const { baseMap = baseMaps[0].id, layers, tables, bookmarks = [], spatialReference = mercator } = map
-  const chosen = baseMaps.find(({ id }) => id === baseMap)
-  return {
-    operationalLayers: layers,
-    baseMap: chosen ? { title: chosen.title, baseMapLayers: chosen.baseMapLayers } : baseMap,
-    ...(tables && { tables }),
-    bookmarks,
-    ...(map.timeSlider && { widgets: { timeSlider: { properties: map.timeSlider } } }),
-    ...((map.search || map.routing) && {
-      applicationProperties: {
-        viewing: {
-          ...(map.search && { search: { enabled: true, ...map.search } }),
-          ...(map.routing && { routing: { enabled: true } }),
-        },
-      },
-    }),
-    spatialReference,
-    version: '2.10',
-  }
 }
 
 function itemOf(owner: string, given: Partial<Item> & Pick<Item, 'id' | 'title' | 'type'>): Item {

@@ -44,6 +44,8 @@ export interface LegendItem {
 export interface LegendGroup {
   id?: number | string
   name: string
+  /** What all symbols have in common. */
+  note?: string
   items: LegendItem[]
 }
 

@@ -1,4 +1,5 @@
 import isInScale from '../../../rules/scales/isInScale'
+import type { LayerEntry } from '../../catalog/types'
 import { attributeOf, symbolsOf } from '../../maps/drawing/rendering'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
 import paintMap from '../../maps/paintMap'
@@ -34,10 +35,10 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
   return {
     paint: (context) => paintMap(context, { view, layers, wording }, read),
     legend: () =>
-      layers.map(({ id, layer: { name }, drawingInfo }) => ({
+      layers.map(({ id, layer: { name, fields }, drawingInfo }) => ({
         id,
         name,
-        items: itemsOf(drawingInfo, features[id].features),
+        items: itemsOf(drawingInfo, fields, features[id].features),
       })),
   }
 }
@@ -48,8 +49,12 @@ const mostSymbols = 30
 const mostNames = 3
 
 /** The symbols of the renderer, or else those that features have of their own, with whose they are. */
-function itemsOf(drawingInfo: DrawingInfo, features: FeatureJson[]): LegendItem[] {
-  const swatches = swatchesOf(drawingInfo.renderer)
+function itemsOf(
+  drawingInfo: DrawingInfo,
+  fields: LayerEntry['fields'],
+  features: FeatureJson[],
+): LegendItem[] {
+  const swatches = swatchesOf(drawingInfo.renderer, fields)
   if (swatches.length) return swatches.map((swatch) => ({ ...swatch, drawingInfo }))
   const drawn = features.filter(({ symbol }) => symbol && symbol.type !== 'corvaneTS')
   const alike = [...groupsOf(drawn, ({ symbol }) => JSON.stringify(symbol)).values()]

@@ -46,7 +46,7 @@ function asDynamicLayer(id: number, { layerDefinition = {} }: LayerJson) {
   return { dynamicLayers: JSON.stringify([{ id, source, definitionExpression, drawingInfo }]) }
 }
 
-function legendOf({ id, layer: { name }, drawingInfo }: ChosenLayer): LegendGroup {
-  const items = swatchesOf(drawingInfo.renderer).map((swatch) => ({ ...swatch, drawingInfo }))
+function legendOf({ id, layer: { name, fields }, drawingInfo }: ChosenLayer): LegendGroup {
+  const items = swatchesOf(drawingInfo.renderer, fields).map((swatch) => ({ ...swatch, drawingInfo }))
   return { id, name, items }
 }

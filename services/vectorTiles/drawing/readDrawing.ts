@@ -40,7 +40,9 @@ export default async function readDrawing(styleUrl: string, view: Part, read: Re
   const style = await jsonOf<StyleJson>(styleUrl, read)
   if (!Array.isArray(style.layers) || !style.sources) throw new ServiceFault(400, 'It has no style.')
   const unit = view.dpi / 96
-  const zoom = Math.max(0, Math.log2(metresAtFirst / (((view.box[2] - view.box[0]) / view.width) * unit)))
+  const exact = Math.log2(metresAtFirst / (((view.box[2] - view.box[0]) / view.width) * unit))
+  // Where layers begin, at whole levels, arithmetic must not miss them by a hair.
+  const zoom = Math.max(0, Number(exact.toFixed(3)))
   const layers = style.layers.map((layer) => new StyleLayer(layer, zoom)).filter(({ isShown }) => isShown)
   const used = Object.entries(style.sources).filter(
     ([id, { type }]) => type === 'vector' && layers.some(({ source }) => source === id),

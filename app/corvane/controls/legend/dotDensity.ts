@@ -1,3 +1,4 @@
+import { dotsInSwatch } from 'rules/drawing/dots'
 import type Color from '../../Color'
 import { substitute } from '../../lang'
 import { numberText } from '../../layers/fieldText'
@@ -9,13 +10,8 @@ import { svg } from '../../symbols/preview'
 type Dots = Pick<DotDensityRenderer, 'dotSize' | 'dotValue' | 'legendOptions'> &
   Partial<Pick<DotDensityRenderer, 'outline' | 'backgroundColor'>>
 
-/** Pixels of a swatch's side, and the percentage of it that dots cover. */
-const [swatchSize, coverage] = [30, 50]
-
-export function dotCount({ dotSize, legendOptions }: Dots, size = swatchSize): number {
-  const part = (legendOptions?.dotCoverage ?? coverage) / 100
-  return Math.round((size * size * part) / dotSize ** 2)
-}
+/** Pixels of a swatch's side. */
+const swatchSize = 30
 
 export function dotTitle({ dotValue, legendOptions }: Dots): string {
   const unit = legendOptions?.valueUnit ?? ''
@@ -34,14 +30,9 @@ export function dotSwatch(renderer: Dots, color: Color, opacity: number): SVGEle
     stroke: outline?.color?.toCss(true) ?? 'none',
     'stroke-width': 2 * (outline?.width ?? 0),
   })
-  const dots = Array.from({ length: dotCount(renderer) }, (_, index) => {
-    // Scattered, and the same at every drawing.
-    const [x, y] = [(index * 0.7548776662) % 1, (index * 0.5698402909) % 1]
-    const place = (part: number) => (dotSize / 2 + part * (swatchSize - dotSize)).toFixed(1)
-    return `M${place(x)},${place(y)}h0`
-  })
+  const dots = dotsInSwatch(swatchSize, dotSize, legendOptions?.dotCoverage)
   const path = svg('path', {
-    d: dots.join(''),
+    d: dots.map(([x, y]) => `M${x.toFixed(1)},${y.toFixed(1)}h0`).join(''),
     stroke: color.toCss(true),
     'stroke-width': dotSize,
     'stroke-linecap': 'round',

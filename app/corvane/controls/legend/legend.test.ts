@@ -1,3 +1,4 @@
+import { dotsInSwatch } from 'rules/drawing/dots'
 import { expect, it } from 'vitest'
 import Color from '../../Color'
 import FeatureLayer from '../../layers/FeatureLayer'
@@ -6,7 +7,6 @@ import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
 import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
-import { dotCount } from './dotDensity'
 import { getHeatmapStops } from './heatmap'
 import { groundIfPale } from './pale'
 import ramp, { gradientHeight } from './ramp'
@@ -133,8 +133,7 @@ it('knows renderers that are made of others', () => {
 })
 
 it('scatters as many dots as cover their part', () => {
-  const dots = { type: 'dotDensity' as const, dotSize: 2, dotValue: 1, fields: [] }
-  expect(dotCount({ ...dots, legendOptions: { dotCoverage: 50 } }, 20)).toBe(50)
+  expect(dotsInSwatch(20, 2)).toHaveLength(50)
 })
 
 it('shows sizes at numbers that are easy to read', () => {

@@ -1,4 +1,4 @@
-import { linesOf } from 'rules/drawing/forms'
+import { decorations, decorationWidth, linesOf } from 'rules/drawing/forms'
 import type TextSymbol from '../../symbols/TextSymbol'
 import type { Mark } from './marks'
 import { scratch } from './scratch'
@@ -61,11 +61,12 @@ export function textMark(symbol: TextSymbol): Mark | null {
       if (!color) return
       context.fillStyle = color.toCss(true)
       each((letters, x, y) => context.fillText(letters, x, y))
-      const rise = { underline: -0.12, 'line-through': 0.28, overline: 0.9 }[font.decoration]
+      const rise = decorations[font.decoration]
       if (rise == null) return
       lines.forEach((_, i) => {
         const y = top + ascent + i * step - rise * font.size
-        context.fillRect(left + (width - widths[i]!) * part, y, widths[i]!, Math.max(1, font.size / 14))
+        const thickness = Math.max(1, font.size * decorationWidth)
+        context.fillRect(left + (width - widths[i]!) * part, y, widths[i]!, thickness)
       })
     },
   }

@@ -29,8 +29,8 @@ export interface Wish {
 }
 
 /** Those that are on, the bottom one first; paper may have another scale, so those that the scale hides, too. */
-export function shownLayers({ layers, graphics }: CorvaneMap): Layer[] {
-  return [...layers, graphics].filter((layer) => {
+export function shownLayers({ layers, graphics, _marks }: CorvaneMap): Layer[] {
+  return [...layers, graphics, ..._marks].filter((layer) => {
     const isOff = layer.suspended && layer.visibleAtMapScale
     return layer.loaded && layer.visible && !isOff
   })
@@ -91,11 +91,12 @@ function coveredIn(layer: Layer, map: CorvaneMap, isPicture: boolean): Pick<Prin
 /** Whether a layer without anything to send would have something to show. */
 function isLost(layer: Layer, scale: number, isPicture: boolean): boolean {
   if (!layer.isVisibleAtScale(scale)) return false
-  return layer.suspended ? !!layer.url : isPicture && layer._getNodes().length > 0
+  if (layer.suspended) return !!layer.url
+  return isPicture && (layer._getNodes().length > 0 || !!layer.drawingError)
 }
 
-/** The map's extent in the world that is printed. */
-function onPaper({ extent, seenExtent }: CorvaneMap): Extent {
+/** An extent of the map, or all of it, in the world that is printed. */
+export function onPaper({ extent: whole, seenExtent }: CorvaneMap, extent = whole): Extent {
   return extent.offset(inOneWorld(seenExtent).xmin - seenExtent.xmin, 0)
 }
 

@@ -62,6 +62,9 @@ const cases: Record<string, object> = {
   'a line of dots': simple(line('Dot')),
   'a line of dashes and dots': simple(line('ShortDashDotDot')),
   'a hatch': simple(area('BackwardDiagonal')),
+  'the line of an underlined text': simple(
+    text({ text: ' '.repeat(20), font: { size: 9, decoration: 'underline' } }),
+  ),
 }
 const names = Object.keys(cases)
 const side = 60

@@ -1,0 +1,28 @@
+import baseMaps from './baseMaps'
+import type WebMap from './WebMap'
+import { mercator } from './WebMap'
+
+/** What the item of a web map holds. */
+export default function webMapOf(
+  map: Omit<WebMap, 'id' | 'title' | 'snippet' | 'tags' | 'extent' | 'access' | 'groups'>,
+) {
+  const { baseMap = baseMaps[0].id, layers, tables, bookmarks = [], spatialReference = mercator } = map
+  const chosen = baseMaps.find(({ id }) => id === baseMap)
+  return {
+    operationalLayers: layers,
+    baseMap: chosen ? { title: chosen.title, baseMapLayers: chosen.baseMapLayers } : baseMap,
+    ...(tables && { tables }),
+    bookmarks,
+    ...(map.timeSlider && { widgets: { timeSlider: { properties: map.timeSlider } } }),
+    ...((map.search || map.routing) && {
+      applicationProperties: {
+        viewing: {
+          ...(map.search && { search: { enabled: true, ...map.search } }),
+          ...(map.routing && { routing: { enabled: true } }),
+        },
+      },
+    }),
+    spatialReference,
+    version: '2.10',
+  }
+}
