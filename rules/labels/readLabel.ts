@@ -58,7 +58,7 @@ const joins = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Part[] {
   for (const expression of [info?.value, info?.expression, labelExpression]) {
     if (!expression) continue
-    if (!/"|\$feature|\bCONCAT\b/.test(expression)) return splitAt(expression, fields)
+    if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, fields)
     if (!expression.replace(joined, '').replace(joins, ''))
       return splitAt(expression, joined).filter((_, index) => index % 2)
     // Nobody runs a program here; where it reads one field alone, that stands for its result.

@@ -36,9 +36,10 @@ function serverOf({ limit = 250, marks, key = 'OBJECTID', lacks = [], refuses = 
     return {
       ...(key && { objectIdFieldName: 'OBJECTID' }),
       ...(marks && found.length > end && { exceededTransferLimit: true }),
-      features: found
-        .slice(start, end)
-        .map((id) => ({ attributes: { ...(key && { [key]: id }), NAME: `${id}` } })),
+      features: found.slice(start, end).map((id) => ({
+        attributes:
+          question['outFields'] === 'KIND' ? { KIND: 'Oak' } : { ...(key && { [key]: id }), NAME: `${id}` },
+      })),
     }
   }
   return { ask, asked }
@@ -78,6 +79,14 @@ test.each<[string, Server, isWhole?: boolean]>([
     for (const { attributes } of next.value.features!) names.push(attributes!['NAME'])
   expect(next.value).toBe(isWhole)
   expect([names.length, new Set(names).size]).toEqual(isWhole ? [count, count] : [250, 250])
+})
+
+test('records that look alike are told apart by all that they have', async () => {
+  const { ask } = serverOf({ key: '', lacks: ['returnIdsOnly'] })
+  const pages = readRecords(ask, { where: '1=1', outFields: 'KIND' }, () => modern)
+  let size = 0
+  for await (const { features } of pages) size += features!.length
+  expect(size).toBe(count)
 })
 
 const readAll = async (ask: (question: Question) => Promise<Answer>, described: Described, where = '1=1') => {

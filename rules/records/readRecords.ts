@@ -51,6 +51,9 @@ export default async function* readRecords<Page extends Answer>(
   const wanted = key ? listed : withKey(listed, named)
   if (wanted !== listed)
     return yield* readRecords(ask, { ...question, outFields: wanted!.join() }, describe, course)
+  // Without ids only whole records can be told apart.
+  if (!key && !ids.length && listed && !listed.includes('*'))
+    return yield* readRecords(ask, { ...question, outFields: '*' }, describe, course)
   if (total) course.expect?.(total)
   if (ids.length) {
     // By their ids the records come each once, even if others are added or deleted meanwhile.

@@ -69,12 +69,16 @@ export async function* readOn<Page extends Answer>(
   question: Question,
   first: RecordJson[],
 ): AsyncGenerator<Page, boolean> {
-  const known = new Set(first.map((record) => JSON.stringify(record)))
+  const textsOf = (records: RecordJson[]) => new Set(records.map((record) => JSON.stringify(record)))
+  let last = textsOf(first)
   for (let start = first.length; ; ) {
     const page = await ask({ ...question, resultOffset: start, resultRecordCount: first.length })
     const records = page.features ?? []
-    if (records.length && records.every((record) => known.has(JSON.stringify(record)))) return false
+    const texts = textsOf(records)
+    // Some answer the same page again, whatever they are asked for.
+    if (records.length && [...texts].every((text) => last.has(text))) return false
     yield page
+    last = texts
     start += records.length
     if (!(page.exceededTransferLimit ?? records.length >= first.length) || !records.length) return true
   }

@@ -71,7 +71,7 @@ export default class Reader extends AnswerReader {
       if (typeof answer !== 'string') return answer
       const moved = addressOf(readURL(answer, next)?.href ?? answer)
       // What was meant for one server is none of another's business.
-      if (moved.origin !== next.origin) {
+      if (moved.origin !== next.origin && !isSecured(next, moved)) {
         moved.searchParams.delete('token')
         posted?.delete('token')
       }
@@ -81,6 +81,12 @@ export default class Reader extends AnswerReader {
     }
     throw new ServiceFault(400, 'Its server sends from one address to the next.')
   }
+}
+
+/** Whether a server leads to its own secure address. */
+function isSecured(from: URL, to: URL): boolean {
+  const isSafer = from.protocol === 'http:' && to.protocol === 'https:'
+  return isSafer && from.hostname === to.hostname && !from.port && !to.port
 }
 
 /** An answer that never comes holds nobody up for good. */

@@ -51,7 +51,9 @@ const moves = new Map<string, string>()
 function noteMove(url: string, to: string): void {
   const [before, after] = [absolute(url), absolute(to)]
   const isSame = before?.hostname === after?.hostname && before?.pathname === after?.pathname
-  if (before && after && isSame && before.origin !== after.origin) moves.set(before.origin, after.origin)
+  const isSecure = after?.protocol === 'https:' || before?.protocol === 'http:'
+  if (before && after && isSame && isSecure && before.origin !== after.origin)
+    moves.set(before.origin, after.origin)
 }
 
 function movedAddress(url: string): string {

@@ -304,10 +304,13 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.mode === FeatureLayer.MODE_SNAPSHOT
   }
 
-  /** Shapes come as fine as one can see them, but for those that somebody may change and save. */
+  /**
+   * Shapes come as fine as one can see them, but for those that somebody may change and save, or by which alone a feature
+   * is known again.
+   */
   get isSimplified(): boolean {
     const hasShape = /Polyline|Polygon/.test(this.geometryType ?? '')
-    return this.autoGeneralize && hasShape && !this.isReadWhole && !this.isEditable()
+    return this.autoGeneralize && hasShape && !!this._ownKey && !this.isReadWhole && !this.isEditable()
   }
 
   get supportsPagination(): boolean {

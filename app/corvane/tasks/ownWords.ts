@@ -57,13 +57,14 @@ const numbers = new Map<string, Map<string, number>>()
 function numbered(features: FoundFeatures['features'], place: string): FoundFeatures['features'] {
   const known = numbers.get(place) ?? new Map<string, number>()
   numbers.set(place, known)
-  const taken = new Set<number>()
+  const copies = new Map<string, number>()
   return features.map((feature) => {
-    let text = JSON.stringify([feature.attributes, feature.geometry])
-    while (taken.has(known.get(text) ?? 0)) text += '+'
-    const id = known.get(text) ?? -known.size - 1
-    known.set(text, id)
-    taken.add(id)
+    const text = JSON.stringify([feature.attributes, feature.geometry])
+    const copy = copies.get(text) ?? 0
+    copies.set(text, copy + 1)
+    const name = copy ? `${text}${copy}` : text
+    const id = known.get(name) ?? -known.size - 1
+    known.set(name, id)
     return { ...feature, attributes: { [usualKey]: id, ...feature.attributes } }
   })
 }

@@ -1,4 +1,5 @@
 import type { Attributes } from 'corvane/graphic'
+import jsapi from 'corvane/nls/jsapi'
 import Grid, { type GridColumn, type GridStore, type RowId } from 'kesto/controls/Grid'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import { localizeNumber } from 'kesto/utils/texts'
@@ -112,6 +113,11 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.footer.replaceChildren(counted, this.selectedRowsLabel)
     this.tableCreated = true
     this.select(this.selectionRows)
+  }
+
+  /** Beside the count: the service has more than it hands out. */
+  protected tellPart(): void {
+    this.footer.append(make('span', 'self-footer', { textContent: jsapi.layers.partOfResult }))
   }
 
   /** Takes the grid away, and says why in its place. */

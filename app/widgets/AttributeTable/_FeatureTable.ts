@@ -14,7 +14,6 @@ import kindOf from 'corvane/layers/fieldKinds'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
-import jsapi from 'corvane/nls/jsapi'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import CSVUtils from 'kesto/CSVUtils'
@@ -282,7 +281,7 @@ export default class FeatureTable extends RecordsTable {
     this.selectionRows = selected
     this.createTable(Object.values(columns), store, count, isSortable)
     if (total !== null) this.selectedRowsLabel.before(this.makeFilterEnd())
-    if (isPart) this.footer.append(make('span', 'self-footer', { textContent: jsapi.layers.partOfResult }))
+    if (isPart) this.tellPart()
     if (isLess) void this.markPlaces()
     this.emit('data-loaded', {})
   }

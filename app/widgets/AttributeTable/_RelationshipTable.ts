@@ -1,4 +1,6 @@
+import type Graphic from 'corvane/graphic'
 import type { Attributes } from 'corvane/graphic'
+import Incomplete from 'corvane/io/Incomplete'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import readRelated from 'corvane/layers/features/readRelated'
@@ -80,9 +82,9 @@ export default class RelationshipTable extends RecordsTable {
     await this.read(
       async (signal) => {
         const definition = await this.readDefinition(signal)
-        return { definition, rows: await this.readRelated(definition, signal) }
+        return { definition, ...(await this.readRelated(definition, signal)) }
       },
-      ({ definition, rows }) => this.show(definition, rows),
+      ({ definition, rows, isPart }) => this.show(definition, rows, isPart),
     )
   }
 
@@ -113,7 +115,7 @@ export default class RelationshipTable extends RecordsTable {
   }
 
   /** Source by source in the order of their ids, however few records the service hands out at once. */
-  private async readRelated(definition: Definition, signal: AbortSignal): Promise<Attributes[]> {
+  private async readRelated(definition: Definition, signal: AbortSignal) {
     const { layer, selectedIds } = this.#request
     const { fields, objectIdField } = definition
     const outFields = fields
@@ -127,14 +129,20 @@ export default class RelationshipTable extends RecordsTable {
       returnGeometry: false,
       outFields: outFields.length ? fieldsToRead(outFields, definition) : ['*'],
     }
-    const found = await readRelated(layer!, query as Partial<RelationshipQuery>, signal)
+    const found = new Map<string, Graphic[]>()
+    let isPart = false
+    await readRelated(layer!, query as Partial<RelationshipQuery>, signal, found).catch((error) => {
+      if (!(error instanceof Incomplete)) throw error
+      isPart = true
+    })
     const sources = [...found.keys()].sort((a, b) => Number(a) - Number(b))
-    const rows = sources.flatMap((source) => found.get(source)!.map(({ attributes }) => attributes))
+    const records = sources.flatMap((source) => found.get(source)!.map(({ attributes }) => attributes))
     // Without ids of their own they are numbered, to be told apart.
-    return rows.map((row, index) => ({ [this.relationship.objectIdField]: index, ...row }))
+    const rows = records.map((row, index) => ({ [this.relationship.objectIdField]: index, ...row }))
+    return { rows, isPart }
   }
 
-  private show(definition: Definition, rows: Attributes[]): void {
+  private show(definition: Definition, rows: Attributes[], isPart: boolean): void {
     this.relationship.opened = true
     if (!rows.length) {
       this.showInstead(String(this.nls['noRelatedRecords']))
@@ -145,6 +153,7 @@ export default class RelationshipTable extends RecordsTable {
     const store = utils.generateMemoryStore(rows, this.relationship.objectIdField)
     const columns = utils.generateColumnsFromFields(this.popupInfo, fields, typeIdField, types, false)
     this.createTable(Object.values(columns), store, rows.length, false)
+    if (isPart) this.tellPart()
     this._currentSelectedIds = this.#request.selectedIds ?? null
     this.emit('data-loaded', {})
   }

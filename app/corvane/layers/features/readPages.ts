@@ -29,12 +29,18 @@ export async function* readAnswers(
   const task = new QueryTask(url)
   const end = new AbortController()
   const ended = signal ? AbortSignal.any([signal, end.signal]) : end.signal
-  const describe = () =>
-    descriptionOf(url) ?? readDescription<object>(url, { signal: ended }).catch(() => ({}))
   signal?.throwIfAborted()
   try {
+    // All answers are told in its words: known only after the first, it would make other records of the next.
+    const described =
+      descriptionOf(url) ?? (await readDescription<object>(url, { signal: ended }).catch(() => ({})))
     const content = task._content(new Query(query))
-    const isWhole = yield* readRecords((question) => task._read(question, ended), content, describe, course)
+    const isWhole = yield* readRecords(
+      (question) => task._read(question, ended),
+      content,
+      () => described,
+      course,
+    )
     signal?.throwIfAborted()
     if (!isWhole) throw new Incomplete()
   } finally {
