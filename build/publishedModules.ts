@@ -37,8 +37,11 @@ const folders = [
   'libs/usng',
 ]
 
-/** Modules that others look for under another id than the one where they have what they stand on. */
-const alsoKnownAs = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilter' }
+/** What our own widgets offer to others' besides. */
+const offered = ['widgets/Analysis/HelpContent', 'widgets/Summary/c']
+
+/** Modules that others know under another id as well. */
+const otherNames = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilter' }
 
 /**
  * Publishes modules of the application under their ids, so that a widget folder copied into the built
@@ -54,6 +57,7 @@ export default function publishedModules(app: string): Plugin {
     ...new Set([
       ...[...folders, ...themeFolders(app)].flatMap((folder) => modulesIn(app, folder)),
       ...usedByWidgets(app),
+      ...offered,
     ]),
   ]
   /** What the application imports itself when it needs it: an open page must not get a newer version's. */
@@ -100,8 +104,8 @@ export default function publishedModules(app: string): Plugin {
       // The builder finds them in the application that it frames.
       if (path.startsWith('/builder/')) return []
       const addressOf = (id: string) => (server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`)
-      const named = [...ids.map((id) => [id, id]), ...Object.entries(alsoKnownAs)]
-      const imports = Object.fromEntries(named.map(([name, id]) => [name, addressOf(id!)]))
+      const named = [...ids.map((id) => [id, id] as const), ...Object.entries(otherNames)]
+      const imports = Object.fromEntries(named.map(([name, id]) => [name, addressOf(id)]))
       return [
         {
           tag: 'script',

@@ -48,14 +48,15 @@ export default class InfoTemplate {
 
 function fill(part: TemplatePart, graphic: Graphic): Content {
   if (typeof part === 'function') return part(graphic)
-  return typeof part === 'string' ? fillAttributes(part, graphic.attributes) : part
+  return typeof part === 'string' ? fillAttributes(part, graphic) : part
 }
 
 /** Values are escaped: what a feature holds can't become markup. */
-function fillAttributes(text: string, attributes: Attributes): string {
-  return text.replace(/\$\{([^}]+)\}/g, (_, name: string) => {
+function fillAttributes(text: string, { attributes, markup }: Graphic): string {
+  return text.replace(/\$\{([^}]+)\}/g, (_, given: string) => {
+    const name = given.trim()
     if (name === '*') return listOf(attributes)
-    return escapeHTML(attributes[name.trim()])
+    return markup?.includes(name) ? String(attributes[name]) : escapeHTML(attributes[name])
   })
 }
 

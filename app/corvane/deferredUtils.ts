@@ -12,3 +12,5 @@ export function abortable<T>(request: CancellablePromise<T>, signal?: AbortSigna
   signal?.addEventListener('abort', cancel)
   return request.finally(() => signal?.removeEventListener('abort', cancel))
 }
+
+export default { abortable, derive }

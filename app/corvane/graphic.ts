@@ -26,6 +26,8 @@ export default class Graphic {
   symbol: MapSymbol | null
   attributes: Attributes
   infoTemplate: InfoTemplate | null
+  /** Names of attributes that the page itself wrote as markup; templates take all others for plain text. */
+  markup?: string[]
   visible = true
   /** Both are the layer's to set. */
   _layer: GraphicsLayer | null = null

@@ -117,3 +117,18 @@ function comparable(url: string): string {
     .replace(/\/$/, '')
     .toLowerCase()
 }
+
+export default {
+  absolute,
+  addProxy,
+  addProxyRule,
+  addressBelow,
+  canUseXhr,
+  findProxy,
+  getProxyRule,
+  isSameAddress,
+  isSameHost,
+  serverAt,
+  urlToObject,
+  withoutQuery,
+}

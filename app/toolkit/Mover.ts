@@ -25,8 +25,8 @@ interface Offset {
 
 interface Events {
   'first-move': Offset
-  move: Offset
-  'move-stop': Offset
+  move: [at: Offset, event: PointerEvent]
+  'move-stop': [at: Offset, event: PointerEvent]
 }
 
 /** How far a finger may slip on a press that isn't meant to move anything. */
@@ -86,14 +86,14 @@ export default class Mover extends Evented<Events> {
           last = moveTo(x, y)
           this.emit('first-move', last)
         } else last = moveTo(x, y)
-        this.emit('move', last)
+        this.emit('move', last, at)
       },
       { signal },
     )
     const stop = (at: PointerEvent) => {
       if (at.pointerId !== pointerId) return
       drag.abort()
-      if (last) this.emit('move-stop', last)
+      if (last) this.emit('move-stop', last, at)
     }
     listen(window, 'pointerup', stop, { signal })
     listen(window, 'pointercancel', stop, { signal })

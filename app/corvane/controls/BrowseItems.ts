@@ -14,9 +14,9 @@ import SummaryPopup from './browseItems/SummaryPopup'
 import titleClause from './browseItems/titleClause'
 import '../css/BrowseItems.css'
 
-/** What finds the items that a browser begins with. */
+/** What finds the items that a browser begins with; it may also have asked for them when it was added. */
 export interface BrowsePlugin {
-  fetchData(): Promise<unknown>
+  fetchData?(): Promise<unknown>
 }
 
 interface PluginClass {
@@ -117,7 +117,7 @@ export default class BrowseItems extends _EventedWidget<{
       async () => {
         const Plugin = (await registry.load(plugin)) as PluginClass
         Plugin.add(this)
-        await this.plugIn!.fetchData()
+        await this.plugIn?.fetchData?.()
       },
       () => {},
       this.attached('grid'),

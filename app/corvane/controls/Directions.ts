@@ -9,6 +9,7 @@ import takeClicks from '../map/takeClicks'
 import jsapi from '../nls/jsapi'
 import NAMessage from '../tasks/NAMessage'
 import type { ServiceDescription } from '../tasks/NAServiceDescription'
+import type RouteParameters from '../tasks/RouteParameters'
 import type RouteTask from '../tasks/RouteTask'
 import type { RouteSolveResult } from '../tasks/RouteTask'
 import Edit from '../toolbars/edit'
@@ -60,6 +61,7 @@ export default class Directions extends StopEditor {
   protected override drawing: RouteDrawing
   #dragging: RouteDragging | null = null
   #service: RouteService | null = null
+  #routeParams: Partial<RouteParameters> = {}
   #connecting: Promise<void> | null = null
   /** Counts what asks for a route: only the answer to the last counts. */
   #turn = 0
@@ -124,7 +126,7 @@ export default class Directions extends StopEditor {
 
   async #readService(): Promise<void> {
     const { travelModesServiceUrl, doNotFetchTravelModesFromOwningSystem, map } = this
-    this.#service ??= new RouteService(this.routeTaskUrl, this.routeParams, map.spatialReference)
+    this.#service ??= new RouteService(this.routeTaskUrl, this.#routeParams, map.spatialReference)
     const service = this.#service
     if (service.description) return
     try {
@@ -160,12 +162,22 @@ export default class Directions extends StopEditor {
     if (usual && !parameters.travelMode) service.setTravelMode(usual)
     this.showTravelModes(service.travelModes, service.travelMode, networkDataset!.networkAttributes)
     this.showChoices()
+    this.changed()
   }
 
   #finishLoading(): void {
     if (this.loaded || this.destroyed) return
     this.loaded = true
     this.onLoad()
+  }
+
+  /** What each request says besides its stops; a field that is changed counts from the next one on. */
+  get routeParams(): Partial<RouteParameters> {
+    return this.#service?.parameters ?? this.#routeParams
+  }
+
+  set routeParams(fields: Partial<RouteParameters>) {
+    Object.assign(this.routeParams, fields)
   }
 
   get routeTask(): RouteTask | null {

@@ -118,7 +118,7 @@ export default class InfoWindow extends InfoWindowBase {
     const isOnMap = 'spatialReference' in point
     if (isOnMap && !map) return
     this.mapCoords = isOnMap ? point : null
-    const coords = isOnMap ? map!.toScreen(point, true) : point
+    const coords = isOnMap ? map!.toScreen(point, true) : new ScreenPoint(point.x, point.y)
     if (map) coords.x = shownOn(coords.x, map)
     this.coords = coords
     const wished = anchor && this.#anchors.includes(anchor) ? anchor : this._getAnchor(coords)

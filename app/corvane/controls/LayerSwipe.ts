@@ -65,6 +65,8 @@ export default class LayerSwipe extends _MapControl<Events> {
   #following: Handle | null = null
   /** A press that moved the lens is no click. */
   #wasMoved = false
+  /** Whether somebody has put the handle where it stands. */
+  #isPut = false
 
   constructor(options: LayerSwipeOptions = {}, node?: HTMLElement | string | null) {
     const { map, theme = 'LayerSwipe' } = options
@@ -96,8 +98,8 @@ export default class LayerSwipe extends _MapControl<Events> {
   set type(type: string) {
     this.#type = type
     this.#showKind()
-    this.#handle.style.left = ''
-    if (this.loaded && this.#enabled) this.#fit()
+    this.#isPut = false
+    this.#begin()
   }
 
   get invertPlacement(): boolean {
@@ -152,6 +154,8 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.#apply()
     super.begin()
     this.swipe()
+    // Its style sheet may come late, and with it its size.
+    this.watchSize(() => this.#isPut || this.#begin(), this.#handle)
   }
 
   /** Clips every layer by where the handle stands. */
@@ -212,6 +216,11 @@ export default class LayerSwipe extends _MapControl<Events> {
     for (const layer of this.layers) layer.setClip(null)
   }
 
+  #begin(): void {
+    this.#handle.style.left = ''
+    if (this.loaded && this.#enabled) this.#fit()
+  }
+
   /** A handle that would be outside of the map goes back to where it began. */
   #fit(): void {
     const { width, height } = this.map!
@@ -256,7 +265,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     })
     this.own(mover)
     mover.on('move', () => {
-      this.#wasMoved = true
+      this.#wasMoved = this.#isPut = true
       this.swipe()
     })
     this.listen(handle, 'pointerdown', () => (this.#wasMoved = false), { capture: true })
@@ -274,6 +283,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     if (!step) return
     const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = this.#handle
     const { width, height } = this.map!
+    this.#isPut = true
     this.#moveTo({
       left: Math.max(0, Math.min(width - offsetWidth, offsetLeft + step.x)),
       top: Math.max(0, Math.min(height - offsetHeight, offsetTop + step.y)),

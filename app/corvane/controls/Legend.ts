@@ -1,10 +1,10 @@
 import '../css/Legend.css'
+import type Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
 import Loading from 'toolkit/Loading'
 import make from 'toolkit/make'
-import type GraphicsLayer from '../layers/GraphicsLayer'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
@@ -37,6 +37,7 @@ const layerEvents = [
   'scale-range-change',
   'renderer-change',
   'drawing-change',
+  'rendering-change',
 ] as const
 /** Milliseconds within which answers wait for each other, so that what one reads doesn't move at each of them. */
 const patience = 300
@@ -198,7 +199,7 @@ export default class Legend extends _EventedWidget {
       if (this.useAllMapLayers)
         for (const event of ['layer-add', 'layer-remove', 'layers-reordered'] as const)
           followed.push(map!.on(event, refresh))
-      for (const layer of layers as GraphicsLayer[])
+      for (const layer of layers as Evented[])
         for (const event of layerEvents) followed.push(layer.on(event, refresh))
     }
     this.#followed = handles(...followed)

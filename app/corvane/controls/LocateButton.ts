@@ -85,6 +85,8 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
   declare geolocationOptions: PositionOptions
   /** The mark of the last place. */
   highlightGraphic: Graphic | null = null
+  /** The browser's number for following the device; null while it doesn't. */
+  watchId: number | null = null
 
   #button = this.attached('button')
   #useTracking: boolean
@@ -193,14 +195,17 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     const fail = (error: Error | GeolocationPositionError) => {
       if (!signal.aborted) this.#fail(error)
     }
-    const watch = device.watchPosition(
+    const watch = (this.watchId = device.watchPosition(
       (position) => {
         this.#goTo(position, signal).then((found) => signal.aborted || this.#found(found), fail)
       },
       (error) => fail(error ?? new Error('LocateButton::Could not get tracking position.')),
       this.geolocationOptions,
-    )
-    signal.addEventListener('abort', () => device.clearWatch(watch))
+    ))
+    signal.addEventListener('abort', () => {
+      device.clearWatch(watch)
+      this.watchId = null
+    })
   }
 
   async #goTo(given: GeolocationPosition, signal: AbortSignal): Promise<LocateEvent> {

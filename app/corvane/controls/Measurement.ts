@@ -103,6 +103,11 @@ export default class Measurement extends Control<Events> {
   currentLocationUnit = ''
   numberPattern: Intl.NumberFormatOptions = { minimumFractionDigits: 2, maximumFractionDigits: 2 }
   table: LocationTable
+  /** The area that was measured last. */
+  measureGeometry: Geometry | null = null
+  /** Longitude and latitude of the place that was clicked last. */
+  markerLocationX: number | null = null
+  markerLocationY: number | null = null
   /** All that was drawn and not yet cleared. */
   _measureGraphics: Graphic[] = []
   resultValue = this.attached('resultValue')

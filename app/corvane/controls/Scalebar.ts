@@ -89,6 +89,12 @@ export default class Scalebar extends Control {
     else this.own(map.once('load', () => this.#measure(map.extent)))
   }
 
+  /** "linearUnit" where lengths are counted on the map's own plane. */
+  get mapUnit(): string {
+    const { spatialReference: reference } = this.map!
+    return reference.isGeographic() || reference.isWebMercator() ? 'corvaneDecimalDegrees' : 'linearUnit'
+  }
+
   show(): void {
     this.domNode.hidden = false
     // A hidden bar doesn't know its height on the map.

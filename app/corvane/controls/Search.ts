@@ -24,7 +24,7 @@ import defaultSymbol from './search/defaultSymbol'
 import pointer from './search/images/search-pointer.png'
 import { nameOfSuggestion, noResults } from './search/menus'
 import { defaults, type SearchOptions } from './search/options'
-import popupContent from './search/popupContent'
+import { content, popupAttributes, pressed } from './search/popupContent'
 import readQuery, { type SearchQuery } from './search/readQuery'
 import SearchBox from './search/SearchBox'
 import sortAnswers from './search/sortAnswers'
@@ -95,10 +95,11 @@ export default class Search extends SearchBox<SearchEvents> {
     super(node)
     const { sources, activeSourceIndex, ...own } = { ...defaults, ...options }
     this.labelSymbol = new TextSymbol('', new Font(14, 'normal', 'normal', 'bold', 'Arial'), labelColor)
-    this.infoTemplate = new InfoTemplate(texts.searchResult, () => this.#describeSelected())
+    this.infoTemplate = new InfoTemplate(texts.searchResult, content)
     Object.assign(this, own)
     this.sources = sources ?? [this.defaultSource]
     this.activeSourceIndex = activeSourceIndex
+    this.listen(document, 'click', ({ target }) => this.#pressInPopup(target as Element), { capture: true })
   }
 
   /** "load" tells that all sources are known. */
@@ -124,6 +125,7 @@ export default class Search extends SearchBox<SearchEvents> {
   override set value(value: string) {
     if (value !== super.value) this.#picked = null
     super.value = value
+    this.changed()
   }
 
   override get activeSourceIndex(): SourceIndex {
@@ -187,6 +189,7 @@ export default class Search extends SearchBox<SearchEvents> {
         ? { text: suggestion.text, magicKey: suggestion.magicKey }
         : { _objectId: suggestion.feature!.attributes[source.featureLayer!.objectIdField] as number }
     this.#picked = { source, request }
+    this.changed()
     void this.search()
   }
 
@@ -350,12 +353,13 @@ export default class Search extends SearchBox<SearchEvents> {
     this.selectedResult = result
 
     const { geometry } = feature
-    const attributes = { ...feature.attributes, searchResult: result.name }
+    const { attributes, markup } = this.#describe(result)
     const layer = this.graphicsLayer ?? this.map?.graphics
     const label = (this.labelGraphic ??= new Graphic())
     label.setGeometry(geometry).setAttributes(attributes).setSymbol(named(look.labelSymbol, result.name))
     setShown(label, layer, look.enableLabel)
     const highlight = (this.highlightGraphic ??= new Graphic())
+    highlight.markup = markup
     highlight.setGeometry(geometry).setAttributes(attributes)
     highlight.setSymbol(named(look.highlightSymbol, result.name))
     highlight.setInfoTemplate(look.enableInfoWindow ? look.infoTemplate! : null)
@@ -405,17 +409,17 @@ export default class Search extends SearchBox<SearchEvents> {
     return found ? Number(found[0]) : this.activeSourceIndex
   }
 
-  #describeSelected(): HTMLElement {
-    const { selectedResult: chosen, searchResults: results, sources, theme } = this
-    return popupContent(chosen!, {
-      id: this._moreResultsId,
-      theme,
-      results,
-      sources,
-      limitOf: (source) => source.maxResults || this.maxResults,
-      choose: (result) => this.select(result),
-      switchCoordinates: () => this.#switchCoordinates(chosen!),
-    })
+  #describe(result: SearchResult): ReturnType<typeof popupAttributes> {
+    const { _moreResultsId: id, searchResults: results, sources, theme } = this
+    const limitOf = (source: SearchSource) => source.maxResults || this.maxResults
+    return popupAttributes(result, { id, theme, results, sources, limitOf })
+  }
+
+  /** Any template may hold what was found besides. */
+  #pressInPopup(target: Element): void {
+    const wish = pressed(target, this._moreResultsId)
+    if (wish === 'switch') this.#switchCoordinates(this.selectedResult!)
+    else if (wish) this.select(this.searchResults![wish.sourceIndex]![wish.index]!)
   }
 
   get _moreResultsId(): string {
@@ -442,6 +446,7 @@ export default class Search extends SearchBox<SearchEvents> {
     this.value = ''
     this.#picked = null
     this.searchResults = this.suggestResults = this.selectedResult = null
+    this.changed()
     this.showSuggestions('', null)
     this._hideMenus()
     this.#closePopup()

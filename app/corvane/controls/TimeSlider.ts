@@ -57,9 +57,9 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   #tickCount: number | null = null
   #timer = 0
 
-  constructor(options: TimeSliderOptions = {}, node?: HTMLElement | string | null) {
+  constructor(options?: TimeSliderOptions | null, node?: HTMLElement | string | null) {
     super({ template, texts }, node)
-    this.#options = options
+    this.#options = options ?? {}
     this.listen(this.playPauseBtn, 'click', () => (this.playing ? this.pause() : this.play()))
     this.listen(this.previousBtn, 'click', () => this._bumpSlider(-1))
     this.listen(this.nextBtn, 'click', () => this._bumpSlider(1))

@@ -1,4 +1,6 @@
 import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+import Extent from './Extent'
 
 /** A box given by its top-left corner and its size, on the screen or on the map. */
 export default class Rect {
@@ -12,4 +14,15 @@ export default class Rect {
     public height: number,
     public spatialReference?: SpatialReference,
   ) {}
+
+  /** On the map, where y grows upward. */
+  getExtent(): Extent {
+    const { x, y, width, height } = this
+    return new Extent(x, y - height, x + width, y, this.spatialReference)
+  }
+
+  toJson(): { x: number; y: number; width: number; height: number; spatialReference?: SpatialReferenceJSON } {
+    const { x, y, width, height, spatialReference } = this
+    return { x, y, width, height, ...(spatialReference && { spatialReference: spatialReference.toJson() }) }
+  }
 }

@@ -40,3 +40,5 @@ export function fromJson(json: GeometryJSON): Geometry {
   if ('xmin' in json) return new Extent(json)
   throw new Error('This is no geometry: ' + JSON.stringify(json).slice(0, 100))
 }
+
+export default { fromJson, featureGeometry, getJsonType }

@@ -84,6 +84,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   pixelSizeX = 0
   pixelSizeY = 0
   bandCount = 0
+  extent: Extent | null = null
   bands: Band[] = []
   fields: Field[] = []
   objectIdField: string | null = null

@@ -1,3 +1,6 @@
+import addressWithToken from '../io/addressWithToken'
+import kernel from '../kernel'
+
 /** A result that can be used as a list before it is there. */
 export interface PortalList<T> extends PromiseLike<unknown> {
   total: Promise<number> | number
@@ -25,7 +28,9 @@ export function PortalResult(answer: unknown): unknown {
   // The promise itself stays as it is; others may hold it, too.
   const result = (isPending ? delegateOf(value) : answer) as Record<string, unknown>
   if (result['total'] == null) {
-    const total = value.then((come) => (come as { total?: number })?.total ?? listIn(come).length)
+    const count = (come: Answer<unknown>) => (come as { total?: number })?.total ?? listIn(come).length
+    // What is there already is counted before it gets a total of its own.
+    const total = isPending ? value.then(count) : Promise.resolve(count(answer as Answer<unknown>))
     // Who waits for the list hears of a failure there.
     total.catch(() => undefined)
     result['total'] = total
@@ -53,4 +58,62 @@ function listIn(value: Answer<unknown> | null | undefined): unknown[] {
   return value?.results ?? []
 }
 
-export default { PortalResult }
+interface ListingJSON {
+  itemId: string
+  created?: number | null
+  banner?: string | null
+  thumbnail?: string | null
+  largeThumbnail?: string | null
+  screenshots?: string[] | null
+  listingProperties?: Record<string, unknown> | null
+  properties?: Record<string, unknown> | null
+  vendor?: { name?: string; thumbnail?: string | null } | null
+  userItemUrl?: string | null
+  [member: string]: unknown
+}
+
+const listingDefaults = { priceDesc: '', creditsPerTransaction: 0, listingAccess: 'private' }
+const propertyDefaults = { systemRequirements: '', termsAndConditions: '', version: '1.0' }
+
+/** An offer of a portal's marketplace, with whole addresses in the place of names. */
+export class PortalListing {
+  [member: string]: unknown
+  id: string
+  url: string
+
+  constructor(json: ListingJSON, portalUrl = `${kernel._orluneUrl}/`) {
+    Object.assign(this, json)
+    const { itemId, userItemUrl, vendor } = json
+    this.id = itemId
+    this.url = addressOf(`${portalUrl}content/${userItemUrl ? 'items' : 'listings'}/${itemId}`)
+    const info = (name?: string | null) => (name ? addressOf(`${this.url}/info/${name}`) : '')
+    const vendorFolder = userItemUrl ? `${portalUrl}portals/self/resources` : `${this.url}/vendorinfo`
+    Object.assign(this, {
+      commentsUrl: `${this.url}/comments`,
+      created: json.created ? new Date(json.created) : null,
+      banner: info(json.banner),
+      thumbnail: info(json.thumbnail),
+      largeThumbnail: info(json.largeThumbnail),
+      screenshots: (json.screenshots ?? []).map(info),
+      avgRating: json['avgRating'] ?? 0,
+      numRatings: json['numRatings'] ?? 0,
+      numComments: json['numComments'] ?? 0,
+      listingProperties: { ...listingDefaults, ...truthy(json.listingProperties) },
+      properties: { ...propertyDefaults, ...truthy(json.properties) },
+      vendorName: vendor?.name ?? '',
+      vendorThumbnail: vendor?.thumbnail ? addressOf(`${vendorFolder}/${vendor.thumbnail}`) : '',
+    })
+  }
+}
+
+function truthy(record: Record<string, unknown> | null | undefined): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => value))
+}
+
+/** A secure page shows nothing that comes over plain http; a private picture needs the reader's token. */
+function addressOf(url: string): string {
+  const address = location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
+  return addressWithToken(address)
+}
+
+export default { PortalResult, PortalListing }

@@ -37,3 +37,5 @@ export function fromJson(json: RendererJSON | null | undefined): AnyRenderer | n
 function partOf(json: unknown): Renderer | null {
   return fromJson(json as RendererJSON | null)
 }
+
+export default { fromJson }

@@ -19,6 +19,8 @@ export type MarkerStyle = keyof typeof styles
 
 export default class SimpleMarkerSymbol extends MarkerSymbol {
   static readonly STYLE_CIRCLE = 'circle'
+  /** The usual form, filled. */
+  static readonly STYLE_SOLID = 'circle'
   static readonly STYLE_SQUARE = 'square'
 
   readonly declaredClass = 'corvane.symbol.SimpleMarkerSymbol'

@@ -5,9 +5,10 @@ import PictureMarkerSymbol from './PictureMarkerSymbol'
 import SimpleFillSymbol from './SimpleFillSymbol'
 import SimpleLineSymbol from './SimpleLineSymbol'
 import SimpleMarkerSymbol from './SimpleMarkerSymbol'
+import { getShapeDescriptors } from './shapes'
 import TextSymbol from './TextSymbol'
 
-export { getShapeDescriptors } from './shapes'
+export { getShapeDescriptors }
 
 const classes = {
   corvaneSMS: SimpleMarkerSymbol,
@@ -25,3 +26,5 @@ export function fromJson(json: SymbolJSON | null | undefined): AnySymbol | null 
   const Class = classes[json?.type as keyof typeof classes]
   return json && Class ? new Class(json) : null
 }
+
+export default { fromJson, getShapeDescriptors }

@@ -1,6 +1,7 @@
 import Extent from '../geometry/Extent'
 import type { ExtentJSON, Position } from '../geometry/Geometry'
 import Polyline from '../geometry/Polyline'
+import type Graphic from '../graphic'
 import SpatialReference from '../SpatialReference'
 import readCompressedGeometry from './compressedGeometry'
 import FeatureSet from './FeatureSet'
@@ -34,6 +35,8 @@ export default class DirectionsFeatureSet extends FeatureSet {
   totalDriveTime?: number
   /** For each feature, the parts of its text that are to be seen at a glance. */
   strings: (ManeuverString[] | undefined)[] = []
+  /** Each maneuver as the service told it and as the map shows it; `features` leaves out those at waypoints. */
+  featuresWithWaypoints: Graphic[] = []
   /** The whole route in one path. */
   mergedGeometry: Polyline
 

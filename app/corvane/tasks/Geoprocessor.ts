@@ -1,3 +1,4 @@
+import Evented from 'toolkit/Evented'
 import { abortable } from '../deferredUtils'
 import { unreadable } from '../io/answer'
 import { withParameters } from '../io/parameters'
@@ -16,6 +17,15 @@ import Task, { type Callback, type Errback, known } from './Task'
 /** Values by the names that the tool gives its parameters. */
 type Parameters = Record<string, unknown>
 type Result = ParameterValue | null
+
+/** A third function of its `then` hears how far the job is. */
+export interface RunningJob extends CancellablePromise<JobInfo> {
+  then<Done = JobInfo, Failed = never>(
+    done?: ((job: JobInfo) => Done | PromiseLike<Done>) | null,
+    failed?: ((reason: unknown) => Failed | PromiseLike<Failed>) | null,
+    progress?: ((job: JobInfo) => void) | null,
+  ): Promise<Done | Failed>
+}
 
 const running = [
   JobInfo.STATUS_SUBMITTED,
@@ -108,12 +118,17 @@ export default class Geoprocessor extends Task {
     callback?: Callback<[JobInfo]>,
     statusCallback?: Callback<[JobInfo]>,
     errback?: Errback,
-  ): CancellablePromise<JobInfo> {
+  ): RunningJob {
     const stop = new AbortController()
+    const followers = new Evented<{ progress: JobInfo }>()
+    const tellStatus = (job: JobInfo) => {
+      this._successHandler([job], 'onStatusUpdate', statusCallback)
+      followers.emit('progress', job)
+    }
     const submitted = this.send<JobJSON>('/submitJob', this.#content(parameters), { usePost: true })
-    const result = this.#end(submitted, statusCallback, stop).then(
+    const result = this.#end(submitted, tellStatus, stop).then(
       (job) => {
-        this._successHandler([job], { hook: 'onJobComplete', callback })
+        this._successHandler([job], 'onJobComplete', callback)
         return job
       },
       (error: Error) => {
@@ -125,7 +140,12 @@ export default class Geoprocessor extends Task {
     const isHeard = () => result.catch(() => undefined)
     if (errback || this.hasListeners('error')) isHeard()
     stop.signal.addEventListener('abort', isHeard)
+    const then: RunningJob['then'] = (done, failed, progress) => {
+      if (progress) followers.on('progress', progress)
+      return Promise.prototype.then.call(result, done, failed) as never
+    }
     return Object.assign(result, {
+      then,
       cancel: (reason: Error = new DOMException('The request was cancelled.', 'AbortError')) =>
         stop.abort(reason),
     })
@@ -133,7 +153,7 @@ export default class Geoprocessor extends Task {
 
   async #end(
     submitted: CancellablePromise<JobJSON>,
-    statusCallback: Callback<[JobInfo]> | undefined,
+    tellStatus: (job: JobInfo) => void,
     stop: AbortController,
   ): Promise<JobInfo> {
     const { signal } = stop
@@ -143,7 +163,7 @@ export default class Geoprocessor extends Task {
     try {
       for (;;) {
         signal.throwIfAborted()
-        this._successHandler([job], { hook: 'onStatusUpdate', callback: statusCallback })
+        tellStatus(job)
         signal.throwIfAborted()
         if (!running.includes(job.jobStatus)) return job
         await pause(this.updateDelay, signal)
@@ -244,7 +264,7 @@ export default class Geoprocessor extends Task {
             { imageParameters },
           )
         : new GPResultImageLayer(address(`${path}/jobs/${jobId}/results/${resultName}`), { imageParameters })
-    this._successHandler([layer], { hook: 'onGetResultImageLayerComplete', callback })
+    this._successHandler([layer], 'onGetResultImageLayerComplete', callback)
     return layer
   }
 

@@ -17,6 +17,12 @@ export interface Listeners<Values extends unknown[]> {
   errback?: Errback
 }
 
+/** What an operation of a task's own making hands out, as `Promise.withResolvers` gives it. */
+export interface Deferred {
+  resolve(value: unknown): void
+  reject(error: Error): void
+}
+
 /** What has its own JSON form; a set of features takes other geometries in the place of its own. */
 interface HasJson {
   toJson(geometries?: (Geometry | null)[]): unknown
@@ -36,6 +42,8 @@ export default class Task extends Evented {
     super()
     this.url = url
     this._url = urlToObject(url)
+    // Tasks hand it on as it is.
+    this._errorHandler = this._errorHandler.bind(this)
   }
 
   onError(_error: Error): void {}
@@ -45,16 +53,23 @@ export default class Task extends Evented {
     super.registerConnectEvents()
   }
 
-  /** Tells the hook of that name, and with it its event, then the callback. */
-  _successHandler<Values extends unknown[]>(values: Values, { hook, callback }: Listeners<Values>): void {
+  /** Tells the hook of that name, and with it its event, then the callback; whoever waits gets the first value. */
+  _successHandler<Values extends unknown[]>(
+    values: Values,
+    hook?: string | null,
+    callback?: Callback<Values>,
+    deferred?: Deferred | null,
+  ): void {
     if (hook)
       inform(() => (this as unknown as Record<string, (...args: unknown[]) => void>)[hook]?.(...values))
     inform(() => callback?.(...values))
+    deferred?.resolve(values[0])
   }
 
-  _errorHandler(error: Error, errback?: Errback): void {
+  _errorHandler(error: Error, errback?: Errback, deferred?: Deferred | null): void {
     inform(() => this.onError(error))
     inform(() => errback?.(error))
+    deferred?.reject(error)
   }
 
   /**
@@ -94,7 +109,7 @@ export default class Task extends Evented {
     read: (answer: NonNullable<Answer>) => Values | Promise<Values>,
     listeners: Listeners<Values> = {},
   ): CancellablePromise<Values[0]> {
-    const { errback } = listeners
+    const { hook, callback, errback } = listeners
     const result = asked
       .then(async (answer) => {
         try {
@@ -106,7 +121,7 @@ export default class Task extends Evented {
       })
       .then(
         (values) => {
-          this._successHandler(values, listeners)
+          this._successHandler(values, hook, callback)
           return values[0]
         },
         (error: Error) => {

@@ -106,9 +106,11 @@ it('rounds and labels classes, which reach as far as the values that are meant',
   const format = (value: number) => value.toLocaleString('en')
   expect(last.label).toBe(`from ${format(last.minValue)} - ${format(last.maxValue)} km²`)
 
-  // The range is a matter of classes: values stay what they are.
-  const { infos: values } = await task.execute(wish(unique({ attributeField: 'STATE_NAME' }), { where }))
-  expect(values).toEqual([expect.objectContaining({ value: 'Texas' })])
+  const states = wish(unique({ attributeField: 'STATE_NAME' }))
+  const ends = { features: [{ attributes: { MIN_NAME: 'Aland', MAX_NAME: 'Zealand' } }] }
+  vi.spyOn(QueryTask.prototype, 'execute').mockResolvedValue(ends as never)
+  const { infos: values } = (await task.execute(states)) as UniqueValueRenderer
+  expect([values[0]!.value, values.at(-1)!.value]).toEqual(['Aland', 'Zealand'])
 })
 
 it('fails in words where there is nothing to make classes of', async () => {

@@ -98,6 +98,8 @@ export default class DrawBox extends Control<Events> {
 
   /** The one that was chosen; it isn't pressed while another tool has the map's clicks. */
   #tool: HTMLElement | null = null
+  /** Whether the owner switched the map's pop-ups off here. */
+  #keepsPopupsOff = false
   #items = [...this.attached('itemsNode').children] as HTMLElement[]
 
   constructor(options: DrawBoxOptions = {}, node?: HTMLElement | string | null) {
@@ -170,6 +172,7 @@ export default class DrawBox extends Control<Events> {
   deactivate(): void {
     this.#tool = null
     this.drawToolBar?.deactivate()
+    if (this.#keepsPopupsOff) this.enableWebMapPopup()
   }
 
   clear(): void {
@@ -192,10 +195,13 @@ export default class DrawBox extends Control<Events> {
   }
 
   enableWebMapPopup(): void {
+    this.#keepsPopupsOff = false
     this.map?.setInfoWindowOnClick(true)
   }
 
+  /** Until the tools are put away. */
   disableWebMapPopup(): void {
+    this.#keepsPopupsOff = true
     this.map?.setInfoWindowOnClick(false)
   }
 

@@ -250,16 +250,16 @@ export default class Popup extends Control {
         return { l: box.left - beyond, t: box.top, w: box.width + 2 * beyond, h: box.height }
       },
     })
-    mover.on('first-move', () => this.onMoving())
-    mover.on('move-stop', () => this.onMoveStop())
+    mover.on('move', (_at, event) => this.onMoving(event))
+    mover.on('move-stop', (_at, event) => this.onMoveStop(event))
     this.own(mover)
   }
 
-  onMoving(): void {
+  onMoving(_event: PointerEvent): void {
     this.domNode.style.opacity = '0.9'
   }
 
-  onMoveStop(): void {
+  onMoveStop(_event: PointerEvent): void {
     this.domNode.style.opacity = '1'
   }
 

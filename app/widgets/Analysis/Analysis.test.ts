@@ -41,7 +41,12 @@ test('offers what the user may do and the map has layers for; the result is on t
 })
 
 test('a form of somebody else’s opens and is left like ours; a tool without one isn’t offered', async () => {
+  let form: Control
   class OwnForm extends Control {
+    override startup() {
+      super.startup()
+      form = this
+    }
     _setTitleAttr(title: string) {
       this.domNode.textContent = `A form for ${title}`
     }
@@ -58,6 +63,10 @@ test('a form of somebody else’s opens and is left like ours; a tool without on
   const widget = await openWidget<Widget>('Analysis', { map: await openWebMap('city-regions'), config })
   await toolOf('Merge Layers').click()
   await expect.element(page.getByText('A form for Merge Layers')).toBeVisible()
+  form!.emit('start', {})
+  form!.emit('job-status', { jobId: 'a', jobStatus: 'corvaneJobSucceeded', message: 'All merged' })
+  await expect.element(page.getByText('All merged')).toBeVisible()
+  expect(widget.domNode.querySelector('.job-message.waiting')).toBe(null)
   widget.onClose()
   widget.onOpen()
   await toolOf(nls.allTools).click()

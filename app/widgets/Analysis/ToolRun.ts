@@ -90,9 +90,12 @@ export default class ToolRun extends Control {
   }
 
   _onJobStatusChange({ jobStatus, message }: JobEvents['job-status']): void {
+    const hasFailed = failures.includes(jobStatus)
     if (jobStatus === JobInfo.STATUS_EXECUTING) this._appendExecutingMessage()
-    else if (failures.includes(jobStatus)) this.#say(message, 'failed')
-    else if (jobStatus === JobInfo.STATUS_SUCCEEDED) this.#say(message)
+    else if (hasFailed || jobStatus === JobInfo.STATUS_SUCCEEDED) {
+      this._onJobDone()
+      this.#say(message, hasFailed ? 'failed' : undefined)
+    }
   }
 
   _onJobCancelled(): void {

@@ -160,8 +160,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       }),
     )
     // A phone's pop-up shows its title alone at first.
-    control.infoTemplate?.setTitle(({ attributes }) =>
-      appInfo.isRunInMobile ? escapeHTML(attributes['searchResult']) : this.nls.searchResult,
+    control.infoTemplate?.setTitle(() =>
+      appInfo.isRunInMobile ? escapeHTML(control.selectedResult?.name) : this.nls.searchResult,
     )
     this.searchControl = control
     control.placeAt(this.attached('searchNode')).startup()

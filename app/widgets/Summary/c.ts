@@ -45,33 +45,53 @@ export default class OdometerCounter {
     allCharacters: ` ${letters}${digits}${signs}`,
   } as const
 
+  readonly wrapperId: string
   value: string | number
-  readonly digitsNumber: number
-  readonly direction: number
-  readonly characterSet: string
+  digitsNumber: number
+  direction: number
+  characterSet: string
+  animationDuration: number | undefined
+  extraClassName: OdometerCounterOptions['extraClassName']
+  onLoad: (() => void) | undefined
+  onValueChanged: (() => void) | undefined
+  charsImageUrl: string | undefined
+  markerImageUrl: string | undefined
   digitWidth = 0
   digitHeight = 0
   /** What centres a character in its cell. */
   offsetHeight = 0
+  #density: number
   /** From the right. */
   #cells: HTMLElement[] = []
 
   constructor(
     readonly wrapper: HTMLElement,
-    private options: OdometerCounterOptions = {},
+    options: OdometerCounterOptions = {},
   ) {
+    this.wrapperId = wrapper.id
     this.digitsNumber = options.digitsNumber || 6
     this.direction = options.direction || OdometerCounter.ScrollDirection.Mixed
     this.characterSet = options.characterSet || OdometerCounter.DefaultCharacterSets.allCharacters
     this.value = options.value || ''
+    this.animationDuration = options.animationDuration
+    this.extraClassName = options.extraClassName
+    this.onLoad = options.onLoad
+    this.onValueChanged = options.onValueChanged
+    this.charsImageUrl = options.charsImageUrl
+    this.markerImageUrl = options.markerImageUrl
+    this.#density = options.imageDensity || 1
     wrapper.role = 'img'
-    const { charsImageUrl, markerImageUrl } = options
+    const { charsImageUrl, markerImageUrl } = this
     if (charsImageUrl && markerImageUrl)
       Promise.all([this.read(charsImageUrl), this.read(markerImageUrl)]).then(
         ([characters, marker]) => this.build(characters, marker),
         // Without its pictures a counter stays empty; its value can still be read aloud.
         () => undefined,
       )
+  }
+
+  get characterNumber(): number {
+    return this.characterSet.length
   }
 
   /** Rolls to a value, within so many milliseconds. */
@@ -83,15 +103,14 @@ export default class OdometerCounter {
     const starts = this.#cells.map(offsetOf)
     for (const [place, cell] of this.#cells.entries())
       this.roll(cell, starts[place]!, [this.indexAt(old, place), this.indexAt(value, place)], time)
-    this.options.onValueChanged?.()
+    this.onValueChanged?.()
   }
 
   private async read(src: string): Promise<Picture> {
     const image = new Image()
     image.src = src
     await image.decode()
-    const density = this.options.imageDensity || 1
-    return { src: image.src, width: image.width / density, height: image.height / density }
+    return { src: image.src, width: image.width / this.#density, height: image.height / this.#density }
   }
 
   private build(characters: Picture, marker: Picture): void {
@@ -116,7 +135,7 @@ export default class OdometerCounter {
     const width = this.#cells.reduce((sum, cell) => sum + this.digitWidth + edgesOf(cell), 0)
     for (const { style } of [behind, wrapper])
       Object.assign(style, { width: `${width}px`, height: `${marker.height}px` })
-    this.options.onLoad?.()
+    this.onLoad?.()
     this.setValue(this.value, usual.first)
   }
 
@@ -130,7 +149,7 @@ export default class OdometerCounter {
   }
 
   private addClass(node: HTMLElement, part: Part): void {
-    const { extraClassName = '' } = this.options
+    const { extraClassName = '' } = this
     const names = typeof extraClassName === 'string' ? extraClassName : (extraClassName[part] ?? '')
     node.classList.add(...names.split(/\s+/).filter(Boolean))
   }
@@ -142,7 +161,7 @@ export default class OdometerCounter {
     for (const running of cell.getAnimations()) running.cancel()
     cell.style.backgroundPosition = `0px ${to}px`
     if (start === to || matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    const { animationDuration } = this.options
+    const { animationDuration } = this
     const easing = animationDuration ? `steps(${Math.ceil(duration / animationDuration)})` : 'linear'
     cell.animate({ backgroundPosition: [`0px ${start}px`, `0px ${to}px`] }, { duration, easing })
   }

@@ -71,10 +71,10 @@ const template = `
   <div class="corvaneResultsContainer" data-attach-point="results"></div>
 </div>`
 
-/** The settings are properties of the control; the units of length have a setter of their own. */
+/** The settings are properties of the control; two of them have setters of their own. */
 const Settings = _StatefulWidget as unknown as new (
   ...args: ConstructorParameters<typeof Control>
-) => _StatefulWidget<DirectionsEvents> & Omit<DirectionsSettings, 'directionsLengthUnits'>
+) => _StatefulWidget<DirectionsEvents> & Omit<DirectionsSettings, 'directionsLengthUnits' | 'routeParams'>
 
 /** The visible side of the directions: its buttons and choices, what is said of failures, and room for the rest. */
 export default abstract class DirectionsPanel extends Settings {
@@ -118,6 +118,8 @@ export default abstract class DirectionsPanel extends Settings {
 
   abstract get directionsLengthUnits(): string | null
   abstract set directionsLengthUnits(unit: string | null)
+  abstract get routeParams(): DirectionsSettings['routeParams']
+  abstract set routeParams(fields: DirectionsSettings['routeParams'])
   abstract activate(): void
   abstract deactivate(): void
   abstract clearDirections(): Promise<void>

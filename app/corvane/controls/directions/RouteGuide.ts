@@ -1,5 +1,6 @@
 import metresOf from 'rules/units/metresOf'
 import settleWithin from 'toolkit/settleWithin'
+import { escapeHTML } from 'toolkit/template'
 import Point from '../../geometry/Point'
 import Polyline from '../../geometry/Polyline'
 import Graphic from '../../graphic'
@@ -9,7 +10,7 @@ import jsapi from '../../nls/jsapi'
 import type DirectionsFeatureSet from '../../tasks/DirectionsFeatureSet'
 import type { RouteSolveResult } from '../../tasks/RouteTask'
 import units from '../../units'
-import DirectionsList, { type Itinerary, rowOf } from './DirectionsList'
+import DirectionsList, { type Itinerary, rowOf, textOf } from './DirectionsList'
 import DirectionsPanel, { quiet } from './DirectionsPanel'
 import { formatDistance, formatTime, offeredUnits } from './measures'
 import type { Step } from './mergeManeuvers'
@@ -48,9 +49,11 @@ export default abstract class RouteGuide extends DirectionsPanel {
     this.directions = directions
     this.#steps = steps
     this.#toldUnit = lengthUnit
-    directions.features = steps.map(({ graphic }, index) => {
-      const { attributes } = graphic
-      return graphic.setAttributes({ ...attributes, step: index + 1, formattedText: attributes['text'] })
+    directions.features = steps.map((step, index) => {
+      const { graphic } = step
+      const parts = textOf(step).map((part) => (typeof part === 'string' ? escapeHTML(part) : part.outerHTML))
+      graphic.markup = ['formattedText']
+      return graphic.setAttributes({ ...graphic.attributes, step: index + 1, formattedText: parts.join('') })
     })
     directions.strings = steps.map(({ strings }) => strings.map((string) => ({ string })))
     const attributes = { Name: directions.routeName }
@@ -58,7 +61,9 @@ export default abstract class RouteGuide extends DirectionsPanel {
     // Callers look for the line here, whether it was asked for or not.
     result!.route ??= new Graphic(directions.mergedGeometry, null, { ...attributes })
     this.drawing.showRoute(steps, this.stops, (step) => this.tooltipOf(step))
+    directions.featuresWithWaypoints = this.drawing.routeGraphics
     this._renderDirections()
+    this.changed()
   }
 
   protected clearGuide(): void {
@@ -71,6 +76,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     this.solveResult = null
     this.directions = null
     this.mergedRouteGraphic = null
+    this.changed()
   }
 
   // Units
@@ -90,11 +96,10 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   /** The shown lengths follow at once. */
   async _applyLengthUnits(unit: string | null): Promise<string | null> {
-    const old = this.#unit
     this.showUnits(unit ?? units.MILES)
     if (unit && !offeredUnits.includes(unit)) throw unit
     this.#unit = unit
-    this.changed('directionsLengthUnits', old)
+    this.changed()
     if (this.#list) this._renderDirections()
     return unit
   }
@@ -198,8 +203,10 @@ export default abstract class RouteGuide extends DirectionsPanel {
     if (place && this.showSegmentPopup) this._showSegmentPopup(step, place)
   }
 
-  _showSegmentPopup({ graphic: { attributes } }: Step, place: Point): void {
-    void openPopupFor(this.map, [new Graphic(place, null, attributes, this.segmentInfoTemplate)])
+  _showSegmentPopup({ graphic: { attributes, markup } }: Step, place: Point): void {
+    const start = new Graphic(place, null, attributes, this.segmentInfoTemplate)
+    start.markup = markup
+    void openPopupFor(this.map, [start])
   }
 
   #stepNear(index: number): [step: Step, index: number] {

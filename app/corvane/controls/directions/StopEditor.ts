@@ -133,11 +133,10 @@ export default abstract class StopEditor extends RouteGuide {
   #setStops(stops: Stops): void {
     // A place that was still being looked for.
     if (this.destroyed) return
-    const old = this.#stops
     this.#stops = refilled(stops, this.minStops)
     this.createRouteSymbols()
     this.showChoices()
-    this.changed('stops', old)
+    this.changed()
   }
 
   /** Draws markers and labels anew, on the map and in the list. */

@@ -11,6 +11,7 @@ import PrintParameters from '../../tasks/PrintParameters'
 import PrintTask from '../../tasks/PrintTask'
 import PrintTemplate from '../../tasks/PrintTemplate'
 import { type Itinerary, numberedText } from './DirectionsList'
+import logo from './images/print-logo.png'
 import maneuverIcon from './maneuverIcon'
 import { together } from './measures'
 
@@ -51,6 +52,7 @@ export default function writePrintPage(page: Window, itinerary: Itinerary, theme
   notes.ariaLabel = texts.printNotes
   listen(notes, 'input', () => (written.textContent = notes.value))
   header.append(
+    make('img', 'corvanePrintLogo', { src: new URL(logo, document.baseURI).href, alt: '' }),
     make('h1', 'corvanePrintName', { textContent: itinerary.routeName }),
     make('div', 'corvanePrintLength', {
       textContent: together(itinerary.totalLength, itinerary.totalTime),

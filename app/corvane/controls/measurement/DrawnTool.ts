@@ -118,6 +118,7 @@ export default abstract class DrawnTool extends MapTool {
     const { control, map } = this
     this._inputPoints = []
     this.#draw(drawn)
+    if ('rings' in drawn) control.measureGeometry = this._measureGraphic!.geometry
     this.#tellNext()
     const signal = this.forget()
     const finish = (size: number) => {

@@ -55,6 +55,9 @@ export default class LocationTool extends MapTool {
     signal.addEventListener('abort', () => clearTimeout(timer))
     try {
       const degrees = await toDegrees(place)
+      if (signal.aborted) return
+      control.markerLocationX = degrees.x
+      control.markerLocationY = degrees.y
       const value = isAdvanced(format)
         ? await askForText(degrees, format)
         : placeTexts(degrees, format, map.getScale())

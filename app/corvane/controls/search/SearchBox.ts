@@ -130,11 +130,9 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 
   set value(value: string) {
-    const old = this.#value
     this.#value = value ?? ''
     if (this.inputNode.value !== this.#value) this.inputNode.value = this.#value
     this.containerNode.classList.toggle(css.hasValue, !!this.#value)
-    this.changed('value', old)
   }
 
   get sources(): SearchSource[] {
@@ -142,10 +140,8 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 
   set sources(sources: SearchSource[]) {
-    const old = this.#sources
     this.#sources = sources ?? []
     this.#updateSources()
-    this.changed('sources', old)
   }
 
   /** The source that is searched, or "all". */
@@ -154,10 +150,8 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 
   set activeSourceIndex(index: SourceIndex) {
-    const old = this.#active
     this.#active = index
     this.#updateSources()
-    this.changed('activeSourceIndex', old)
   }
 
   get theme(): string {
@@ -201,10 +195,8 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 
   set expanded(expanded: boolean) {
-    const old = this.#isExpanded
     this.#isExpanded = expanded
     this.#fold()
-    this.changed('expanded', old)
   }
 
   toggle(expanded = !this.expanded): void {

@@ -13,43 +13,73 @@ interface Found {
   results: BySource<SearchResult> | null
   sources: SearchSource[]
   limitOf(source: SearchSource): number
-  choose(result: SearchResult): void
-  /** Takes the coordinates of the chosen result the other way round. */
-  switchCoordinates(): void
 }
 
-/** What the pop-up tells of a result: its name, and what else was found. */
-export default function popupContent(chosen: SearchResult, found: Found): HTMLElement {
-  const content = make('div', found.theme)
-  const block = make('div', css.searchMoreResults, { id: found.id })
-  block.append(...nameItems(chosen, found), ...otherResults(chosen, found, block))
-  content.append(block)
-  return content
-}
+/** What the pop-up tells unless a source has a template of its own, which may name the same attributes. */
+export const content = `
+<div class="\${searchTheme}">
+  <div class="\${searchMoreResults}" id="\${searchMoreResultsId}">
+    <div class="\${searchMoreResultsItem}"><bdi>\${searchResult}</bdi></div>
+    <div>\${searchMoreResultsHtml}</div>
+  </div>
+</div>`
 
-function nameItems(chosen: SearchResult, { switchCoordinates }: Found): HTMLElement[] {
-  const pair = coordinatesOf(chosen)
-  if (!pair) {
-    const item = make('div', css.searchMoreResultsItem)
-    item.append(make('bdi', '', { textContent: chosen.name }))
-    return [item]
+/**
+ * The attributes of the chosen result, and what templates may name besides; who lists them finds data alone. Those in
+ * `markup` are markup.
+ */
+export function popupAttributes(chosen: SearchResult, found: Found) {
+  const coordinates = coordinateItems(chosen)
+  const told = {
+    searchTheme: found.theme,
+    searchResult: coordinates ?? chosen.name,
+    searchMoreResults: css.searchMoreResults,
+    searchMoreResultsItem: css.searchMoreResultsItem,
+    searchMoreResultsId: found.id,
+    searchMoreResultsHtml: otherResults(chosen, found),
   }
-  const taken = headedItem(texts.lonlat, pair.join(', '))
-  const other = switched(pair)?.join(', ')
-  if (!other) return [taken]
-  const offer = headedItem(texts.reverseLonLatHeader, link(other, switchCoordinates))
-  offer.querySelector('button')!.dataset['switchCoordinates'] = other
-  return [taken, offer]
+  const hidden = Object.entries(told).map(([name, value]) => [name, { value }])
+  const attributes = Object.defineProperties({ ...chosen.feature!.attributes }, Object.fromEntries(hidden))
+  return { attributes, markup: ['searchMoreResultsHtml', ...(coordinates ? ['searchResult'] : [])] }
 }
 
-function headedItem(header: string, content: HTMLElement | string): HTMLElement {
+/** What a press in the pop-up asks for: another result, or the coordinates the other way round. */
+export function pressed(
+  target: Element,
+  id: string,
+): { sourceIndex: number; index: number } | 'switch' | null {
+  const link = target.closest<HTMLElement>('button')
+  const block = link?.closest(`#${CSS.escape(id)}`)
+  if (!link || !block) return null
+  if (link.dataset['switchCoordinates']) return 'switch'
+  if (link.id === `${id}_show`) {
+    const isShown = block.classList.toggle(css.searchShowMoreResults)
+    link.textContent = isShown ? texts.hideMoreResults : texts.showMoreResults
+    link.ariaExpanded = String(isShown)
+  }
+  const { sourceIndex, index } = link.dataset
+  return index ? { sourceIndex: Number(sourceIndex), index: Number(index) } : null
+}
+
+function coordinateItems(chosen: SearchResult): string | null {
+  const pair = coordinatesOf(chosen)
+  if (!pair) return null
+  const taken = headedItem(texts.lonlat, make('span', '', { dir: 'ltr', textContent: pair.join(', ') }))
+  const other = switched(pair)?.join(', ')
+  if (!other) return taken.outerHTML
+  const offer = link(other)
+  offer.dir = 'ltr'
+  offer.dataset['switchCoordinates'] = other
+  return taken.outerHTML + headedItem(texts.reverseLonLatHeader, offer).outerHTML
+}
+
+function headedItem(header: string, content: HTMLElement): HTMLElement {
   const item = make('div', css.searchMoreResultsItem)
   item.append(make('div', css.latLonHeader, { textContent: header }), content)
   return item
 }
 
-function otherResults(chosen: SearchResult, found: Found, block: HTMLElement): HTMLElement[] {
-  const { id, results, sources, limitOf, choose } = found
+function otherResults(chosen: SearchResult, { id, results, sources, limitOf }: Found): string {
   const list = make('div', '', { id: `${id}_list` })
   const answered = Object.entries(results ?? {})
   for (const [key, all] of answered) {
@@ -57,7 +87,7 @@ function otherResults(chosen: SearchResult, found: Found, block: HTMLElement): H
     const items = all.slice(0, limitOf(source)).flatMap((result, index) => {
       if (result === chosen) return []
       const item = make('li')
-      const choice = link(result.name || texts.untitled, () => choose(result))
+      const choice = link(result.name || texts.untitled)
       Object.assign(choice.dataset, { index, sourceIndex: key })
       item.append(choice)
       return [item]
@@ -69,21 +99,15 @@ function otherResults(chosen: SearchResult, found: Found, block: HTMLElement): H
     group.append(...items)
     list.append(group)
   }
-  if (!list.firstChild) return []
-  const show = link(texts.showMoreResults, () => {
-    const isShown = block.classList.toggle(css.searchShowMoreResults)
-    show.textContent = isShown ? texts.hideMoreResults : texts.showMoreResults
-    show.ariaExpanded = String(isShown)
-  })
+  if (!list.firstChild) return ''
+  const show = link(texts.showMoreResults)
   Object.assign(show, { id: `${id}_show`, ariaExpanded: 'false' })
   const [item, rest] = [make('div', css.searchMoreResultsItem), make('div', css.searchMoreResultsList)]
   item.append(show)
   rest.append(list)
-  return [item, rest]
+  return item.outerHTML + rest.outerHTML
 }
 
-function link(textContent: string, follow: () => void): HTMLButtonElement {
-  const button = make('button', 'searchLink', { type: 'button', textContent })
-  button.addEventListener('click', follow)
-  return button
+function link(textContent: string): HTMLButtonElement {
+  return make('button', 'searchLink', { type: 'button', textContent })
 }

@@ -68,6 +68,9 @@ export interface MultidimensionalInfo {
 /** Writes a service's description into its layer. */
 export function takeDescription(layer: ImageServiceLayerMixin, json: ImageServiceJSON): void {
   const { fields, objectIdField, timeInfo, bandCount = 1 } = json
+  // Whatever else the service tells is the layer's as well.
+  for (const [name, value] of Object.entries(json))
+    if (!(name in layer)) Object.assign(layer, { [name]: value })
   layer.version = json.currentVersion ?? (fields || objectIdField || timeInfo ? 10 : 9.3)
   layer.name ||= json.name
   layer.description = json.description || json.serviceDescription || ''
@@ -85,7 +88,7 @@ export function takeDescription(layer: ImageServiceLayerMixin, json: ImageServic
     mean: json.meanValues?.[index],
     stddev: json.stdvValues?.[index],
   }))
-  layer.initialExtent = layer.fullExtent = new Extent(json.extent)
+  layer.initialExtent = layer.fullExtent = layer.extent = new Extent(json.extent)
   const reference = json.extent.spatialReference ?? json.spatialReference ?? 4326
   layer.spatialReference = SpatialReference.from(reference)
   layer.timeInfo = timeInfo?.timeExtent ? new TimeInfo(timeInfo) : null

@@ -19,3 +19,5 @@ export async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<DecodedPic
     mask: await pictureMask(bytes, width * height),
   }
 }
+
+export default { decode }

@@ -198,3 +198,5 @@ function readOffset(reader: Reader, size: number): number {
   if (size === 2) return view.getInt8(at)
   return size === 1 ? view.getInt16(at, true) : view.getFloat32(at, true)
 }
+
+export default { decode }

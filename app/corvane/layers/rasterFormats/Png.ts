@@ -8,3 +8,5 @@ export async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<DecodedPic
   const [red, green, blue, alpha] = channelsOf(picture)
   return { width, height, pixels: [red!, green!, blue!], mask: alpha! }
 }
+
+export default { decode }

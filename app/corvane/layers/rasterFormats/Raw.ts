@@ -50,3 +50,5 @@ function decode(
   })
   return { pixels, mask }
 }
+
+export default { decodeBSQ, decodeBIP }

@@ -105,6 +105,12 @@ describe('whatever the service says', () => {
     handle.remove()
   })
 
+  it('nothing to update is no failure', async () => {
+    answer = {}
+    const changed = await task.updateLifecycleStatus(1, 2, '', new ReviewerFilters())
+    expect(changed).toEqual({ featureEditResults: [] })
+  })
+
   it('what is written stays so, whoever fails to hear of it', async () => {
     answer = { result: 'success' }
     const error = vi.spyOn(console, 'error').mockImplementation(() => undefined)
