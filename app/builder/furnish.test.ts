@@ -32,6 +32,7 @@ function boxOf({ uri = '', position = {} }: WidgetElement, [width, height]: [num
 test.each(Object.entries(layouts))('tools that are put on the map stand side by side: %s', (_, layout) => {
   const config = structuredClone(layout) as Parameters<typeof putOnMap>[0]
   const tools = Array.from({ length: 14 }, (_, i) => `widgets/Tool${i}/Widget`)
+  tools.push('widgets/OverviewMap/Widget')
   for (const uri of [searchBox, ...tools]) putOnMap(config, { uri } as WidgetElement)
   const widgets = config.widgetOnScreen.widgets!
   const onPhone = (config as Layout).mobileLayout!.widgetOnScreen!.widgets

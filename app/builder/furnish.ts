@@ -14,6 +14,7 @@ export type Layout = Pick<AppConfig, 'widgetOnScreen'> &
 
 /** It is as high as two icons. */
 const zoom = 'widgets/ZoomSlider/Widget'
+const overview = 'widgets/OverviewMap/Widget'
 
 /** How the menu opens groups, also after a theme that has no menu. */
 let menuSettings: WidgetElement['config']
@@ -91,15 +92,14 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
 }
 
 /** Puts widgets into the free places, and gives those that found none. */
-function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]): WidgetElement[] {
+function fill(layout: Layout, widgets: WidgetElement[]): WidgetElement[] {
+  const { widgetOnScreen, mobileLayout } = layout
   const places = [...widgetOnScreen.widgets!.entries()].filter(([, { uri }]) => !uri)
   const unique = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget)).map(withIcon)
-  // The table of attributes has its place at the edge.
-  const isAtEdge = ({ uri, closeable }: WidgetElement) =>
-    uri === 'widgets/AttributeTable/Widget' && !closeable
-  const all = unique.filter((widget) => !isAtEdge(widget))
-  for (const { id: _id, ...widget } of unique.filter(isAtEdge))
-    widgetOnScreen.widgets!.push({ ...widget, position: {} } as WidgetElement)
+  const all = unique.filter((widget) => !isAtEdge(widget) && widget.uri !== overview)
+  for (const { id: _id, ...widget } of unique.filter(isAtEdge)) add(layout, widget, () => ({}))
+  for (const { id: _id, closeable: _closeable, ...widget } of unique.filter(({ uri }) => uri === overview))
+    add(layout, widget, freeCorner)
   // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
   const wide = all.filter(widthOf)
   const icons = all.filter((widget) => !widthOf(widget))
@@ -128,6 +128,49 @@ function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]
     )
   }
   return [...left, ...waiting]
+}
+
+/** The table of attributes has its place at the edge. */
+function isAtEdge({ uri, closeable }: WidgetElement): boolean {
+  return uri === 'widgets/AttributeTable/Widget' && !closeable
+}
+
+/** The overview folds into a corner, whatever else stands there. */
+function freeCorner(widgets: WidgetElement[]): Position {
+  const corners = [
+    ['right', 'top'],
+    ['left', 'top'],
+    ['right', 'bottom'],
+    ['left', 'bottom'],
+  ] as const
+  const places = widgets.flatMap(({ position }) =>
+    position?.relativeTo === 'browser' ? [] : (position ?? []),
+  )
+  // A bar often has its icons in the middle.
+  const isBar = ({ left, right }: Position) => left !== undefined && right !== undefined
+  // What is as wide as a phone allows reaches from one side to the other.
+  const isNear = (place: Position, [side, edge]: (typeof corners)[number]) =>
+    Number(place[edge]) < step && (Number(place[side]) < step || typeof place.width === 'string')
+  const freeAmong = (others: Position[]) =>
+    corners.find((corner) => !others.some((place) => isNear(place, corner)))
+  const [side, edge] = freeAmong(places) ?? freeAmong(places.filter((place) => !isBar(place))) ?? corners[0]
+  return { [side]: 0, [edge]: 0, relativeTo: 'map' }
+}
+
+/** Adds a widget at the place that is found for it beside the others; on a phone they may stand elsewhere. */
+function add(
+  { widgetOnScreen, mobileLayout }: Layout,
+  widget: Omit<WidgetElement, 'id'>,
+  findPlace: (widgets: WidgetElement[]) => Position,
+): void {
+  const widgets = (widgetOnScreen.widgets ??= [])
+  const small = mobileLayout?.widgetOnScreen?.widgets
+  if (Array.isArray(small)) {
+    const onPhone = widgets.map((other, i) => ({ ...other, position: small[i]?.position ?? other.position }))
+    small.push(...onPhone.slice(small.length).map(({ position = {} }) => ({ position })))
+    small.push({ position: findPlace(onPhone) })
+  }
+  widgets.push({ ...widget, position: findPlace(widgets) } as WidgetElement)
 }
 
 /** Standing there for good, they would cover the places beside theirs. */
@@ -168,19 +211,9 @@ function anchorsOf(position: Position) {
 
 /** Puts one more tool on the map: into the first free place, or in line with the buttons at the edge. */
 export function putOnMap(config: AppConfig, tool: WidgetElement): void {
-  const widgets = (config.widgetOnScreen.widgets ??= [])
+  config.widgetOnScreen.widgets ??= []
   const layout: Layout = config
-  if (!fill(layout, [tool]).length) return
-  const small = layout.mobileLayout?.widgetOnScreen?.widgets
-  if (Array.isArray(small)) {
-    const onPhone = widgets.map((widget, i) => ({
-      ...widget,
-      position: small[i]?.position ?? widget.position,
-    }))
-    while (small.length < widgets.length) small.push({ position: onPhone[small.length]!.position! })
-    small.push({ position: nextInLine(onPhone) })
-  }
-  widgets.push({ ...withIcon(tool), position: nextInLine(widgets) })
+  for (const left of fill(layout, [tool])) add(layout, left, nextInLine)
 }
 
 function nextInLine(widgets: WidgetElement[]): Position {
@@ -188,6 +221,7 @@ function nextInLine(widgets: WidgetElement[]): Position {
     position.relativeTo !== 'browser' &&
     !position.width &&
     position.top !== undefined &&
+    uri !== overview &&
     !uri.startsWith('themes/')
   const { position: first = { left: 10 } } = widgets.find(isButton) ?? {}
   const { side } = anchorsOf(first)

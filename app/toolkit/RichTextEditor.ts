@@ -1,6 +1,6 @@
 import Control from './Control'
 import { sanitizeHTML, sanitizePage } from './html'
-import { safeUrl } from './links'
+import { typedUrl } from './links'
 import make from './make'
 import { drawIcon } from './richText/icons'
 import { cleanPasted } from './richText/paste'
@@ -217,7 +217,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
   }
 
   private link(): void {
-    const address = completeAddress(this.#linkNode.value)
+    const address = typedUrl(this.#linkNode.value)
     this.#linkNode.ariaInvalid = String(!address)
     if (!address) return
     const existing = this.linkAtCaret
@@ -254,11 +254,4 @@ export default class RichTextEditor extends Control<{ change: object }> {
       console.warn('The clipboard could not be read.', error)
     }
   }
-}
-
-/** An address as people type it, fit for a link; null for scripts and nonsense. */
-function completeAddress(typed: string): string | null {
-  const text = typed.trim()
-  if (/^www\./i.test(text)) return safeUrl(`https://${text}`)
-  return safeUrl(/^[^\s@/:]+@[^\s@/]+$/.test(text) ? `mailto:${text}` : text)
 }

@@ -11,16 +11,20 @@ export function safeUrl(address: string | null | undefined): string | null {
   return isSafe || /^data:image\//i.test(text) ? text : null
 }
 
-/** What people write for a page or a mailbox, such as "www.example.org/plan", with the scheme that a link needs. */
-export function withScheme(address: string): string {
-  const text = address.trim()
+/** The same for an address as people write it, such as "www.example.org/plan" or that of a mailbox. */
+export function typedUrl(address: string | null | undefined): string | null {
+  const text = (address ?? '').trim()
   if (/^[^\s@/:]+@[^\s@/:]+\.[a-z]{2,}$/i.test(text)) return `mailto:${text}`
-  const isFile = /^[^/]+\.(pdf|jpe?g|png|gif|svg|webp|html?|docx?|xlsx?|txt|csv|zip)$/i.test(text)
+  // "plan.pdf" lies beside the page, whereas "example.org" doesn't.
+  const isFile =
+    /^[^/?#]+\.(pdf|jpe?g|png|gif|svg|webp|x?html?|php|aspx?|jsp|docx?|xlsx?|txt|csv|json|zip)([?#]|$)/i.test(
+      text,
+    )
   const isHost = /^([a-z\d-]+\.)+[a-z]{2,}(:\d+)?([/?#]|$)/i.test(text)
-  return isHost && !isFile ? `http://${text}` : text
+  return safeUrl(isHost && !isFile ? `http://${text}` : text)
 }
 
-/** The same as a style's value; no quote of the address can end it. */
+/** A safe address as a style's value; no quote of the address can end it. */
 export function safeStyleUrl(address: string): string {
   const url = safeUrl(address)
   return `url("${url ? new URL(url, document.baseURI).href.replace(/["\\\n]/g, encodeURIComponent) : ''}")`

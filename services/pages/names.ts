@@ -13,7 +13,7 @@ export const kindNames: Record<string, string> = {
   StreamServer: 'Stream Service',
   VectorTileServer: 'Vector Tile Service',
   GeometryServer: 'Geometry Service',
-  GeocodeServer: 'Geocode Service',
+  GeocodeServer: 'Geocoding Service',
   NAServer: 'Network Analysis Service',
   GPServer: 'Geoprocessing Service',
 }

@@ -34,7 +34,7 @@ import AddressPane from './AddressPane'
 import { isLong, middleOf, surveyAround } from './around'
 import ClosestInfo from './ClosestInfo'
 import DistanceBox from './DistanceBox'
-import findLayers, { lacksLayers } from './findLayers'
+import findLayers from './findLayers'
 import type IncidentConfig from './IncidentConfig'
 import type { IncidentTexts } from './IncidentTexts'
 import template from './IncidentWidget.html?raw'
@@ -290,8 +290,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private async showLayers(tab: Tab): Promise<void> {
     if (tab.type === 'summary' && this.twin.leavesSummaryLayers) return
     // The tab itself says what failed.
-    const layers = await this.layersOf(tab).catch(() => [])
-    if (tab === this.shownTab && this.state !== 'closed') this.shownLayers.show(layers)
+    await this.layersOf(tab).catch(() => {})
+    if (tab === this.shownTab && this.state !== 'closed') this.shownLayers.show(tab.tabLayers ?? [])
   }
 
   /** Brings the tab that is looked at up to date. */
@@ -308,13 +308,12 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (this.state !== 'closed') this._performAnalysis()
   }
 
-  /** Those of the map as soon as it has them. Fails where one may be missing, which is not to be taken for nothing. */
+  /** Those of the map as soon as it has them. Fails where one is missing: what wasn't looked at isn't empty. */
   async layersOf(tab: Tab): Promise<LayerInfo[]> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    const layers = findLayers(model, tab)
+    const { layers, missing } = findLayers(model, tab)
     tab.tabLayers = layers
-    if (!layers.length && tab.layers && lacksLayers(model))
-      throw new Error(this.nls.missingLayer.replace('${layer}', () => tab.layers!))
+    if (missing.length) throw new Error(this.nls.missingLayer.replace('${layer}', () => missing.join(', ')))
     return layers
   }
 
@@ -327,7 +326,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   protected takeLayers(model: LayerInfos): void {
     for (const tab of this.tabs) {
       const count = tab.tabLayers?.length
-      tab.tabLayers = findLayers(model, tab)
+      tab.tabLayers = findLayers(model, tab).layers
       if (count !== undefined && count !== tab.tabLayers.length) tab.updateFlag = true
     }
     this._performAnalysis()

@@ -34,16 +34,19 @@ export default class SummaryInfo extends InfoTab {
     content.append(first)
     this.domNode.replaceChildren(content)
     const ask = async (signal: AbortSignal) => {
-      const [source] = await this.openSources()
+      const sources = await this.openSources()
       signal.throwIfAborted()
-      if (!source) return null
-      const totals = this.begin(source, area)
+      if (!sources.length) return null
+      const totals = this.begin(sources, area)
+      const sourceOf = new Map<Graphic, Source>()
       content.replaceChildren(first, ...this.figures.map((figure) => figure.parentElement!))
       try {
-        for await (const features of source.read(area, this.query(source), signal)) {
-          totals.add(features)
-          this.showTotals()
-        }
+        for (const source of sources)
+          for await (const features of source.read(area, this.query(source), signal)) {
+            for (const feature of features) sourceOf.set(feature, source)
+            totals.add(features)
+            this.showTotals()
+          }
       } catch (error) {
         // A part of the sum would be taken for the whole.
         content.replaceChildren(first)
@@ -52,7 +55,7 @@ export default class SummaryInfo extends InfoTab {
       signal.throwIfAborted()
       totals.order()
       this.showTotals()
-      if (this.parent.config.summaryDisplayEnabled) this.draw(source, totals)
+      if (this.parent.config.summaryDisplayEnabled) this.draw(totals, sourceOf)
       return totals
     }
     const show = (totals: Totals | null) => {
@@ -68,17 +71,27 @@ export default class SummaryInfo extends InfoTab {
   }
 
   /** As their own layer draws them, with its pop-up. */
-  private draw({ layer, info }: Source, { features }: Totals): void {
-    this.marks.setRenderer(layer.renderer)
-    const template = info.getInfoTemplate()
-    this.marks.setInfoTemplate(template && asRecordOf(layer, template))
-    for (const { geometry, attributes } of features) this.marks.add(new Graphic(geometry, null, attributes))
+  private draw({ features }: Totals, sourceOf: Map<Graphic, Source>): void {
+    const sources = new Set(sourceOf.values())
+    const [first] = sources
+    this.marks.setRenderer(first?.layer.renderer ?? null)
+    const templates = new Map(
+      [...sources].map(({ info, layer }) => {
+        const template = info.getInfoTemplate()
+        return [layer, template && asRecordOf(layer, template)]
+      }),
+    )
+    for (const feature of features) {
+      const { layer } = sourceOf.get(feature)!
+      const symbol = layer === first!.layer ? null : layer._getSymbol(feature)
+      this.marks.add(new Graphic(feature.geometry, symbol, feature.attributes, templates.get(layer)))
+    }
   }
 
-  private begin(source: Source, area: Polygon): Totals {
+  private begin(sources: Source[], area: Polygon): Totals {
     const { distanceUnits, distanceSettings } = this.parent.config
     const units = { length: distanceSettings[distanceUnits], area: squareUnits[distanceUnits] }
-    const totals = new Totals(statisticsOf(this.tab, source), area, units)
+    const totals = new Totals(statisticsOf(this.tab, sources), area, units)
     this.totals = totals
     const unit = this.parent.nls[distanceUnits]
     const unitOf: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }

@@ -3,18 +3,26 @@ import type LayerInfos from '../LayerInfos/LayerInfos'
 import type { TabConfig } from './IncidentConfig'
 import titlesIn from './titlesIn'
 
-/** The layers that a tab names by their titles. The weather's may be groups, and several. */
-export default function findLayers(model: LayerInfos, { type, layers = '' }: TabConfig): LayerInfo[] {
-  if (type !== 'weather') return model.findAll({ title: layers }).filter((info) => info.isLeaf())
+interface Found {
+  /** As the map has them, from the top. */
+  layers: LayerInfo[]
+  /** The titles of those that it doesn't have, or not yet. */
+  missing: string[]
+}
+
+/** The layers that a tab names by their titles. The weather's may be groups. */
+export default function findLayers(model: LayerInfos, { type, layers = '' }: TabConfig): Found {
   const all = model.getLayerInfoArray().flatMap((info) => info.subtree)
-  const titles = titlesIn(
+  const names = titlesIn(
     layers,
     all.map(({ title = '' }) => title),
   )
-  return all.filter(({ title = '' }) => titles.includes(title))
-}
-
-/** Whether services of the web map's layers are silent: what nobody finds may be there. */
-export function lacksLayers({ _operLayers, _layerInfos }: LayerInfos): boolean {
-  return _operLayers.some(({ id }) => !_layerInfos.some((info) => info.id === id))
+  const byName = names.map((title) =>
+    model.findAll({ title }).filter((info) => type === 'weather' || info.isLeaf()),
+  )
+  const found = byName.flat()
+  return {
+    layers: all.filter((info) => found.includes(info)),
+    missing: names.filter((_, index) => !byName[index]!.length),
+  }
 }

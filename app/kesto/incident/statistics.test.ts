@@ -12,6 +12,8 @@ test.each([
   ['what the author wrote', '<b>Houses</b><img src="x" onerror="alert(1)">', '<b>Houses</b><img src="x">'],
 ])('%s has its name', (_, label, expected) => {
   const fields = label ? [{ type: 'sum' as const, expression: 'HOUSES', label }] : undefined
-  const statistics = statisticsOf({ type: 'summary', advConfig: { fields } }, { layer } as unknown as Source)
+  const statistics = statisticsOf({ type: 'summary', advConfig: { fields } }, [
+    { layer } as unknown as Source,
+  ])
   expect(statistics).toEqual([{ type: 'sum', field: 'HOUSES', alias: expected }])
 })

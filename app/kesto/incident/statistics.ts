@@ -17,8 +17,20 @@ export interface Statistic {
   alias: Markup
 }
 
+/** What is told of a tab's layers, which are summed up together. */
+export function statisticsOf(tab: TabConfig, sources: Source[]): Statistic[] {
+  const isSame = (a: Statistic, b: Statistic) =>
+    a.type === b.type && (a.field === b.field || /count|area|length/.test(a.type))
+  const all: Statistic[] = []
+  for (const source of sources) {
+    const own = statisticsOfOne(tab, source)
+    all.push(...own.filter((one) => !all.some((other) => isSame(one, other))))
+  }
+  return all
+}
+
 /** What was chosen; else the sums of all numbers that the pop-up, or the layer, shows. */
-export function statisticsOf(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
+function statisticsOfOne(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
   const nameOf = (field: string) => layer.fields.find(({ name }) => name === field)?.alias || field
   const chosen = chosenItems(tab, layer).flatMap(({ type, expression: field, label }) =>
     type === 'out' ? [] : { type, field, alias: sanitizeLabel(label, nameOf(field)) },

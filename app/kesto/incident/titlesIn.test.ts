@@ -4,10 +4,10 @@ import titlesIn from './titlesIn'
 const titles = ['Rain', 'Wind, gusts', 'Wind', 'Radar']
 
 test.each([
-  ['Radar,Rain', ['Rain', 'Radar']],
-  [' Rain , Radar ', ['Rain', 'Radar']],
+  ['Radar,Rain', ['Radar', 'Rain']],
+  [' Rain , Radar, Rain, ', ['Rain', 'Radar']],
   ['Rain,Wind, gusts', ['Rain', 'Wind, gusts']],
-  ['Wind,Wind, gusts', ['Wind, gusts', 'Wind']],
-  ['Rainfall,Snow,Wind', ['Wind']],
+  ['Wind,Wind, gusts', ['Wind', 'Wind, gusts']],
+  ['Rainfall, Snow ,Wind', ['Rainfall', 'Snow', 'Wind']],
   ['', []],
 ])('"%s" names %j', (text, expected) => expect(titlesIn(text, titles)).toEqual(expected))

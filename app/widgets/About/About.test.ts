@@ -19,7 +19,7 @@ function open(aboutContent?: string, item = {}) {
   const widget = new Widget({ config: { about: { aboutContent } }, map, templateString: template })
   widget.postCreate()
   widget.placeAt(layout).startup()
-  const content = widget.domNode.querySelector('.about-content')!
+  const content = widget.domNode.querySelector<HTMLElement>('.about-content')!
   return {
     layout,
     widget,
@@ -29,11 +29,14 @@ function open(aboutContent?: string, item = {}) {
 }
 
 it('keeps pictures at any depth within its width', () => {
-  const { layout, widget, widths } = open(`<img src="${dot}"><ul><li><img src="${dot}"></li></ul>`)
+  const { layout, widget, content, widths } = open(`<img src="${dot}"><ul><li><img src="${dot}"></li></ul>`)
   expect(widths()).toEqual(['300px', '300px'])
   layout.style.width = '500px'
   widget.resize()
   expect(widths()).toEqual(['480px', '480px'])
+  content.style.padding = '0 30px'
+  widget.resize()
+  expect(widths()).toEqual(['420px', '420px'])
 })
 
 it('shows what the author wrote, without scripts, or nothing', () => {

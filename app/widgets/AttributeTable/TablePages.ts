@@ -182,9 +182,7 @@ export default class TablePages extends Control<Events> {
     if (!this.#manager.getLayerInfoById(layerInfoId)) await this.#manager.updateLayerInfoResources(false)
     const relationships = await this.#manager.getRelationships(layerInfoId)
     if (this.destroyed) return
-    // Those that the map knows, if it does know any.
-    const known = relationships.filter(({ shipInfo }) => shipInfo)
-    for (const relationship of (known.length ? known : relationships).toReversed())
+    for (const relationship of relationships.toReversed())
       this.addNewRelationTab(oids, relationship, layerInfoId)
   }
 

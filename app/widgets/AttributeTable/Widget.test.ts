@@ -7,7 +7,7 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import { makeMapElement } from 'kesto/testPage'
 import type WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AttributeTableConfig } from './AttributeTableConfig'
 import nls from './nls/strings.json'
@@ -28,7 +28,11 @@ afterEach(() => {
   edges.length = 0
 })
 
-async function open(webMap: string, config: AttributeTableConfig = {}, element = {}): Promise<Widget> {
+async function open(
+  webMap: object | string,
+  config: AttributeTableConfig = {},
+  element = {},
+): Promise<Widget> {
   map = await openWebMap(webMap)
   document.getElementById(kestoConfig.layoutId)!.append(makeMapElement())
   const made = new Widget({
@@ -212,6 +216,20 @@ test('the tools follow the table, its rows and its layer', async () => {
   expect(tool(nls.zoomto).disabled && tool(nls.filterByExtent).disabled).toBe(true)
   widget!.showRelatedRecordsFromPopup(requests, [1])
   await expect.poll(() => tabs().filter((name) => name === 'Comments')).toHaveLength(1)
+})
+
+test('related records are shown of all tables, also of those that the map leaves out', async () => {
+  const service = `${inject('services')}/server/rest/services/Districts/FeatureServer`
+  await open({
+    baseMap: {},
+    operationalLayers: [
+      { id: 'districts', title: 'Districts', layerType: 'OrluneFeatureLayer', url: `${service}/0` },
+    ],
+    tables: [{ id: 'votes', title: 'Votes', url: `${service}/2` }],
+  })
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  widget!.showRelatedRecordsFromPopup(model.getLayerInfoById('districts')!, [1])
+  await expect.poll(tabs).toEqual(expect.arrayContaining(['Budgets', 'Votes']))
 })
 
 test('a filter is built, refused while it is incomplete, and found again', async () => {

@@ -113,12 +113,16 @@ test('addresses are stored without scheme, query and token', () => {
   ).toEqual(['//x.org/a.png', '//x.org/a', 'images/a.png?b', '//x.org/a/', null])
 })
 
+const drawn = (styleUrl: string) => ({ type: 'VectorTileLayer', styleUrl })
+
 test.each([
   [[{ url: 'http://x.org/a' }], [{ url: 'https://x.org/a?f=json' }], true, true],
   [[{ url: '/server/a' }], [{ url: `${location.origin}/Server/a/` }], true, true],
   [[{ url: '//a' }, { url: '//b' }], [{ url: '//b' }, { url: '//a' }], false, true],
   [[{ type: 'BingMapsRoad' }], [{ type: 'BingMapsRoad', opacity: 0.5 }], true, true],
   [[{ type: 'OpenStreetMap' }], [{ type: 'BingMapsRoad' }], false, true],
+  [[drawn('/day.json')], [drawn(`${location.origin}/day.json`)], true, true],
+  [[drawn('/day.json')], [drawn('/night.json')], false, false],
 ])('%j and %j are the same in order: %s, in any order: %s', (one, other, inOrder, inAny) => {
   const [a, b] = [basemap('A', ...one), basemap('B', ...other)]
   expect([utils.compareSameBasemapByOrder(a, b), utils.compareSameBasemap(a, b)]).toEqual([inOrder, inAny])

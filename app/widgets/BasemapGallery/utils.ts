@@ -29,6 +29,7 @@ interface WebMap {
 }
 
 const bingTypes = ['BingMapsAerial', 'BingMapsRoad', 'BingMapsHybrid']
+const withoutAddress = [...bingTypes, 'OpenStreetMap']
 const webMercator = { wkid: 102100 }
 /** Accounts of the maker's own begin with it, followed by a language. */
 const maker = 'corvane_'
@@ -94,6 +95,11 @@ function isSameReference(one?: Wkid | null, other?: Wkid | null): boolean {
   return !!one?.wkid && !!other?.wkid && !!wkidUtils.isSameSR(Number(one.wkid), Number(other.wkid))
 }
 
+/** Of the service, or of what some kinds have in its place; maps of the open net that are known by their type have none. */
+function addressOf({ type = '', url, styleUrl, templateUrl }: BasemapLayerJSON): string | undefined {
+  return withoutAddress.includes(type) ? undefined : (styleUrl ?? templateUrl ?? url)
+}
+
 /** Whether two base maps have the same layers in the same order. */
 function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: b = [] }: BasemapRecord) {
   return (
@@ -101,21 +107,26 @@ function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: 
     a.every((layer, index) => {
       const other = b[index]!
       if ((layer.type ?? '') !== (other.type ?? '')) return false
-      return !!layer.type || (!layer.url && !other.url) || isSameAddress(layer.url, other.url)
+      const [one, two] = [addressOf(layer), addressOf(other)]
+      return (!one && !two) || isSameAddress(one, two)
     })
   )
 }
 
 /** Whether two base maps show the same services, in any order. */
 function compareSameBasemap(one: BasemapRecord, other: BasemapRecord): boolean {
-  const [a, b] = [one, other].map(({ layers = [] }) => layers.flatMap(({ url }) => url || []))
+  const [a, b] = [one, other].map(({ layers = [] }) => layers.flatMap((layer) => addressOf(layer) || []))
   const isIn = (urls: string[]) => (url: string) => urls.some((other) => isSameAddress(url, other))
   return a!.every(isIn(b!)) && b!.every(isIn(a!))
 }
 
-function hasType(types: string[]) {
-  return (basemap?: BasemapRecord | null): boolean =>
-    !!basemap?.layers?.some(({ type }) => !!type && types.includes(type))
+function isBingMap(basemap?: BasemapRecord | null): boolean {
+  return !!basemap?.layers?.some(({ type = '' }) => bingTypes.includes(type))
+}
+
+/** Whether not all of its layers are map and image services, which alone have no type. */
+function isNoUrlLayerMap(basemap?: BasemapRecord | null): boolean {
+  return !!basemap?.layers?.some(({ type }) => type)
 }
 
 function removeUrlQuery(url?: string | null): string | null {
@@ -140,8 +151,8 @@ export default {
   isSameReference,
   compareSameBasemapByOrder,
   compareSameBasemap,
-  isBingMap: hasType(bingTypes),
-  isNoUrlLayerMap: hasType([...bingTypes, 'OpenStreetMap']),
+  isBingMap,
+  isNoUrlLayerMap,
   getThumbnail,
   removeUrlQuery,
   getStanderdUrl,

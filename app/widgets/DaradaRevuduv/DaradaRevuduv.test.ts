@@ -18,8 +18,8 @@ import type Widget from './Widget'
 const services = inject('services')
 const config = exampleConfig<ReportConfig>(example, 'report')
 
-const open = async (changes: ReportConfig = {}) => {
-  const map = await openWebMap('data-review')
+const open = async (changes: ReportConfig = {}, webMap: object | string = 'data-review') => {
+  const map = await openWebMap(webMap)
   const widget = await openWidget<Widget>('DaradaRevuduv', { map, config: { ...config, ...changes } })
   return { map, widget }
 }
@@ -71,6 +71,34 @@ test('a service that fails is told of, and so is a layer that the map doesn’t 
   await told(nls.errorIdentify)
   await choose('Gone')
   await told(nls.errorMapService)
+})
+
+test('what the web map itself holds is reported like any other layer', async () => {
+  const part = (geometryType: string, geometry: object) => ({
+    layerDefinition: {
+      geometryType: `corvaneGeometry${geometryType}`,
+      objectIdField: 'ID',
+      fields: [{ name: 'ID', type: 'corvaneFieldTypeOID' }],
+    },
+    featureSet: { features: [{ attributes: { ID: 1 }, geometry }] },
+  })
+  const bench = { x: 5, y: 5, spatialReference: { wkid: 102100 } }
+  const far = [0, 8e6]
+  const path = { paths: [[far, [1e6, 8e6]]], spatialReference: { wkid: 102100 } }
+  const layers = [part('Polyline', path), part('Point', bench)]
+  const notes = {
+    id: 'notes',
+    title: 'Notes',
+    layerType: 'OrluneFeatureLayer',
+    featureCollection: { layers },
+  }
+  const { map, widget } = await open(
+    { layers: [{ ...notes, label: 'Notes', alias: 'Notes', show: true }] },
+    { baseMap: {}, operationalLayers: [notes] },
+  )
+  await choose('Notes')
+  click(map, new Point(bench))
+  await expect.poll(() => widget.selectFeatureDialog.infoWindowContent).toBeTruthy()
 })
 
 test('another tab begins anew, and a closed widget has let go of the map', async () => {

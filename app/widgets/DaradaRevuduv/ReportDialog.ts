@@ -3,6 +3,7 @@ import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
+import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import deliverReport from 'corvane/tasks/vettra/deliverReport'
@@ -96,12 +97,20 @@ export default abstract class ReportDialog extends Control<Events> {
     return (this.options.config.layers ?? []).filter(({ show }) => show === true)
   }
 
+  /** What the map draws of the chosen layer: one that the web map itself holds may have several parts. */
+  protected get drawn(): Layer[] {
+    const { map } = this.options
+    const id = this.layer?.id ?? ''
+    const stored = map.itemInfo?.itemData.operationalLayers?.find((entry) => entry.id === id)
+    const parts = stored?.featureCollection?.layers ?? []
+    return [id, ...parts.map((part) => part.id ?? '')].flatMap((one) => map.getLayer(one) ?? [])
+  }
+
   private chooseLayer(): void {
     const { layer } = this
-    const { map, nls } = this.options
-    const isThere = !layer || !!map.getLayer(layer.id)
+    const isThere = !layer || this.drawn.length > 0
     this.showLayer(isThere ? layer : undefined)
-    if (!isThere) this.emit('error', nls.errorMapService)
+    if (!isThere) this.emit('error', this.options.nls.errorMapService)
   }
 
   /** Asks what is wrong with a feature or a place, and writes that. */

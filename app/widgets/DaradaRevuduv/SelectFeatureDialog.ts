@@ -56,7 +56,7 @@ export default class SelectFeatureDialog extends ReportDialog {
   }
 
   override arm(time?: number): void {
-    if (this.layer && this.options.map.getLayer(this.layer.id)) this.#tool.activate('POINT', time)
+    if (this.drawn.length) this.#tool.activate('POINT', time)
   }
 
   override disarm(): void {
@@ -108,14 +108,17 @@ export default class SelectFeatureDialog extends ReportDialog {
   }
 
   /** Of a map service's features only the topmost is meant. */
-  async #featuresAt(point: Point, { id, url }: ReportLayer): Promise<Graphic[]> {
+  async #featuresAt(point: Point, { url }: ReportLayer): Promise<Graphic[]> {
     const { map } = this.options
-    const layer = map.getLayer(id)
-    if (layer instanceof FeatureLayer) {
+    const [layer] = this.drawn
+    const ownLayers = this.drawn.filter((one) => one instanceof FeatureLayer)
+    if (ownLayers.length) {
       const reach = reachInLayer * map.getResolution()
       const { x, y, spatialReference } = point
       const geometry = new Extent(x - reach, y - reach, x + reach, y + reach, spatialReference)
-      return (await layer.queryFeatures({ geometry, outFields: ['*'], returnGeometry: true })).features
+      const query = { geometry, outFields: ['*'], returnGeometry: true }
+      const answers = await Promise.all(ownLayers.map((one) => one.queryFeatures(query)))
+      return answers.flatMap(({ features }) => features)
     }
     // What the map hides can't be meant.
     const service = layer instanceof OrluneDynamicMapServiceLayer ? layer : null

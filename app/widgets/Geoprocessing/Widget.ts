@@ -13,6 +13,7 @@ import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
 import showDisabled from 'kesto/utils/showDisabled'
 import { sanitizeHTML } from 'toolkit/html'
+import { typedUrl } from 'toolkit/links'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import type BaseEditor from './BaseEditor'
@@ -26,7 +27,6 @@ import readableName from './readableName'
 import resultRendererManager, { type ResultImageLayer } from './resultRendererManager'
 import TaskRun, { type Answer } from './TaskRun'
 import utils from './utils'
-import webAddress from './webAddress'
 
 interface InputNode extends HTMLElement {
   param: GPParamConfig
@@ -73,7 +73,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.tab = this.own(new TabContainer({ tabs, selected: nls.input })).placeAt(this.attached('toolNode'))
     this.tab.startup()
     this.loading = this.own(new LoadingIndicator({ hidden: true }, this.attached('loadingNode')))
-    const href = webAddress(config.helpUrl)
+    const href = typedUrl(config.helpUrl)
     if (href) Object.assign(this.attached('helpLinkNode'), { href, hidden: false })
     this.listen(this.#exeNode, 'click', () => this._onExecuteClick())
     this.listen(this.#cancelNode, 'click', () => this.cancelGP())

@@ -276,6 +276,31 @@ test('no part of a sum is taken for the whole', async () => {
   await expect.poll(figures).toHaveLength(4)
 })
 
+test('a tab tells of all the layers that it names, or which of them isn’t there', async () => {
+  const both = 'Cities, Countries'
+  const count = [{ type: 'count', expression: 'OBJECTID' }] as never
+  const widget = await open({
+    tabs: [
+      { type: 'closest', layers: both, label: 'Nearest' },
+      { type: 'summary', layers: both, label: 'Count', advConfig: { fields: count } },
+      { type: 'closest', layers: 'Cities,Lakes', label: 'Gone' },
+    ],
+  })
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Nearest'))
+  await expect.poll(() => panel().querySelectorAll('.IMTcolRec')).toHaveLength(2)
+  await userEvent.click(tab('Count'))
+  const { geometry } = widget.buffer!
+  const numbers = [cities, `${services}/server/rest/services/World/MapServer/2`].map((url) =>
+    new QueryTask(url).executeForCount(new Query({ geometry })),
+  )
+  const [inCities, inCountries] = await Promise.all(numbers)
+  expect(inCountries).toBeGreaterThan(0)
+  await expect.poll(figures).toEqual([String(inCities! + inCountries!)])
+  await userEvent.click(tab('Gone'))
+  await expect.element(page.getByText('The layer “Lakes” can’t be reached.')).toBeVisible()
+})
+
 test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {
   const letCome = holdRequests(/\/switch\//)
   const widget = await open({}, world(`${services}/switch/late:0`))

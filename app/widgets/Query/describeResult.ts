@@ -1,6 +1,6 @@
 import type Graphic from 'corvane/graphic'
 import fieldText, { formatFor, type ValueFormat } from 'corvane/layers/fieldText'
-import { safeUrl, withScheme } from 'toolkit/links'
+import { typedUrl } from 'toolkit/links'
 import type texts from './nls/strings.json'
 import type { QueryTaskConfig } from './QueryConfig'
 import type { QueriedLayer, QueryResult } from './SingleTask'
@@ -47,7 +47,7 @@ export default function describeResult(
     const row = { label: alias || name, text: textOf(name) }
     const value = attributes[name]
     const isAddress = specialType && specialType !== 'none' && typeof value === 'string'
-    const address = isAddress && safeUrl(withScheme(value))
+    const address = isAddress && typedUrl(value)
     return address ? { ...row, address, isPicture: specialType === 'image' } : row
   })
   const related = relatedTableIds.flatMap((id, index): RelatedGroup[] => {

@@ -31,6 +31,29 @@ test('every web map has a picture and names services that are there', async () =
   expect(failed).toEqual(['water-network: /server/rest/services/Utilities/WaterNetwork/MapServer 499'])
 })
 
+test('every service of the directory is an item, unless it is for some people only', async () => {
+  const services = inject('services')
+  const addresses: string[] = []
+  for (const root of [`${services}/server/rest/services`, `${services}/demo/server/rest/services`]) {
+    const { folders } = await read(`${root}?f=json`)
+    for (const folder of ['', ...folders.map((name: string) => `/${name}`)]) {
+      const found: { name: string; type: string }[] = (await read(`${root}${folder}?f=json`)).services
+      addresses.push(...found.map(({ name, type }) => `${root}/${name}/${type}`))
+    }
+  }
+  const published: { url: string; type: string }[] = []
+  for (let start = 1; start > 0; ) {
+    const page = await read(`${items}/search?q=typekeywords:"Service"&num=100&start=${start}`)
+    published.push(...page.results)
+    start = page.nextStart
+  }
+  const urls = published.map(({ url }) => url)
+  const missing = addresses.filter((address) => !urls.includes(address))
+  expect(missing.filter((address) => !address.includes('/Utilities/Water'))).toEqual([])
+  const tasks = published.filter(({ type }) => type === 'Geoprocessing Service')
+  expect(tasks.map(({ url }) => url)).toContain(`${services}/server/rest/services/Planning/Analysis/GPServer`)
+})
+
 // biome-ignore lint/suspicious/noExplicitAny: answers of many kinds.
 async function read(url: string): Promise<any> {
   return (await fetch(url)).json()

@@ -1,13 +1,19 @@
 import type { ServiceEntry } from '../../catalog/types'
+import locators from '../../geocode/locators'
 import { kindNames, wordsOf } from '../../pages/names'
-import { networkAddress } from '../../routes/addresses'
+import processing from '../../processing/services'
+import { networkService } from '../../routes/addresses'
 import { home, type Item } from '../Items'
 
 type Described = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
 
+interface Service extends Pick<ServiceEntry, 'name' | 'description' | 'hosted' | 'secured'> {
+  kinds: string[]
+}
+
 /** Every published service is an item too, so that it can be found and picked in the portal. */
-export default function serviceItems(services: ServiceEntry[]): Described[] {
-  const published = services.flatMap(({ name, description, kinds, hosted, secured }) =>
+export default function serviceItems(published: ServiceEntry[]): Described[] {
+  return [...published, ...tools].flatMap(({ name, description, kinds, hosted, secured }) =>
     kinds.map((kind) => ({
       id: `${name.replaceAll('/', '-')}-${kindNames[kind].replaceAll(' ', '-')}`.toLowerCase(),
       title: wordsOf(name),
@@ -18,14 +24,24 @@ export default function serviceItems(services: ServiceEntry[]): Described[] {
       access: secured ? ('org' as const) : ('public' as const),
     })),
   )
-  return [...published, network]
 }
 
-const network: Described = {
-  id: 'transportation-route-network-analysis-service',
-  title: 'Route',
-  snippet: 'Ways through the streets of the sample town, by car and on foot',
-  type: kindNames.NAServer,
-  typeKeywords: ['Data', 'Service', kindNames.NAServer],
-  url: home + networkAddress,
-}
+/** What works something out, and has no layers. */
+const tools: Service[] = [
+  {
+    name: networkService,
+    description: 'Ways through the streets of the sample town, by car and on foot',
+    kinds: ['NAServer'],
+  },
+  {
+    name: 'Utilities/Geometry',
+    description: 'Measures, cuts, joins and projects shapes',
+    kinds: ['GeometryServer'],
+  },
+  ...Object.entries(locators).map(([name, { description }]) => ({
+    name,
+    description,
+    kinds: ['GeocodeServer'],
+  })),
+  ...processing.map(({ name, description }) => ({ name, description, kinds: ['GPServer'] })),
+]

@@ -1,6 +1,6 @@
 import type Handle from 'toolkit/Handle'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
-import { safeUrl } from 'toolkit/links'
+import { typedUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import openModal from 'toolkit/openModal'
 import HeaderTexts, { type Link, makeLink, type SwitchableName } from './HeaderTexts'
@@ -50,7 +50,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
     panel.style.setProperty('--header-height', `${this.height}px`)
     const bar = make('div', 'popup-title')
     const picture = make('img', 'logo kesto-float-leading kesto-leading-margin1', {
-      src: safeUrl(logo) ?? `${this.folderUrl}images/app-logo.png`,
+      src: typedUrl(logo) ?? `${this.folderUrl}images/app-logo.png`,
       alt: '',
     })
     const name = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')

@@ -1,7 +1,7 @@
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import { sanitizeHTML } from 'toolkit/html'
-import { safeUrl } from 'toolkit/links'
+import { typedUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import template from './template'
 
@@ -75,7 +75,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
   }
 
   private showLogo(logo: string): void {
-    const url = safeUrl(logo)
+    const url = typedUrl(logo)
     if (url) this.logoNode.src = url
     else this.logoNode.removeAttribute('src')
     this.logoNode.classList.toggle('hide-logo', !url)
@@ -154,7 +154,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
 /** A configured link; an address that isn't one of a page, a file or a mailbox leads nowhere. */
 export function makeLink({ label, url }: Link, className: string): HTMLAnchorElement {
   const anchor = make('a', className, { target: '_blank', rel: 'noopener' })
-  const address = safeUrl(url)
+  const address = typedUrl(url)
   if (address) anchor.href = address
   anchor.innerHTML = sanitizeHTML(label)
   return anchor

@@ -138,7 +138,11 @@ export default class Edit extends EntryEditor<typeof texts> {
     const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
     const extent = data.extent ?? data.initialExtent ?? data.fullExtent
     const reference = data.spatialReference ?? extent?.spatialReference
-    const isFit = !this.map || utils.isSameReference(this.map.spatialReference, reference)
+    // What the base map is made of already stands on the map; some services draw in any system.
+    const known = url === field.layer?.url ? this.basemap?.spatialReference : undefined
+    const fits = (other?: BasemapRecord['spatialReference']) =>
+      utils.isSameReference(this.map.spatialReference, other)
+    const isFit = !this.map || fits(reference) || fits(known)
     field.problem = isFit ? undefined : invalidBasemapUrl2
     if (!/\/(Map|Image)Server\/*$/i.test(url)) field.problem = invalidBasemapUrl1
     field.checked = field.problem ? undefined : url

@@ -15,6 +15,25 @@ test('an empty list shows what the portal offers, and stays empty', async () => 
   expect(saved(setting)).toEqual({})
 })
 
+test('whatever the portal offers can be renamed', async () => {
+  const map = await openWebMap('demonstration')
+  const setting = await openSetting<Setting>('BasemapGallery', { map, width: 800 })
+  await expect.poll(() => setting.basemaps.length).toBeGreaterThan(1)
+  // Of vector tiles, and of a service that has another system than the map.
+  for (const title of ['Streets', 'Population Relief']) {
+    const basemap = setting.basemaps.find((one) => one.title === title)!
+    setting._openEdit(basemap)
+    await expect.poll(() => document.querySelector('.kesto-serviceurl-input-validating')).toBe(null)
+    await userEvent.fill(page.getByRole('textbox', { name: nls.title, exact: true }), `My ${title}`)
+    await press('OK')
+    await expect.poll(() => setting.basemaps.some((one) => one.title === `My ${title}`)).toBe(true)
+    expect(setting.basemaps.find((one) => one.title === `My ${title}`)).toEqual({
+      ...basemap,
+      title: `My ${title}`,
+    })
+  }
+})
+
 test('a base map can be renamed while its service is down', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const map = await openWebMap('demonstration')

@@ -42,6 +42,14 @@ test('layers are those of the web map, as they were named before', async () => {
   expect(saved.layers!.find(({ id }) => id === 'signs')).toMatchObject({ alias: 'Signs', show: true })
 })
 
+test('only what can be asked for a feature is listed', async () => {
+  const setting = await open({}, 'every-kind')
+  await expect.poll(() => setting.layerTable.getRows().length).toBeGreaterThan(0)
+  const listed = setting.layerTable.getRows().map((row) => setting.layerTable.entryOf(row)!.id)
+  // "states" is a WMS of a map server.
+  expect(listed).toEqual(['atlas', 'land', 'requests'])
+})
+
 test('a session counts for its own service only', async () => {
   const setting = await open({}, 'light-base-map')
   await expect.element(page.getByText(nls.noLayers)).toBeVisible()

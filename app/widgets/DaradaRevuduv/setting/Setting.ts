@@ -108,7 +108,9 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     this.attached('tableNoLayersError').hidden = listed.length > 0
     this.layerTable.clear()
     for (const { id = '', title = '', url, layerType } of listed) {
-      if (!url?.includes('MapServer', 1) && layerType !== 'OrluneFeatureLayer') continue
+      // Others, such as a WMS, may lie on a map server, too.
+      const isMapService = url?.includes('MapServer', 1) && /^(Orlune|$)/.test(layerType ?? '')
+      if (!isMapService && layerType !== 'OrluneFeatureLayer') continue
       const known = stored.find((layer) => layer.id.toLowerCase() === id.toLowerCase())
       this.layerTable.keep({
         ...known,

@@ -28,6 +28,9 @@ test('brings back what it saved, and takes any format', async () => {
   page.defaultFormat.inputNode.blur()
   page.defaultTitle.value = '<b>Trees</b>'
   expect(page.getConfig()).toMatchObject({ defaultFormat: 'TIFF', defaultTitle: 'Trees' })
+  const emptied = { defaultTitle: '', defaultAuthor: '' }
+  page.setConfig({ ...saved, ...emptied })
+  expect(page.getConfig()).toMatchObject(emptied)
 })
 
 test.each(['never', 'error:500'])('keeps format and layout of a service that answers %s', async (how) => {

@@ -97,7 +97,8 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     box.on('change', ({ value }) => {
       if (value !== stripHTML(value)) box.value = stripHTML(value)
     })
-    return this.bound(key, box, { show: (text) => stripHTML(text) || undefined, store: stripHTML })
+    // What was emptied stays empty.
+    return this.bound(key, box, { show: (text) => text && stripHTML(text), store: stripHTML })
   }
 
   /** What is stored stays as long as the service that it was chosen from hasn't told what it has. */
