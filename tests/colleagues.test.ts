@@ -202,8 +202,7 @@ test('whoever comes next at the same computer has a page of their own, and nothi
     void dialog.accept()
   })
   const field = page.getByRole('textbox', { name: 'Remark' })
-  const open = async () => {
-    await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  const choose = async () => {
     await page.getByLabel('Pothole').waitFor()
     await page.waitForFunction('_viewerMap.getLayer("furniture")?.graphics.length')
     await page.mouse.click(...(await middleOf(page)))
@@ -218,22 +217,18 @@ test('whoever comes next at the same computer has a page of their own, and nothi
   await signInAtPortal(page, 'publisher')
   await page.waitForFunction('_viewerMap.getLayer("furniture")?.loaded')
   await page.evaluate(`_viewerMap.centerAndZoom(${JSON.stringify(spot)}, 16)`)
-  await open()
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await choose()
   await context.route(/applyEdits/, (route) => route.abort())
   await write('Hole at no. 12')
   await page.getByText(/Not saved/).waitFor()
-  // The portal would also end what other tests have begun under that name.
-  await context.route(/oauth2\/signout/, async (route) => {
-    await context.clearCookies()
-    await route.fulfill()
-  })
   await Promise.all([page.waitForEvent('load'), page.getByText('Sign Out').click()])
   await context.unroute(/applyEdits/)
   await waits('publisher')
 
   await signInAtPortal(page, 'viewer')
-  // The map is where it was.
-  await open()
+  // The map is where it was, and the tool is open.
+  await choose()
   expect(await page.getByRole('button', { name: 'Undo' }).isDisabled()).toBe(true)
   await write('Gas, 40 people evacuated')
   await expect.poll(remark).toBe('Gas, 40 people evacuated')
@@ -258,6 +253,33 @@ test('whoever comes next at the same computer has a page of their own, and nothi
   await waits('viewer')
   await page.getByText(/Somebody else has changed this since: Remark \(Gas, 40 people evacuated\)/).waitFor()
   expect([await remark(), questions]).toEqual(['Gas, 40 people evacuated', []])
+})
+
+test('signing out changes who works at that page, and nothing else', async () => {
+  const { page } = await openApplication('?marker=-96.7;40.8;;Meet&level=14')
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  await signIn(other, 'viewer')
+  await signInAtPortal(page, 'publisher')
+
+  await page.getByRole('button', { name: 'Basemap Gallery' }).click()
+  await page.getByRole('link', { name: 'Night Lights' }).click()
+  const ground = () => page.evaluate('_viewerMap.getLayer(_viewerMap.layerIds[0]).url')
+  await expect.poll(ground).toMatch(/\/Night\/MapServer$/)
+  await page.getByRole('button', { name: 'Legend' }).click()
+  await page.evaluate('_viewerMap.panBy(0.3, 0.2)')
+  await page.waitForFunction('!_viewerMap.isMoving')
+  const look = async () => [
+    await ground(),
+    await page.evaluate('[_viewerMap.getLevel(), Math.round(_viewerMap.extent.getCenter().x)]'),
+    await page.locator('.kesto-widget-legend').isVisible(),
+  ]
+  const left = await look()
+  await Promise.all([page.waitForEvent('load'), page.getByText('Sign Out').click()])
+  await page.waitForFunction('globalThis._viewerMap?.loaded')
+  await expect.poll(look).toEqual(left)
+  await page.locator('.signin-section').getByText('Sign In').waitFor()
+  expect(await other.locator('.signin-section').innerText()).toContain('viewer')
 })
 
 test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {

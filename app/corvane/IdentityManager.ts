@@ -177,6 +177,16 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return introduction.running
   }
 
+  /** Whomever a portal knows from before: it isn't who is here now. They can still say so by signing in. */
+  forgetUser(url: string): void {
+    this.#recognised.set(rootOf(url), nobody)
+  }
+
+  /** Whether somebody is being asked to sign in just now. */
+  get isAsking(): boolean {
+    return [...this.#pending.keys()].some((key) => key.startsWith('asking'))
+  }
+
   /** Who declined to sign in is asked again: they try once more what can't be had without. */
   askAgain(): void {
     this.#declined.clear()
@@ -213,19 +223,27 @@ export class IdentityManager extends Evented<IdentityEvents> {
     this.#isProtocolAccepted = handler
   }
 
-  /** Here and at the portals; fails when one of them could not be reached. */
+  /** Here and at the portals; fails when one of them could not be reached. Who is given the page then ends the rest. */
   async signOut(): Promise<void> {
     for (const credential of this.#credentials) {
       const info = this.findOAuthInfo(credential.server)
       if (info) this.#sessions.set(info, credential)
     }
+    if (this.handOver) {
+      this.handOver()
+      return
+    }
     await this.leave()
+    await this.endSessions()
+  }
+
+  /** Those of whoever has signed out here. */
+  async endSessions(): Promise<void> {
     const end = async ([info, credential]: [OAuthInfo, Credential]) => {
       await endSession(info, credential)
       this.#sessions.delete(info)
     }
     await Promise.all([...this.#sessions].map(end))
-    this.handOver?.()
   }
 
   /** Forgets here who was signed in, once what they have begun has ended. */

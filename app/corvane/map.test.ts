@@ -103,6 +103,22 @@ it('resolves without an event when nothing moves, and keeps its extent', async (
   expect(map.extent).toBe(extent)
 })
 
+it('goes home to its own view, whatever it showed at first, and shows all of that beside a panel', async () => {
+  makeMap({ center: [10, 50], zoom: 1, firstView: { center: [-90, 35], zoom: 5 } })
+  const stand = () => [map.extent.getCenter().getLongitude(), map.getLevel()].map(Math.round)
+  expect(stand()).toEqual([-90, 5])
+  const home = map._initialExtent!
+  await map.setExtent(home)
+  expect(stand()).toEqual([10, 1])
+  // The whole world's view reaches beyond it.
+  expect(map.extent.ymin).toBeCloseTo(home.ymin, 3)
+
+  const middle = home.getCenter()
+  map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: 150 })
+  await map.setExtent(home, false, true)
+  expect([map.toScreen(middle).y, map.isAt(home, false, true)]).toEqual([75, true])
+})
+
 it('shows the place that it is sent to beside what covers it', async () => {
   makeMap()
   map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: 150 })

@@ -19,6 +19,7 @@ import type { LevelOfDetail } from './map/Scales'
 import UpdateWatch from './map/UpdateWatch'
 import ZoomSlider from './map/ZoomSlider'
 import type { ItemInfo } from './orlune/utils'
+import type { BaseLayerEntry } from './orlune/webMap/WebMap'
 import SnappingManager, { type SnappingOptions } from './SnappingManager'
 import SpatialReference from './SpatialReference'
 import TimeExtent from './TimeExtent'
@@ -64,7 +65,8 @@ export default class CorvaneMap extends NavigableMap {
   declare itemId?: string
   declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
-  declare _initialExtent?: this['extent']
+  /** What somebody has put in the place of the web map's own base map. */
+  chosenBase: BaseLayerEntry[] | null = null
   /** The directions that take clicks for new stops. */
   activeDirectionsWidget: { mapClickActive: boolean; deactivate(): void } | null = null
 
@@ -209,14 +211,13 @@ export default class CorvaneMap extends NavigableMap {
     if (this.#isTakingPlace) return
     this.#isTakingPlace = true
     clearTimeout(this.#patience)
-    const { extent, center, spatialReference, lods } = this.#options
+    const { spatialReference, lods, firstView, extent } = this.#options
     const reference = SpatialReference.from(
       spatialReference ?? base?.spatialReference ?? extent?.spatialReference ?? 102100,
     )
     const whole = base?.initialExtent ?? base?.fullExtent ?? null
-    const others = [extent, whole, Array.isArray(center) ? null : center].map(
-      (place) => place?.spatialReference,
-    )
+    const places = [this.#options, firstView].flatMap((view) => [view?.extent, view?.center])
+    const others = [...places, whole].map((place) => (Array.isArray(place) ? null : place?.spatialReference))
     const start = () => {
       if (this.destroyed) return
       this.takePlace(reference, lods ?? levelsOf(base, reference), whole)

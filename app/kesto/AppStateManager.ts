@@ -61,14 +61,7 @@ export default class AppStateManager {
 
   savePfbAppState(map: CorvaneMap | null | undefined, layerInfos?: Traversable | null): void {
     if (!map || tokenUtils.isInConfigOrPreviewWindow()) return
-    const layers: LayerOptions = {}
-    layerInfos?.traversal((info) => {
-      layers[info.id] = { visible: ShownLayers.isVisibleWithout(info) }
-    })
-    const { xmin, ymin, xmax, ymax, spatialReference } = map.extent
-    const { wkid, wkt } = spatialReference
-    const extent = { xmin, xmax, ymin, ymax, spatialReference: { wkid, wkt } }
-    const record: StoredState = { map: { extent, layers }, appStateMd5: this.digest() }
+    const record: StoredState = { map: stateOf(map, layerInfos), appStateMd5: this.digest() }
     attempt(() => localStorage.setItem(this.key(), JSON.stringify(record)))
   }
 
@@ -91,6 +84,17 @@ export default class AppStateManager {
     this.mapMd5 ??= md5(JSON.stringify(this.rawAppConfig?.map ?? null) + (shown ? `#${shown}` : ''))
     return this.mapMd5
   }
+}
+
+/** As it can be stored. */
+export function stateOf(map: CorvaneMap, layerInfos?: Traversable | null): NonNullable<StoredState['map']> {
+  const layers: LayerOptions = {}
+  layerInfos?.traversal((info) => {
+    layers[info.id] = { visible: ShownLayers.isVisibleWithout(info) }
+  })
+  const { xmin, ymin, xmax, ymax, spatialReference } = map.chosenView.extent
+  const { wkid, wkt } = spatialReference
+  return { extent: { xmin, xmax, ymin, ymax, spatialReference: { wkid, wkt } }, layers }
 }
 
 /** Storage may be full, blocked or hold something else; the application goes on without it. */

@@ -20,6 +20,7 @@ import { cleanConfig } from './cleanConfig'
 import { loadModule } from './modules'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
+import { reopened } from './reopenPage'
 import AppVersionManager from './shared/AppVersionManager'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
@@ -176,6 +177,9 @@ export default class ConfigManager {
       element.isOnScreen = info.isOnScreen
       element.gid = info.groupId
       if (info.isWidget) processWidgetSetting(element as WidgetElement)
+      // What was closed on the page before stays so.
+      const ids = [element, ...(element.widgets ?? [])].map(({ id }) => id)
+      if (reopened?.toolIds && !ids.some((id) => reopened!.toolIds!.includes(id))) delete element.openAtStart
     })
     for (const section of [config.widgetOnScreen, config.widgetPool]) {
       for (const [index, group] of (section.groups ?? []).entries()) completeGroup(group, index)

@@ -20,7 +20,7 @@ import OnScreenWidgetIcon from './OnScreenWidgetIcon'
 import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
-import { reopened } from './reopenPage'
+import { handDown, reopened } from './reopenPage'
 import room, { type Theme } from './room'
 import showTitleBar from './showTitleBar'
 import tellMissing, { watchSheets } from './tellMissing'
@@ -88,6 +88,7 @@ export default class LayoutManager extends Control {
     hear('openWidget', (id) => this._onOpenWidgetRequest(id))
     this.listen(window, 'resize', () => this.resize())
     this.own(watchSheets())
+    handDown(() => ({ toolIds: this.widgetManager.getOpenedIds() }))
   }
 
   onAppConfigLoaded(config: LiveAppConfig): void {
@@ -215,8 +216,10 @@ export default class LayoutManager extends Control {
     console.timeEnd('Load widgetOnScreen')
     if (era !== this.#era) return
     topic.publish('preloadWidgetsLoaded')
+    const opened = this.widgetManager.getOpenedIds()
     for (const id of reopened?.toolIds?.splice(0) ?? [])
-      this.widgetManager.triggerWidgetOpen(id).catch((error) => console.error(error))
+      if (!opened.includes(id))
+        this.widgetManager.triggerWidgetOpen(id).catch((error) => console.error(error))
     this._doPostLoad()
   }
 

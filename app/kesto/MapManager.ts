@@ -10,6 +10,7 @@ import type InfoWindowBase from 'corvane/InfoWindowBase'
 import ServiceError from 'corvane/io/ServiceError'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import type { MapOptions as CorvaneMapOptions } from 'corvane/map'
 import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { WebMapResponse } from 'corvane/orlune/utils'
 import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
@@ -24,7 +25,7 @@ import { createWebMap } from './utils/layers'
 import { getPositionStyle } from './utils/position'
 import './css/map.css'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
-import AppStateManager, { type AppState } from './AppStateManager'
+import AppStateManager, { type AppState, stateOf } from './AppStateManager'
 import type { UrlParams } from './ConfigLoader'
 import Message from './controls/Message'
 import LayerInfos from './LayerInfos/LayerInfos'
@@ -32,7 +33,7 @@ import MapUrlParamsHandler from './MapUrlParamsHandler'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
-import { isReopening, reopened } from './reopenPage'
+import { handDown, type PageState, reopened } from './reopenPage'
 import room from './room'
 import tellMissingLayers from './tellMissingLayers'
 import tokenUtils from './tokenUtils'
@@ -91,8 +92,6 @@ export default class MapManager {
   #hadMap = false
   /** Until the last visit's state was looked at, nothing may be written over it. */
   #isStateUnread = false
-  /** What the page showed that this one came in the place of. */
-  #former: AppState = {}
   /** What tools have put in the place of the map's own pop-ups; the last one stands there. */
   #guests: InfoWindowBase[] = []
 
@@ -109,8 +108,6 @@ export default class MapManager {
   ) {
     this.appConfig = appConfig
     this.urlParams = urlParams
-    // The page before this one was placed by them, and its user has gone on from there.
-    if (reopened) for (const name of ['extent', 'center']) delete urlParams[name]
     this.mapDivId = this.id = mapDivId
     this.appStateManager = AppStateManager.getInstance(urlParams as Record<string, string>)
     this.popupManager = PopupManager.getInstance(this)
@@ -121,6 +118,7 @@ export default class MapManager {
     topic.subscribe('syncExtent', (record: { extent: ExtentJSON }) => this.onSyncExtent(record))
     window.addEventListener('resize', () => this.onWindowResize())
     followPrinting(() => ({ title: stripHTML(this.appConfig.title), map: this.map }))
+    handDown(() => this.stateOfMap())
     // Phones leave a page without "beforeunload", often for good once it is hidden.
     window.addEventListener('beforeunload', () => this.onBeforeUnload())
     window.addEventListener('pagehide', () => this.onBeforeUnload())
@@ -160,12 +158,12 @@ export default class MapManager {
     IdentityManager.askAgain()
     let mapOptions: Record<string, unknown> = {}
     try {
-      if (reopened) this.#former = await this.appStateManager.getPfbAppState()
       mapOptions = this.prepareOptions()
       const response = await createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
         mapOptions,
         bingMapsKey,
         usePopupManager: true,
+        baseLayers: structuredClone(reopened?.baseLayers) ?? undefined,
         signal,
       })
       if (signal.aborted) response.map.destroy()
@@ -195,7 +193,6 @@ export default class MapManager {
     Object.assign(map, { itemId: this.appConfig.map.itemId, itemInfo, webMapResponse: response })
     map.enableSnapping()
     map.root.style.zIndex = '0'
-    map._initialExtent = map.extent
     this.#isStateUnread = true
     this.publish(map)
     setTimeout(async () => {
@@ -223,10 +220,7 @@ export default class MapManager {
     const { extent, center, infoWindow } = configured as MapOptions
     if (extent) options['extent'] = new Extent(extent)
     if (center && !Array.isArray(center)) options['center'] = new Point(center as PointJSON)
-    // Where one was counts, whatever else places the map.
-    const { extent: former } = this.#former
-    if (former)
-      Object.assign(options, { extent: former, center: undefined, zoom: undefined, scale: undefined })
+    Object.assign(options, this.splitView(configured))
     if (infoWindow) {
       const node = document.createElement('div')
       this.element.append(node)
@@ -236,6 +230,24 @@ export default class MapManager {
       options['infoWindow'] = control
     }
     return options
+  }
+
+  /** A link's level is among the configured options by now. It is for what the link shows: home has the map's own. */
+  private splitView({ zoom, scale }: MapOptions): Partial<CorvaneMapOptions> {
+    const { urlParams, appConfig, appStateManager } = this
+    const firstView = reopened?.view ?? MapUrlParamsHandler.viewIn(urlParams)
+    if (!['scale', 'level', 'zoom'].some((name) => name in urlParams)) return { firstView }
+    const stored = appStateManager.rawAppConfig?.map
+    const own = stored?.itemId === appConfig.map.itemId ? stored?.mapOptions : undefined
+    return { zoom: own?.zoom, scale: own?.scale, firstView: reopened?.view ?? { zoom, scale, ...firstView } }
+  }
+
+  private stateOfMap(): PageState {
+    const { map, layerInfosObj } = this
+    if (!map) return {}
+    const { extent, layers } = stateOf(map, layerInfosObj)
+    const { cover } = map.chosenView
+    return { view: { extent, cover }, layers, baseLayers: map.chosenBase ?? reopened?.baseLayers }
   }
 
   private publish(map: CorvaneMap): void {
@@ -263,7 +275,7 @@ export default class MapManager {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       if (map !== this.map) return
       this.layerInfosObj = layerInfos
-      layerInfos.restoreState({ layerOptions: this.#former.layers ?? null })
+      layerInfos.restoreState({ layerOptions: reopened?.layers ?? null })
       if (isPlaced || !this.appConfig.keepAppState) return
       const state = await this.appStateManager.getPfbAppState()
       if (wouldChange(map, layerInfos, state)) this.offerState(map, state).catch(console.error)
@@ -444,18 +456,19 @@ export default class MapManager {
   }
 
   onBeforeUnload(): void {
-    if (isReopening() || (this.appConfig.keepAppState && !this.#isStateUnread))
+    if (this.appConfig.keepAppState && !this.#isStateUnread)
       this.appStateManager.savePfbAppState(this.map, this.layerInfosObj)
   }
 }
 
 /** Whether the user would see another part of the map, or other layers; the window may have another shape by now. */
-function wouldChange({ extent: now }: CorvaneMap, model: LayerInfos, { extent, layers }: AppState): boolean {
+function wouldChange({ chosenView }: CorvaneMap, model: LayerInfos, { extent, layers }: AppState): boolean {
   let differs = false
   model.traversal((info) => {
     differs ||= !!layers?.[info.id] && layers[info.id]!.visible !== info.isVisible()
   })
   if (differs || !extent) return differs
+  const { extent: now } = chosenView
   const [from, to] = [now.getCenter(), extent.getCenter()]
   const [width, height] = [now.getWidth(), now.getHeight()]
   const isAside = Math.abs(from.x - to.x) > width / 100 || Math.abs(from.y - to.y) > height / 100

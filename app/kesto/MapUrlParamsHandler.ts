@@ -12,6 +12,7 @@ import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
+import type { View } from 'corvane/map/options'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import tellOnMap from 'corvane/map/tellOnMap'
 import jsapi from 'corvane/nls/jsapi'
@@ -26,6 +27,7 @@ import type { UrlParams } from './ConfigLoader'
 import ConfigManager from './ConfigManager'
 import type LayerInfo from './LayerInfos/LayerInfo'
 import LayerInfos from './LayerInfos/LayerInfos'
+import { reopened } from './reopenPage'
 import { getImagesSize } from './utils/dom'
 
 const defaultPin = {
@@ -36,23 +38,46 @@ const defaultPin = {
   yoffset: 13,
 }
 
+type Handler = (value: string, map: CorvaneMap) => unknown
+
 /** Lets a link place the map and point at things: the first of these parameters that is there counts. */
-const handlers: [string, (value: string, map: CorvaneMap) => Promise<void> | void][] = [
-  ['extent', showExtent],
-  ['center', showCenter],
-  ['marker', showMarker],
-  ['find', find],
-  ['query', showQuery],
-]
+const handlers: Record<string, Handler> = {
+  extent: showExtent,
+  center: showCenter,
+  marker: showMarker,
+  find,
+  query: showQuery,
+}
+
+/** On a page that comes in the place of another one the map stands as its user left it. */
+const laterHandlers: Record<string, Handler> = {
+  marker: drawMarker,
+  ...(!reopened?.who && { find, query: showQuery }),
+}
+
+function parameterIn(urlParams: UrlParams): [name: string, value: string] | undefined {
+  const name = Object.keys(handlers).find((one) => one in urlParams)
+  return name === undefined ? undefined : [name, String([urlParams[name] ?? ''].flat()[0])]
+}
 
 const MapUrlParamsHandler = {
   /** Returns at once; what has to be asked of services comes later, and no failure stops the map. */
   postProcessUrlParams(urlParams: UrlParams, map: CorvaneMap): void {
-    const found = handlers.find(([name]) => name in urlParams)
+    const found = parameterIn(urlParams)
     if (!found) return
-    const [name, handle] = found
-    const value = String([urlParams[name] ?? ''].flat()[0])
-    Promise.resolve(handle(value, map)).catch((error) => console.error(error))
+    const [name, value] = found
+    const handle = (reopened ? laterHandlers : handlers)[name]
+    Promise.resolve(handle?.(value, map)).catch((error) => console.error(error))
+  },
+
+  /** What a map is to show from the start, as far as the address says it without asking anybody. */
+  viewIn(urlParams: UrlParams): View {
+    const [name, value = ''] = parameterIn(urlParams) ?? []
+    const extent = name === 'extent' && readExtent(value)
+    if (extent) return { extent: holdLatitudes(extent), fitExtent: true }
+    const isMarker = name === 'marker'
+    const center = isMarker || name === 'center' ? readPoint(value, isMarker) : null
+    return center ? { center } : {}
   },
 }
 
@@ -94,33 +119,47 @@ function toReference(text: string | undefined): SpatialReference {
   return new SpatialReference(Number.isNaN(wkid) ? 4326 : Math.trunc(wkid))
 }
 
-async function showExtent(value: string, map: CorvaneMap): Promise<void> {
+function readExtent(value: string): Extent | null {
   const parts = splitValue(value)
   const numbers = parts.slice(0, 4).map(Number.parseFloat) as [number, number, number, number]
-  if (parts.length < 4 || parts.length > 5 || !numbers.every(Number.isFinite)) {
-    console.error('Wrong extent parameters.')
-    return
-  }
-  const extent = await projectTo(map, new Extent(...numbers, toReference(parts[4])), 'Project extent error.')
+  const isSound = parts.length >= 4 && parts.length <= 5 && numbers.every(Number.isFinite)
+  return isSound ? new Extent(...numbers, toReference(parts[4])) : null
+}
+
+/** A marker's coordinates are numbers as a whole, and more may follow. */
+function readPoint(value: string, isMarker = false): Point | null {
+  const parts = splitValue(value)
+  const read = isMarker ? (part: string) => (part.trim() ? Number(part) : Number.NaN) : Number.parseFloat
+  const [x, y] = parts.map(read) as [number, number]
+  const isSound = parts.length >= 2 && parts.length <= (isMarker ? 6 : 3) && Number.isFinite(x + y)
+  return isSound ? new Point(x, y, toReference(parts[2])) : null
+}
+
+async function showExtent(value: string, map: CorvaneMap): Promise<void> {
+  const given = readExtent(value)
+  if (!given) console.error('Wrong extent parameters.')
+  const extent = given && (await projectTo(map, given, 'Project extent error.'))
   if (extent) await map.setExtent(extent, true)
 }
 
 async function showCenter(value: string, map: CorvaneMap): Promise<void> {
-  const parts = splitValue(value)
-  const [x, y] = parts.map(Number.parseFloat) as [number, number]
-  if (parts.length < 2 || parts.length > 3 || !Number.isFinite(x + y)) return
-  const point = await projectTo(map, new Point(x, y, toReference(parts[2])), 'Project center point error.')
+  const given = readPoint(value)
+  const point = given && (await projectTo(map, given, 'Project center point error.'))
   if (point) await map.centerAt(point)
 }
 
 async function showMarker(value: string, map: CorvaneMap): Promise<void> {
-  const parts = splitValue(value)
-  const [x, y] = parts.map((part) => (part.trim() ? Number(part) : Number.NaN)) as [number, number]
-  if (parts.length < 2 || parts.length > 6 || !Number.isFinite(x + y)) return
-  const [, , wkid, title = '', image = '', label = ''] = parts
+  const point = await drawMarker(value, map)
+  if (point) await map.centerAt(point)
+}
+
+async function drawMarker(value: string, map: CorvaneMap): Promise<Point | undefined> {
+  const given = readPoint(value, true)
+  if (!given) return undefined
+  const [, , , title = '', image = '', label = ''] = splitValue(value)
   const symbol = await markerSymbol(/^https?:/i.test(image) ? image : undefined)
-  const point = await projectTo(map, new Point(x, y, toReference(wkid)), 'Project center point error.')
-  if (!point) return
+  const point = await projectTo(map, given, 'Project center point error.')
+  if (!point) return undefined
 
   const layer = new GraphicsLayer()
   map.addLayer(layer)
@@ -140,7 +179,7 @@ async function showMarker(value: string, map: CorvaneMap): Promise<void> {
     text.setOffset(symbol.width / 2, symbol.height / 2 + symbol.yoffset)
     layer.add(new Graphic(new Point(point.x, point.y, point.spatialReference), text))
   }
-  await map.centerAt(point)
+  return point
 }
 
 /** The given picture in its own size, or the framework's pin with its point on the place. */

@@ -344,6 +344,10 @@ export default class WidgetManager extends Evented<{
     return this.loaded.filter((widget) => widget.name === name)
   }
 
+  getOpenedIds(): string[] {
+    return this.loaded.filter(({ state }) => state !== 'closed').map(({ id }) => id)
+  }
+
   getControllerWidgets(): BaseWidget[] {
     return this.loaded.filter((widget) => widget.isController)
   }

@@ -1,21 +1,43 @@
-/** What the page is to do that comes in the place of this one, besides showing the same map in the same way. */
-interface Next {
-  /** The tools that are to be open. */
+import type { View } from 'corvane/map/options'
+import type { BaseLayerEntry } from 'corvane/orlune/webMap/WebMap'
+import type { LayerOptions } from './AppStateManager'
+
+/** What the page looks like, for the one that comes in its place. */
+export interface PageState {
+  view?: View
+  layers?: LayerOptions
+  baseLayers?: BaseLayerEntry[] | null
+  /** The tools that are open, and no others. */
   toolIds?: string[]
-  /** Somebody has just signed in whom the portal may not know again by itself. */
-  asksWho?: boolean
 }
+
+interface Next extends PageState {
+  /**
+   * Whose page it is after the one before: nobody's, whomever the portal knows from before; that of whoever the portal
+   * knows; or that of somebody who has just signed in, and is asked again if the portal doesn't know them.
+   */
+  who?: 'nobody' | 'known' | 'asked'
+  /** What went wrong when the other one left. */
+  problem?: string
+}
+
+const parts: (() => PageState)[] = []
 
 /** Why this page was loaded; null where nothing but its address says what it shows. */
 export const reopened: Next | null = history.state?.next ?? null
 if (reopened) history.replaceState(null, '')
 
 /** Loads the page anew, where one is. */
-export default function reopenPage(next: Next = {}, load = () => location.reload()): void {
+export default function reopenPage(next: Next, load = () => location.reload()): void {
   history.replaceState({ next }, '')
   load()
 }
 
-export function isReopening(): boolean {
-  return !!history.state?.next
+/** Adds to what the next page has from this one. */
+export function handDown(part: () => PageState): void {
+  parts.push(part)
+}
+
+export function stateOfPage(): PageState {
+  return Object.assign({}, ...parts.map((part) => part()))
 }

@@ -1,8 +1,18 @@
 import IdentityManager from 'corvane/IdentityManager'
+import Loading from 'toolkit/Loading'
+import make from 'toolkit/make'
 import topic from 'toolkit/topic'
+import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
-import reopenPage, { reopened } from './reopenPage'
+import reopenPage, { reopened, stateOfPage } from './reopenPage'
 import tokenUtils from './tokenUtils'
+
+/** Tells the browser's other pages whose page this was. */
+interface Farewell {
+  portalUrl: string
+  userId: string
+  who: 'nobody' | 'known'
+}
 
 /**
  * Gives each user a page of their own: what was typed and done in one, and can be undone there, is nobody else's. So
@@ -10,24 +20,63 @@ import tokenUtils from './tokenUtils'
  */
 export default function separateUsers(): void {
   const pages = new BroadcastChannel('pfb_user')
-  const change = async (server = '') => {
-    await IdentityManager.leave()
-    while (!(await isWithinReach())) await new Promise((resolve) => setTimeout(resolve, 3000))
-    reopenPage({ asksWho: portalUrlUtils.isSamePortalUrl(server, tokenUtils.getPortalUrl()) })
-  }
+  // What isn't saved is kept for whoever made it, who may be gone: nobody else can answer for them. Of those who hear
+  // that a page is left, this is the first.
+  window.addEventListener('beforeunload', (event) => isLeft && event.stopImmediatePropagation(), {
+    capture: true,
+  })
+  let userId = ''
+  topic.subscribe('userSignIn', (credential) => {
+    userId = credential.userId?.toLowerCase() ?? ''
+  })
+  const tellOthers = (who: Farewell['who']) =>
+    pages.postMessage({ portalUrl: tokenUtils.getPortalUrl(), userId, who } satisfies Farewell)
+
   IdentityManager.handOver = (server) => {
-    pages.postMessage(tokenUtils.getPortalUrl())
-    void change(server)
+    // Others would be recognised again before that.
+    if (!server)
+      return leavePage('nobody', () => IdentityManager.endSessions().finally(() => tellOthers('nobody')))
+    tellOthers('known')
+    leavePage(portalUrlUtils.isSamePortalUrl(server, tokenUtils.getPortalUrl()) ? 'asked' : 'known')
   }
-  pages.onmessage = ({ data: portalUrl }) => {
-    const isMeant = portalUrlUtils.isSamePortalUrl(portalUrl, tokenUtils.getPortalUrl())
-    if (isMeant && IdentityManager.credentials.length) void change()
+  pages.onmessage = ({ data }: MessageEvent<Farewell>) => {
+    const isMeant = portalUrlUtils.isSamePortalUrl(data.portalUrl, tokenUtils.getPortalUrl())
+    if (isMeant && data.userId === userId && IdentityManager.credentials.length) leavePage(data.who)
   }
-  if (!reopened?.asksWho) return
+  if (!reopened?.who) return
+  const { who, problem } = reopened
   const handle = topic.subscribe('mapLoaded', () => {
     handle.remove()
-    tokenUtils.signInPortal(tokenUtils.getPortalUrl()).catch(() => {})
+    if (problem) new Message({ text: problem })
+    if (who === 'asked') tokenUtils.signInPortal(tokenUtils.getPortalUrl()).catch(() => {})
   })
+}
+
+let isLeft = false
+
+/** From here on nobody sees or uses the page, however long the next one takes. */
+function leavePage(who: 'nobody' | 'known' | 'asked', last = async () => {}): void {
+  if (isLeft) return
+  isLeft = true
+  const state = stateOfPage()
+  const leaving = IdentityManager.leave()
+  const page = document.getElementById(kestoConfig.mainPageId)!
+  page.inert = true
+  page.style.opacity = '0'
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove()
+  const place = make('div')
+  Object.assign(place.style, { position: 'fixed', inset: '0' })
+  document.body.append(place)
+  const end = async (signal: AbortSignal) => {
+    await leaving
+    while (!(await isWithinReach())) await new Promise((resolve) => setTimeout(resolve, 3000))
+    signal.throwIfAborted()
+    return last().then(
+      () => undefined,
+      ({ message }: Error) => message,
+    )
+  }
+  void new Loading(place, end, (problem) => reopenPage({ ...state, who, problem })).run()
 }
 
 /** Otherwise the browser would show nothing at all. */

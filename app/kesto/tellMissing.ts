@@ -2,7 +2,7 @@ import type Handle from 'toolkit/Handle'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import Message from './controls/Message'
-import reopenPage from './reopenPage'
+import reopenPage, { stateOfPage } from './reopenPage'
 import tokenUtils from './tokenUtils'
 
 let message: Message | undefined
@@ -23,7 +23,8 @@ export default function tellMissing(what: string, toolId?: string): void {
       label: loadingTexts.tryAgain,
       onClick: () => {
         message?.disableButton()
-        reopenPage({ toolIds: [...toolIds] }, loadAgain)
+        const state = stateOfPage()
+        reopenPage({ ...state, toolIds: [...(state.toolIds ?? []), ...toolIds] }, loadAgain)
       },
     }
     const ok = { label: kestoNls.common.ok }

@@ -12,7 +12,6 @@ const patience = 15_000
 export default function tellMissingLayers(map: CorvaneMap, failures: LayerFailure[]): void {
   // Who isn't signed in knows why.
   const missing = () => failures.filter(({ error }) => !needsToken(error))
-  if (!missing().length) return
   const note = make('div', 'kesto-missing-layers', { role: 'status' })
   const names = make('small')
   const { loading, tryAgain } = loadingTexts
@@ -24,7 +23,10 @@ export default function tellMissingLayers(map: CorvaneMap, failures: LayerFailur
     again.textContent = tryAgain
   }
   const close = make('button', '', { type: 'button', textContent: '×', ariaLabel: kestoNls.panel.close })
-  close.onclick = () => note.remove()
+  close.onclick = () => {
+    hearing.remove()
+    note.remove()
+  }
   const text = make('div', '', { textContent: kestoNls.layerChooserFromMap.failed })
   text.append(names)
   note.append(text, again, close)
@@ -32,12 +34,14 @@ export default function tellMissingLayers(map: CorvaneMap, failures: LayerFailur
     names.textContent = missing()
       .map(({ id, title }) => title || id)
       .join(', ')
-    if (names.textContent) return
+    if (names.textContent) {
+      if (!note.isConnected) map.root.append(note)
+      return
+    }
     const hadFocus = note.contains(document.activeElement)
     note.remove()
     if (hadFocus) map.surface.focus({ preventScroll: true })
   }
+  const hearing = map.on('missing-layers-change', update)
   update()
-  map.on('layer-add', update)
-  map.root.append(note)
 }

@@ -7,6 +7,7 @@ import ownFile from 'toolkit/ownFile'
 import topic from 'toolkit/topic'
 import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
+import { reopened } from './reopenPage'
 
 /** A server that requests reach with the browser's own credentials. */
 interface CorsEntry {
@@ -66,6 +67,10 @@ const tokenUtils = {
 
   /** Finds out whether the portal knows the user from before. The map comes first. */
   recogniseUser(portalUrl: string): void {
+    if (reopened?.who === 'nobody') {
+      IdentityManager.forgetUser(portalUrlUtils.getSharingUrl(portalUrl))
+      return
+    }
     const handle = topic.subscribe('mapLoaded', () => {
       handle.remove()
       IdentityManager.checkSignInStatus(portalUrlUtils.getSharingUrl(portalUrl)).catch(() => undefined)

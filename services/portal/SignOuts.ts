@@ -1,34 +1,29 @@
 import type { Archive } from '../stores/Store'
-import type Users from './Users'
-import type { User } from './Users'
 
-/** How often each user has signed out, which ends what somebody could get new tokens with. */
+/** The sign-ins that have ended. Each is one person's at one device: elsewhere the same account goes on. */
 export default class SignOuts {
-  #counts = new Map<string, number>()
+  #ended = new Set<string>()
 
   constructor(
     private archive: Archive,
-    private users: Users,
+    /** Milliseconds after which nothing of a sign-in can still hold. */
+    private longest: number,
   ) {}
 
-  of({ key }: User): number {
-    return this.#counts.get(key) ?? 0
+  has(signIn: string): boolean {
+    return this.#ended.has(signIn)
   }
 
-  /** Another process may have counted since. */
+  /** Another process may have ended some since. */
   async refresh() {
-    await Promise.all(
-      this.users.all.map(async ({ key }) => {
-        const file = await this.archive.get(key)
-        if (file) this.#counts.set(key, Number(file.data.toString()))
-      }),
-    )
+    const names = [...(await this.archive.list()).keys()]
+    const over = names.filter((name) => !(Number(name.split(' ')[1]) > Date.now()))
+    if (over.length) await this.archive.delete(over)
+    this.#ended = new Set(names.map((name) => name.split(' ')[0]))
   }
 
-  async add(user: User) {
-    await this.refresh()
-    const count = this.of(user) + 1
-    await this.archive.put({ [user.key]: { data: Buffer.from(String(count)) } })
-    this.#counts.set(user.key, count)
+  async add(signIn: string) {
+    await this.archive.put({ [`${signIn} ${Date.now() + this.longest}`]: { data: Buffer.from('') } })
+    this.#ended.add(signIn)
   }
 }

@@ -10,6 +10,8 @@ export interface Grant {
   /** What the token is good for: asking services, asking for a new token, or one sign-in step. */
   use: 'access' | 'refresh' | 'code' | 'session'
   username: string
+  /** What it comes from: one person at one device. */
+  signIn?: string
   /** Milliseconds since 1970 UTC. */
   expires: number
   /** The only page that may use the token. */
@@ -40,6 +42,8 @@ export default class Tokens {
     const grant = parse(content)
     if (!grant || grant.use !== use || !(grant.expires > Date.now()) || !this.users.find(grant.username))
       return null
+    // With a sign-in ends what others can be had for; requests that are on their way with a token still arrive.
+    if (use !== 'access' && (!grant.signIn || this.signOuts?.has(grant.signIn))) return null
     const expected = this.sign(content, grant)
     const given = Buffer.from(signature, 'base64url')
     return given.length === expected.length && timingSafeEqual(given, expected) ? grant : null
@@ -53,7 +57,7 @@ export default class Tokens {
   signInOf(request: FastifyRequest): string | undefined {
     try {
       const grant = this.#grantOf(request)
-      return grant && `${grant.username} ${grant.expires}`
+      return grant && `${grant.username} ${grant.signIn ?? grant.expires}`
     } catch {
       // Whoever answers the request says what is wrong with the token.
     }
@@ -68,16 +72,10 @@ export default class Tokens {
     return grant
   }
 
-  /**
-   * The password is part of the key: changing it ends the user's tokens. Signing out ends those that others can be had
-   * for; whoever works with the same account goes on.
-   */
-  private sign(content: string, { username, use }: Grant): Buffer {
-    const user = this.users.find(username)
-    const signOuts = (use !== 'access' && user && this.signOuts?.of(user)) || ''
-    return createHmac('sha256', `${this.secret} ${user?.password}${signOuts && ` ${signOuts}`}`)
-      .update(content)
-      .digest()
+  /** The password is part of the key: changing it ends the user's tokens. */
+  private sign(content: string, { username }: Grant): Buffer {
+    const { password } = this.users.find(username) ?? {}
+    return createHmac('sha256', `${this.secret} ${password}`).update(content).digest()
   }
 }
 

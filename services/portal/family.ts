@@ -4,7 +4,7 @@ import content from './content'
 import groups from './content/groups'
 import feeds from './feeds'
 import generate from './generate'
-import generateToken from './generateToken'
+import generateToken, { longest } from './generateToken'
 import registerHomePage from './homePage'
 import registerInfo from './info'
 import registerItemFile from './itemFile'
@@ -38,7 +38,7 @@ const portal: Family = (server, context) => {
       await Promise.all([items.refresh(), context.catalog.refresh()])
   })
   const users = new Users(settings, context.stores.counts)
-  const signOuts = new SignOuts(context.stores.archive('sessions'), users)
+  const signOuts = new SignOuts(context.stores.archive('sessions'), longest * 60_000)
   server.addHook('onRequest', async ({ routeOptions }) => {
     if (usesSession.test(routeOptions.url ?? '')) await signOuts.refresh()
   })

@@ -11,9 +11,9 @@ import visitorOf from '../visitorOf'
 import { minutes } from './generateToken'
 import type Portal from './Portal'
 import type { Operation } from './Portal'
-import { dropSession, keepSession, sessionUser } from './session'
+import { dropSession, keepSession, sessionOf, sessionUser } from './session'
 import signInPage from './signInPage'
-import type { User } from './Users'
+import type { Grant } from './Tokens'
 
 const day = 24 * 60 * 60_000
 
@@ -35,9 +35,9 @@ const oauth: Operation = (server, portal) => {
       return goBack(request, reply, { error: 'invalid_request', error_description: description })
     }
     if (problem) return explain(request, reply, problem)
-    const user = sessionUser(portal, request)
-    if (!isSilent) return sendPage(reply, signInPage({ ...describe(request), user: user?.username }))
-    return goBack(request, reply, user ? grantOf(portal, request, user) : { error: 'login_required' })
+    const session = sessionOf(portal, request)
+    if (!isSilent) return sendPage(reply, signInPage({ ...describe(request), user: session?.username }))
+    return goBack(request, reply, session ? grantOf(portal, request, session) : { error: 'login_required' })
   })
 
   server.post('/oauth2/authorize', formOnly, async (request, reply) => {
@@ -53,8 +53,7 @@ const oauth: Operation = (server, portal) => {
     if (!user || typeof user === 'string') {
       return sendPage(reply, signInPage({ ...describe(request), username, failed: user ?? undefined }))
     }
-    keepSession(portal, reply, user)
-    return goBack(request, reply, grantOf(portal, request, user))
+    return goBack(request, reply, grantOf(portal, request, keepSession(portal, reply, user)))
   })
 
   action(server, '/oauth2/token', async (request) => {
@@ -74,11 +73,12 @@ const oauth: Operation = (server, portal) => {
         throw invalid('The code was used before.')
     }
     return {
-      ...accessOf(portal, grant.username, minutes(parameters.expiration, 30)),
+      ...accessOf(portal, grant, minutes(parameters.expiration, 30)),
       ...(grant.use === 'code' && {
         refresh_token: portal.tokens.issue({
           use: 'refresh',
           username: grant.username,
+          signIn: grant.signIn,
           client,
           expires: Date.now() + 14 * day,
         }),
@@ -87,14 +87,17 @@ const oauth: Operation = (server, portal) => {
     }
   })
 
-  /** Ends the user's sessions and what renews tokens; tokens already given live on until they expire. */
+  /** Ends what renews the tokens of one sign-in; tokens already given live on until they expire. */
   action(server, '/oauth2/signout', async (request, reply) => {
     const { redirect_uri: redirect, token } = parametersOf(request)
     // What another site posts comes without the cookie.
-    const { username = null } = portal.tokens.read(token, 'access') ?? {}
-    const user = sessionUser(portal, request) ?? portal.users.find(username)
-    if (user) await portal.signOuts.add(user)
-    dropSession(reply)
+    const named = portal.tokens.read(token, 'access')
+    const session = sessionOf(portal, request)
+    // Another page of this browser may be somebody else's, who goes on.
+    const isOthers = named && session && named.username !== session.username
+    if (!isOthers) dropSession(reply)
+    for (const { signIn } of [named, isOthers ? null : session].flatMap((grant) => grant ?? []))
+      if (signIn) await portal.signOuts.add(signIn)
     if (redirect && (isOwnPage(request, redirect) || isCallback(portal, request, redirect)))
       return reply.redirect(new URL(redirect).href, 303)
     const texts = textsFor(request)
@@ -154,18 +157,24 @@ function describe(request: FastifyRequest) {
   return { fields, host: new URL(parameters.redirect_uri).host, texts: textsFor(request) }
 }
 
-function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<string, string> {
+function grantOf(portal: Portal, request: FastifyRequest, session: Grant): Record<string, string> {
   const parameters = parametersOf(request)
   if (parameters.response_type === 'none') return {}
   if (parameters.response_type === 'token') {
-    const { access_token, expires_in } = accessOf(portal, user.username, minutes(parameters.expiration, 120))
-    return { access_token, expires_in: String(expires_in), username: user.username, ssl: 'false' }
+    const { username } = session
+    const { origin } = new URL(parameters.redirect_uri)
+    // An application that isn't a page names none with its requests.
+    const referer = origin === 'null' ? undefined : origin
+    const life = minutes(parameters.expiration, 120)
+    const { access_token, expires_in } = accessOf(portal, session, life, referer)
+    return { access_token, expires_in: String(expires_in), username, ssl: 'false' }
   }
   const plain = parameters.code_challenge_method !== 'S256'
   return {
     code: portal.tokens.issue({
       use: 'code',
-      username: user.username,
+      username: session.username,
+      signIn: session.signIn,
       client: parameters.client_id,
       redirect: parameters.redirect_uri,
       challenge: parameters.code_challenge && `${plain ? 'plain' : 'S256'} ${parameters.code_challenge}`,
@@ -174,8 +183,9 @@ function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<st
   }
 }
 
-function accessOf(portal: Portal, username: string, life: number) {
-  const token = portal.tokens.issue({ use: 'access', username, expires: Date.now() + life * 60_000 })
+function accessOf(portal: Portal, { username, signIn }: Grant, life: number, referer?: string) {
+  const expires = Date.now() + life * 60_000
+  const token = portal.tokens.issue({ use: 'access', username, signIn, expires, referer })
   return { access_token: token, expires_in: Math.round(life * 60), username, ssl: false }
 }
 

@@ -139,9 +139,8 @@ test('signing in on the page leads back to the application and nowhere else', as
   expect(address).toBe(callback)
   expect(answer).toMatchObject({ username: viewer.username, state: 'a b&c' })
   expect(Number(answer.expires_in)).toBeGreaterThan(60)
-  expect(await get('/community/self', { token: answer.access_token })).toMatchObject({
-    username: viewer.username,
-  })
+  const self = await get('/community/self', { token: answer.access_token }, { referer: callback })
+  expect(self).toMatchObject({ username: viewer.username })
   expect(done.headers.get('set-cookie')).toMatch(/HttpOnly; SameSite/)
 
   for (const wrong of [{ redirect_uri: 'https://elsewhere.example/' }, { client_id: 'unknown' }]) {

@@ -1,18 +1,29 @@
+import { randomUUID } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type Portal from './Portal'
+import type { Grant } from './Tokens'
 import type { User } from './Users'
 
 const cookie = 'portal_user'
 const day = 24 * 60 * 60_000
 
-/** Who is signed in to the portal's own pages with this browser; its services go by tokens alone. */
-export function sessionUser(portal: Portal, request: FastifyRequest): User | undefined {
+/** What the portal's own pages know this browser by; its services go by tokens alone. */
+export function sessionOf(portal: Portal, request: FastifyRequest): Grant | null {
   const found = new RegExp(`(?:^|;\\s*)${cookie}=([^;]+)`).exec(request.headers.cookie ?? '')
-  return portal.users.find(portal.tokens.read(found?.[1], 'session')?.username ?? null)
+  return portal.tokens.read(found?.[1], 'session')
 }
 
-export function keepSession(portal: Portal, reply: FastifyReply, { username }: User) {
-  setCookie(reply, portal.tokens.issue({ use: 'session', username, expires: Date.now() + day }), day / 1000)
+export function sessionUser(portal: Portal, request: FastifyRequest): User | undefined {
+  return portal.users.find(sessionOf(portal, request)?.username ?? null)
+}
+
+/** Whoever was signed in with this browser anyway goes on with the same sign-in. */
+export function keepSession(portal: Portal, reply: FastifyReply, { username }: User): Grant {
+  const before = sessionOf(portal, reply.request)
+  const signIn = before?.username === username ? before.signIn : randomUUID()
+  const session: Grant = { use: 'session', username, signIn, expires: Date.now() + day }
+  setCookie(reply, portal.tokens.issue(session), day / 1000)
+  return session
 }
 
 export function dropSession(reply: FastifyReply): FastifyReply {

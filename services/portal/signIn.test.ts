@@ -3,7 +3,7 @@ import ownPortal from './ownPortal.fixture'
 
 const { address: services, accounts, close } = await ownPortal()
 afterAll(close)
-const { viewer } = accounts
+const { publisher, viewer } = accounts
 const oauth = `${services}/portal/sharing/rest/oauth2`
 const callback = `${services}/kesto/oauth-callback.html`
 const client = { client_id: 'mapping-application', redirect_uri: callback }
@@ -16,6 +16,21 @@ function post(operation: string, parameters: Record<string, string>, cookie = ''
 async function leadsTo(asked: Promise<Response>): Promise<URL | null> {
   const location = (await asked).headers.get('location')
   return location ? new URL(location) : null
+}
+
+const cookieOf = (answer: Response) => answer.headers.get('set-cookie')!.split(';')[0]
+
+interface Device {
+  cookie: string
+  access_token: string
+}
+
+/** What the portal tells a page that asks out of sight who is there. */
+async function silently(cookie: string, more = {}): Promise<Record<string, string> | null> {
+  const question = new URLSearchParams({ ...client, response_type: 'token', prompt: 'none', ...more })
+  const answer = fetch(`${oauth}/authorize?${question}`, { headers: { cookie }, redirect: 'manual' })
+  const address = await leadsTo(answer)
+  return address && Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
 }
 
 test.each([
@@ -36,55 +51,64 @@ test.each([
 })
 
 test.each([
-  ['by the session', (cookie: string) => post('signout', {}, cookie)],
+  ['by the session', ({ cookie }: Device) => post('signout', {}, cookie)],
   [
     'from a page of another site, which has a token and no cookie',
-    async () => {
-      const address = await leadsTo(post('authorize', { ...client, ...viewer, response_type: 'token' }))
-      return post('signout', { token: new URLSearchParams(address!.hash.slice(1)).get('access_token')! })
-    },
+    ({ access_token }: Device) => post('signout', { token: access_token }),
   ],
-])('signing out %s ends what would get new tokens', async (_, signOut) => {
-  const signedIn = await post('authorize', { ...client, ...viewer, response_type: 'code' })
-  const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
-  const code = new URL(signedIn.headers.get('location')!).searchParams.get('code')!
-  const traded = await post('token', { ...client, grant_type: 'authorization_code', code })
-  const { refresh_token, access_token } = (await traded.json()) as Record<string, string>
-  const renew = async () => {
-    const form = { ...client, grant_type: 'refresh_token', refresh_token }
-    return (await post('token', form)).json()
+])('signing out %s ends what would get new tokens at that device, and nowhere else', async (_, signOut) => {
+  const device = async () => {
+    const signedIn = await post('authorize', { ...client, ...viewer, response_type: 'code' })
+    const cookie = cookieOf(signedIn)
+    const code = new URL(signedIn.headers.get('location')!).searchParams.get('code')!
+    const traded = await post('token', { ...client, grant_type: 'authorization_code', code })
+    const { refresh_token, access_token } = (await traded.json()) as Record<string, string>
+    const renew = async () => {
+      const form = { ...client, grant_type: 'refresh_token', refresh_token }
+      return 'access_token' in ((await (await post('token', form)).json()) as object)
+    }
+    const isKnown = async () => 'access_token' in (await silently(cookie))!
+    return { cookie, access_token, holds: () => Promise.all([renew(), isKnown()]) }
   }
-  const recognise = async () => {
-    const question = new URLSearchParams({ ...client, response_type: 'token', prompt: 'none' })
-    const asked = fetch(`${oauth}/authorize?${question}`, { headers: { cookie }, redirect: 'manual' })
-    return (await leadsTo(asked))!.hash
-  }
-  expect(await renew()).toHaveProperty('access_token')
-  expect(await recognise()).toContain('access_token')
-
-  await signOut(cookie)
-  expect(await renew()).toHaveProperty('error')
-  expect(await recognise()).toBe('#error=login_required')
-  // Whoever works with the same account isn't disturbed.
-  const self = `${services}/portal/sharing/rest/community/self?f=json&token=${access_token}`
+  const [desk, crew] = [await device(), await device()]
+  expect(await desk.holds()).toEqual([true, true])
+  await signOut(desk)
+  expect(await desk.holds()).toEqual([false, false])
+  expect(await crew.holds()).toEqual([true, true])
+  // What is on its way arrives.
+  const self = `${services}/portal/sharing/rest/community/self?f=json&token=${desk.access_token}`
   expect(await (await fetch(self)).json()).toMatchObject({ username: viewer.username })
 })
 
-test('the portal knows a user without asking, until that one signs out', async () => {
+test('a page signs out its own user, not whoever has signed in with the same browser since', async () => {
   const asked = { ...client, response_type: 'token' }
-  const silently = async (cookie: string, more = {}) => {
-    const question = new URLSearchParams({ ...asked, prompt: 'none', ...more })
-    const answer = fetch(`${oauth}/authorize?${question}`, { headers: { cookie }, redirect: 'manual' })
-    const address = await leadsTo(answer)
-    return address && Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
-  }
-  const cookieOf = (answer: Response) => answer.headers.get('set-cookie')!.split(';')[0]
+  const first = await leadsTo(post('authorize', { ...asked, ...viewer }))
+  const token = new URLSearchParams(first!.hash.slice(1)).get('access_token')!
+  const cookie = cookieOf(await post('authorize', { ...asked, ...publisher }))
+  const left = await post('signout', { token }, cookie)
+  expect(left.headers.get('set-cookie')).toBeNull()
+  expect(await silently(cookie)).toMatchObject({ username: publisher.username })
+})
 
+test('a token that a page gets is good for that page alone', async () => {
+  const redirect_uri = 'http://localhost:5173/kesto/oauth-callback.html'
+  const address = await leadsTo(
+    post('authorize', { ...client, ...viewer, response_type: 'token', redirect_uri }),
+  )
+  const token = new URLSearchParams(address!.hash.slice(1)).get('access_token')
+  const ask = async (headers: Record<string, string>) =>
+    (await fetch(`${services}/portal/sharing/rest/community/self?f=json&token=${token}`, { headers })).json()
+  expect(await ask({ referer: 'http://localhost:5173/' })).toMatchObject({ username: viewer.username })
+  for (const headers of [{}, { referer: 'https://elsewhere.example/' }] as Record<string, string>[])
+    expect(await ask(headers)).toMatchObject({ error: { code: 498 } })
+})
+
+test('the portal knows a user without asking, until that one signs out', async () => {
   expect(await silently('')).toEqual({ error: 'login_required' })
   expect(await silently('', { client_id: 'x' })).toMatchObject({ error: 'invalid_request' })
   expect(await silently('', { redirect_uri: 'https://elsewhere.example/' })).toBeNull()
 
-  const cookie = cookieOf(await post('authorize', { ...asked, ...viewer }))
+  const cookie = cookieOf(await post('authorize', { ...client, ...viewer, response_type: 'token' }))
   expect(await silently(cookie)).toMatchObject({ username: viewer.username })
   const left = await post('signout', client, cookie)
   expect(left.headers.get('location')).toBe(callback)

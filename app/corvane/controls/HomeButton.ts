@@ -53,7 +53,8 @@ export default class HomeButton extends _MapControl<{ load: object; home: HomeEv
     try {
       if (!extent) throw new Error('HomeButton::home extent is undefined')
       // A map that is leaving still tells the extent where it last stood.
-      if (map!.extent !== extent || !map!.isAt(extent, this.fit)) await map!.setExtent(extent, this.fit)
+      if (map!.extent !== extent || !map!.isAt(extent, this.fit, true))
+        await map!.setExtent(extent, this.fit, true)
     } catch (reason) {
       const error = (reason as Error | undefined) ?? new Error('HomeButton::Error setting map extent')
       this.#answer({ extent, error })

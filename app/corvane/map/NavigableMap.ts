@@ -15,7 +15,7 @@ import { inReference, placeOf, whenKnown } from './inReference'
 import followKeys from './Keyboard'
 import MapSwitches from './MapSwitches'
 import Navigator, { optional, rejected, type Stage } from './Navigator'
-import type { MapOptions } from './options'
+import type { MapOptions, View as MapView } from './options'
 import Pointers from './Pointers'
 import Scales, { type LevelOfDetail } from './Scales'
 import {
@@ -31,6 +31,7 @@ import {
   shows,
   standAgain,
   toCoordinate,
+  toExtent,
   toPixel,
   zoomedAround,
 } from './Stand'
@@ -52,6 +53,8 @@ export default abstract class NavigableMap extends MapSwitches {
   /** Whether the world goes round. */
   readonly wrapAround180: boolean
   declare spatialReference: SpatialReference
+  /** Where the map is at home, whatever it showed at first. */
+  declare _initialExtent?: Extent
 
   /** How clicks are told apart; toolbars that draw by clicks want each at once. */
   readonly navigationManager = {
@@ -164,7 +167,11 @@ export default abstract class NavigableMap extends MapSwitches {
       world,
       draw,
     }
-    this.#navigator = new Navigator(this.#stage, this, this.#firstStand(whole))
+    this.#navigator = new Navigator(this.#stage, this, this.#homeStand(whole))
+    const { settled } = this.#navigator
+    this._initialExtent = this.#wished?.extent ?? toExtent(settled, this.#roomySize, reference)
+    const { firstView } = this.#options
+    if (firstView) this.#showFirst(firstView)
     this.engineMap.setView(view)
     this.#startInput(this.#navigator)
   }
@@ -207,6 +214,12 @@ export default abstract class NavigableMap extends MapSwitches {
   /** What the map shows; one object until that changes, as "extent-change" tells. */
   get extent(): Extent {
     return this.#navigator?.extent as Extent
+  }
+
+  /** What somebody put it to, and what lay over it then. To keep that in view it may have moved by itself since. */
+  get chosenView(): { extent: Extent; cover: Cover } {
+    const { stand, size, cover } = this.#chosenBefore(this.#here.target)
+    return { extent: toExtent(stand, size, this.spatialReference), cover }
   }
 
   /** The part of the map that nothing covers, in its pixels. */
@@ -308,8 +321,8 @@ export default abstract class NavigableMap extends MapSwitches {
   // Moving it: each result resolves when the map stands there and has said so
 
   /**
-   * Shows an extent at the level nearest to it, or with `fit` at one that shows all of it; with `free` also beside
-   * small panels.
+   * Shows an extent at the level nearest to it, or with `fit` at one that shows all of it, beside what takes an edge of
+   * the map. With `free` it does the former there too, the latter also beside small panels.
    */
   setExtent(extent: Extent, fit = false, free = false): Promise<void> {
     return this.#moveTo(extent, () => {
@@ -322,8 +335,8 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** Whether the map rests where `setExtent` takes it. */
-  isAt(extent: Extent, fit = false): boolean {
-    return this.#here.isAt(this.#standFor(inReference(extent, this.spatialReference), fit))
+  isAt(extent: Extent, fit = false, free = false): boolean {
+    return this.#here.isAt(this.#standFor(inReference(extent, this.spatialReference), fit, free))
   }
 
   centerAt(point: Point): Promise<void> {
@@ -484,9 +497,13 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   #standFor(wished: Extent, fit: boolean, free = false): Stand {
-    const extent = this.#stage!.world.within(wished)
+    const { width, height } = this.#size
+    const shape = wished.getWidth() / wished.getHeight() / (width / height)
+    // What the map itself has shown may reach beyond the world, and is shown again as it was.
+    const extent = !fit && Math.abs(shape - 1) < 1e-6 ? wished : this.#stage!.world.within(wished)
     const stand = this.#standBeside(fit ? this.measureCover() : nothing, extent, fit)
     if (!free) return stand
+    if (!fit) return standAgain({ stand, size: this.#size, cover: nothing }, this.#size, this.measureCover())
     return this.#standBeside(this.measureCover(this.#boxOf(extent, stand)), extent, fit)
   }
 
@@ -565,23 +582,37 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#size.width && this.#size.height ? this.#size : { width: 400, height: 400 }
   }
 
-  #firstStand(whole: Extent | null): Stand {
-    const { extent, center, zoom, scale, fitExtent = false } = this.#options
-    const reference = this.spatialReference
+  #homeStand(whole: Extent | null): Stand {
+    const { spatialReference: reference } = this
     const bounds = this.#stage!.world.projection.getExtent() as [number, number, number, number] | null
-    const given = extent && (extent instanceof Extent ? extent : new Extent(extent))
-    const first =
-      shownIn(reference, given) ??
+    const extent =
+      shownIn(reference, this.#options.extent) ??
       shownIn(reference, whole) ??
       (bounds ? new Extent(...bounds, reference) : new Extent(-1, -1, 1, 1, reference))
-    const stand = this.#standFor(first, fitExtent)
+    return this.#standOf({ ...this.#options, extent })
+  }
+
+  #showFirst(view: MapView): void {
+    const navigator = this.#here
+    navigator.refresh(this.#standOf(view, navigator.settled))
+    const { settled: stand } = navigator
+    if (view.cover) this.#chosen = { stand, size: this.#size, cover: view.cover }
+    this.#kept = stand
+  }
+
+  /** What a view doesn't name stays as it was before. */
+  #standOf({ extent, center, zoom, scale, fitExtent = false }: MapView, before?: Stand): Stand {
+    const reference = this.spatialReference
+    const given = shownIn(reference, extent)
+    const stand = given ? this.#standFor(given, fitExtent) : before!
     const middle = (center && attempt(() => placeOf(center, reference))) ?? stand
     const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
     const level = this.#levels.find((entry) => entry.level === asked)
     const resolution =
       level?.resolution ?? (Number(scale) > 0 ? this.#scales.resolutionOf(Number(scale)) : stand.resolution)
     const isExtentWhole = middle === stand && resolution === stand.resolution
-    if (!this.#size.width && isExtentWhole) this.#wished = { extent: first, fit: fitExtent }
+    if (!isExtentWhole || this.#size.width) this.#wished = null
+    else if (given) this.#wished = { extent: given, fit: fitExtent }
     return { x: middle.x, y: middle.y, resolution }
   }
 
@@ -619,7 +650,8 @@ export default abstract class NavigableMap extends MapSwitches {
 
 let count = 0
 
-function shownIn(reference: SpatialReference, extent: Extent | null | undefined): Extent | null {
+function shownIn(reference: SpatialReference, given: MapView['extent'] | null): Extent | null {
+  const extent = given && (given instanceof Extent ? given : new Extent(given))
   const shown = extent && attempt(() => inReference(extent, reference))
   return shown && Number.isFinite(shown.getWidth() + shown.getHeight()) ? shown : null
 }

@@ -82,6 +82,8 @@ export interface MapEvents {
   'key-up': KeyboardEvent
   'layer-add': { layer: Layer }
   'layer-add-result': { layer: Layer; error?: Error }
+  /** Of the web map's layers others can't be shown now, or for other reasons. */
+  'missing-layers-change': object
   'layer-remove': { layer: Layer }
   'layer-reorder': { layer: Layer; index: number }
   'layers-reordered': { layerIds: string[] }

@@ -4,17 +4,26 @@ import type Point from '../geometry/Point'
 import type InfoWindowBase from '../InfoWindowBase'
 import type SpatialReference from '../SpatialReference'
 import type { LevelOfDetail, ScaleLimits } from './Scales'
+import type { Cover } from './Stand'
 
-/** What a map is made with; a stored configuration gives texts for numbers, too. */
-export interface MapOptions extends ScaleLimits {
+/** What a map shows; a stored configuration gives texts for numbers, too. */
+export interface View {
   extent?: Extent | ExtentJSON
   /** A point, or longitude and latitude. */
   center?: Point | PointJSON | [number, number]
-  /** The level at the start; `scale` counts only without it. */
+  /** The level; `scale` counts only without it. */
   zoom?: number | string
   scale?: number | string
-  /** Whether the first `extent` is shown whole; otherwise the nearest level is taken. */
+  /** Whether `extent` is shown whole; otherwise the nearest level is taken. */
   fitExtent?: boolean
+  /** What lay over the map when somebody chose it: beside something else they see the same. */
+  cover?: Cover
+}
+
+/** What a map is made with. Its own view is where it is at home. */
+export interface MapOptions extends ScaleLimits, View {
+  /** What it shows at first instead, as far as that is named. */
+  firstView?: View
   /** The levels, in place of those of the lowest layer. */
   lods?: LevelOfDetail[]
   spatialReference?: SpatialReference

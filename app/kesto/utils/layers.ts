@@ -1,5 +1,5 @@
-import type { MapOptions } from 'corvane/map'
 import orluneUtils from 'corvane/orlune/utils'
+import type { CreateMapOptions } from 'corvane/orlune/webMap/createMap'
 import request, { type RequestOptions } from 'corvane/request'
 import { addressBelow } from 'corvane/urlUtils'
 import portalUrlUtils from '../portalUrlUtils'
@@ -30,19 +30,12 @@ export function isImageServiceSupportQuery(capabilities = ''): boolean {
   return /\bCatalog\b/i.test(capabilities)
 }
 
-interface WebMapOptions {
-  mapOptions?: MapOptions
-  bingMapsKey?: string
-  usePopupManager?: boolean
-  signal?: AbortSignal
-}
-
 /** Creates the map of a portal's item in an element. */
 export function createWebMap(
   portalUrl: string,
   itemId: string,
   mapElement: HTMLElement | string,
-  options: WebMapOptions = {},
+  options: CreateMapOptions = {},
 ) {
   orluneUtils.orluneUrl = portalUrlUtils.getBaseItemUrl(portalUrl)
   return orluneUtils.createMap(itemId, mapElement, options)

@@ -36,7 +36,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** The user may have sent the map elsewhere while it was returning. */
   onHome(event?: HomeEvent): void {
-    if (event?.error || (event?.extent && !this.map.isAt(event.extent))) return
+    if (event?.error || (event?.extent && !this.map.isAt(event.extent, false, true))) return
     this.domNode.classList.add('inHome')
   }
 }

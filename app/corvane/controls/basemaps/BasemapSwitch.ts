@@ -10,7 +10,7 @@ import readDescription from '../../readDescription'
 import _EventedWidget from '../_EventedWidget'
 import type Basemap from '../Basemap'
 import type BasemapLayer from '../BasemapLayer'
-import makeLayer from './makeLayer'
+import makeLayer, { entryOf } from './makeLayer'
 
 type Events = { load: object; error: string; 'selection-change': object }
 
@@ -54,6 +54,8 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     }
     await this.#goWhereItIs(asked)
     if (!isWanted() || this.destroyed || this.map.destroyed) return false
+    // The key to this one's pictures isn't the map's.
+    this.map.chosenBase = layers.some(({ type }) => type?.includes('BingMaps')) ? null : layers.map(entryOf)
     this._switchBasemapLayers(made)
     await this._updateReferenceLayer(layers, isWanted)
     return true

@@ -2,6 +2,7 @@ import type Layer from '../../layers/layer'
 import whenLoaded from '../../layers/whenLoaded'
 import baseLayer from '../../orlune/webMap/baseLayers'
 import classOf from '../../orlune/webMap/kinds'
+import type { BaseLayerEntry } from '../../orlune/webMap/WebMap'
 import type BasemapLayer from '../BasemapLayer'
 
 interface Surroundings {
@@ -40,6 +41,12 @@ export default async function makeLayer(
     return new (await classOf('OrluneImageServiceLayer'))(url, { ...options, resourceInfo, bandIds })
   }
   return null
+}
+
+/** The same layer as a web map has it. */
+export function entryOf(record: BasemapLayer): BaseLayerEntry {
+  const { type, url, opacity, isReference, visibleLayers } = record
+  return type ? typedEntry(record, type) : { url, opacity, isReference, visibleLayers }
 }
 
 function typedEntry(record: BasemapLayer, type: string) {

@@ -1,6 +1,7 @@
 import Extent from '../../geometry/Extent'
 import { isLoaded, load } from '../../geometry/projection'
-import { needsToken } from '../../io/ServiceError'
+import ServiceError, { needsToken } from '../../io/ServiceError'
+import kernel from '../../kernel'
 import type Layer from '../../layers/layer'
 import Retry from '../../layers/Retry'
 import { webMercatorTiles } from '../../layers/webMercatorTiles'
@@ -10,13 +11,15 @@ import { openPopupOfClick } from '../../map/openPopupsOnClick'
 import SpatialReference from '../../SpatialReference'
 import baseLayer from './baseLayers'
 import layersOf, { type ReadItem, withoutGroups } from './operationalLayers'
-import type { ItemJSON, WebMapJSON } from './WebMap'
+import type { BaseLayerEntry, ItemJSON, WebMapJSON } from './WebMap'
 
 export interface CreateMapOptions {
   mapOptions?: MapOptions
   bingMapsKey?: string
   /** The map opens pop-ups by itself, whatever this says; callers still name it. */
   usePopupManager?: boolean
+  /** The base map that somebody has chosen in the place of the item's. */
+  baseLayers?: BaseLayerEntry[]
   /** Whoever doesn't want the map any more stops the reading of its item. */
   signal?: AbortSignal
 }
@@ -61,7 +64,7 @@ export default async function createMap(
   options: CreateMapOptions,
   readItem: ReadItem,
 ): Promise<WebMapResponse> {
-  const baseEntries = itemData.baseMap?.baseMapLayers ?? []
+  const baseEntries = options.baseLayers ?? itemData.baseMap?.baseMapLayers ?? []
   const operational = withoutGroups(itemData.operationalLayers ?? [])
   if (itemData.operationalLayers) itemData.operationalLayers = operational
   nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
@@ -95,7 +98,8 @@ export default async function createMap(
   const map = new CorvaneMap(element, {
     ...((own || isMissing) && { spatialReference: reference }),
     ...(isMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
-    ...extentOf(item, itemData, reference),
+    // How the item's extent is shown says nothing of another one.
+    ...(!options.mapOptions?.extent && extentOf(item, itemData, reference)),
     ...options.mapOptions,
   })
   const errors: LayerFailure[] = []
@@ -104,6 +108,7 @@ export default async function createMap(
     const known = errors.findIndex((failure) => failure.id === id)
     if (known >= 0) errors.splice(known, 1)
     if (error) errors.push({ id, title, error, tryAgain: async () => join(part, await part.read()) })
+    map.emit('missing-layers-change', {})
   }
   const put = stacker(map)
   const join = (part: Part, layers: Layer[]) => {
@@ -135,8 +140,14 @@ export default async function createMap(
     await nextFrame()
   }
   await settled([...pending].map(show), end)
+  const isAsked = kernel.id.isAsking
   for (const part of pending)
-    tell(part, new Error('The service has not answered yet; the layer joins the map when it does.'))
+    tell(
+      part,
+      isAsked
+        ? new ServiceError('The layer joins the map when somebody has signed in.', 499)
+        : new Error('The service has not answered yet; the layer joins the map when it does.'),
+    )
   await nextFrame()
   map.loadNow()
   // The first view's tiles are asked for before whoever waits for the map gets to work.
@@ -184,8 +195,14 @@ function keepAsking(map: CorvaneMap, part: Part, failure: unknown, join: (layers
     // Who didn't sign in isn't asked again and again.
     if (!map.destroyed && !part.isOnMap && !needsToken(error)) retry.schedule()
   }
-  const retry = new Retry(() => part.read().then(join, again))
-  map.on('before-unload', () => retry.stop())
+  const ask = () => part.read().then(join, again)
+  const retry = new Retry(ask)
+  // They may have done so for this layer.
+  const hearing = kernel.id.on('credential-create', () => void (part.isOnMap || ask()))
+  map.on('before-unload', () => {
+    retry.stop()
+    hearing.remove()
+  })
   again(failure)
 }
 
