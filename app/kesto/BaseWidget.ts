@@ -34,7 +34,7 @@ export interface WidgetOptions extends Partial<WidgetElement> {
 export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
-  /** What the folder's `config.json` said at the build, on a class that completes its settings from it. */
+  /** What holds where a configuration says nothing, for the widget and its settings page alike. */
   static usual?: object
   /** As the class says it in a plain field. */
   declare templateString?: string
@@ -62,7 +62,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   name = ''
   position: Position = {}
   config: Record<string, unknown> = {}
-  /** What that file says now: whoever deploys the application may have edited it. */
+  /** The same with what the folder's `config.json` says now: whoever deploys the application may have edited it. */
   usual = (this.constructor as typeof BaseWidget).usual
   openAtStart = false
   state: LifeState = 'closed'
@@ -85,6 +85,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
       node,
     )
     Object.assign(this, element)
+    if (this.usual) this.config = { ...this.usual, ...this.config }
     if (this.id) this.domNode.id = this.id
     this.own(topic.subscribe('publishData', (...args: DataArguments) => this._onReceiveData(...args)))
     this.own(topic.subscribe('dataFetched', (...args: DataArguments) => this._onReceiveData(...args)))

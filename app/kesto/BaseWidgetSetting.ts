@@ -28,7 +28,7 @@ export type EditedConfig = Record<string, unknown> | false
 export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
-  /** What the folder's `config.json` said at the build, on a class that completes its settings from it. */
+  /** What holds where a configuration says nothing, as on the widget's own class. */
   static usual?: object
   /** As the class says it in a plain field. */
   declare templateString?: string
@@ -40,7 +40,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
 
   id = ''
   config: Record<string, unknown> = {}
-  /** What that file says now: whoever deploys the application may have edited it. */
+  /** The same with what the folder's `config.json` says now. */
   usual = (this.constructor as typeof BaseWidgetSetting).usual
 
   constructor(options: SettingOptions = {}, node?: HTMLElement | string | null) {

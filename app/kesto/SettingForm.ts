@@ -38,9 +38,9 @@ interface Checked {
  *       places = this.bound('places', this.numberBox('places', 'placesText', { min: 0, value: 3 }))
  *     }
  *
- * What the configuration doesn't say is shown as the field was made. Until a page is filled, and when that
- * failed, `getConfig` gives back what was stored; of a filled page it takes what the fields know, and
- * everything else stays.
+ * What the configuration doesn't say is shown as the class's `usual` has it, or else as the field was
+ * made. Until a page is filled, and when that failed, `getConfig` gives back what was stored; of a filled
+ * page it takes what the fields know, and everything else stays.
  */
 export default class SettingForm<
   Config extends Record<string, unknown> = Record<string, unknown>,
@@ -67,7 +67,8 @@ export default class SettingForm<
   override setConfig(config: Config): void {
     this.config = config
     this.isFilled = false
-    const whole = this.needsMap && !this.map ? missLayers : this.complete(config)
+    const shown = this.usual ? { ...this.usual, ...config } : config
+    const whole = this.needsMap && !this.map ? missLayers : this.complete(shown)
     if (typeof whole !== 'function') this.fill(whole)
     else void this.load(whole, (found) => config === this.config && this.fill(found))
   }

@@ -15,7 +15,7 @@ import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
 import tellMissing from './tellMissing'
-import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
+import { lacksPanel, processWidgetSetting, replacePlaceHolder } from './utils/manifest'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
   loadUsual,
@@ -153,7 +153,7 @@ export default class WidgetManager extends Evented<{
       // Markup is the folder's or the class's own: an element may come from anybody.
       templateString: template || undefined,
       ...(usual && { usual }),
-      class: 'kesto-widget',
+      class: lacksPanel(element) ? 'kesto-widget kesto-widget-free' : 'kesto-widget',
       label: element.label ?? element.name,
       ...(this.map ? { map: this.map } : {}),
       appConfig: this.appConfig,

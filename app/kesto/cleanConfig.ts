@@ -1,5 +1,6 @@
 import type { AppConfig, ConfigElement, WidgetElement } from './AppConfig'
 import shared from './shared/utils'
+import { lacksPanel } from './utils/manifest'
 import { isEqual, reCreateObject } from './utils/values'
 
 const runTimeMembers = [
@@ -51,5 +52,7 @@ function cleanWidget(element: WidgetElement): void {
   if (element.icon === `${element.amdFolder}images/icon.png`) delete element.icon
   // It is the reader's language that names a tool.
   if (element.label === element.manifest?.label) delete element.label
+  const own = lacksPanel(element) && { inPanel: false }
   for (const member of [...widgetMembers, ...shared.widgetProperties]) delete element[member]
+  Object.assign(element, own)
 }

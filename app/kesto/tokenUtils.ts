@@ -4,6 +4,7 @@ import readDescription from 'corvane/readDescription'
 import request, { ServiceError } from 'corvane/request'
 import cookie from 'toolkit/cookie'
 import ownFile from 'toolkit/ownFile'
+import parentWindow from 'toolkit/parentWindow'
 import topic from 'toolkit/topic'
 import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
@@ -121,7 +122,7 @@ const tokenUtils = {
 
   /** The builder's host keeps the windows that it frames the application in. */
   isInConfigOrPreviewWindow(): boolean {
-    const host = parentWindow()
+    const host: HostWindow | null = parentWindow()
     return !!host && (host.configWindow === window || host.previewWindow === window)
   },
 
@@ -266,20 +267,9 @@ function readAuthCookie(): (TokenRecord & { referer?: string }) | null {
   }
 }
 
-/** The window that frames this page, when it may be read. */
-function parentWindow(): HostWindow | null {
-  try {
-    const { parent } = window
-    // Reading anything of a foreign window throws.
-    return parent !== window && parent.location.host ? (parent as HostWindow) : null
-  } catch {
-    return null
-  }
-}
-
 /** In the builder's windows a sign-in holds for both pages. */
 function adoptIdentityManager(): void {
-  const shared = parentWindow()?.corvane
+  const shared = (parentWindow() as HostWindow | null)?.corvane
   if (shared?.id) IdentityManager.adopt(shared.id)
   if (shared?.config) config.defaults.io.corsEnabledServers = shared.config.defaults.io.corsEnabledServers
 }

@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import applicationKey from './applicationKey'
+import parentWindow from './parentWindow'
+
+vi.mock('./parentWindow')
 
 test.each<[string, Record<string, string>, string]>([
   ['an item of a portal', { id: 'abc', config: 'configs/city.json' }, 'abc'],
@@ -20,5 +23,22 @@ test.each<[string, Record<string, string>, string]>([
   } finally {
     globalThis.path = path
     base.remove()
+  }
+})
+
+test.each([
+  ['?config=configs%2Fcity.json', '/configs/city.json'],
+  ['?appid=abc', 'abc'],
+  ['?file=mine.json', 'file mine.json'],
+])('in the frame of a builder at %s it is what is built there', (search, key) => {
+  vi.mocked(parentWindow).mockReturnValue({ location: { search } } as Window)
+  const { href } = location
+  history.replaceState(null, '', '?mode=config')
+  try {
+    expect(applicationKey({})).toBe(
+      key.startsWith('/') ? new URL(key.slice(1), document.baseURI).pathname : key,
+    )
+  } finally {
+    history.replaceState(null, '', href)
   }
 })

@@ -43,3 +43,14 @@ it('says nothing in a manifest that nobody reads there, and names what brings ol
     expect(!!properties.hasVersionManager, path).toBe(hasManager)
   }
 })
+
+it('says what is usual to a widget and to its settings page, or to neither', () => {
+  const sources = import.meta.glob<string>(['./**/Widget.ts', './**/setting/Setting.ts'], {
+    eager: true,
+    query: '?raw',
+    import: 'default',
+  })
+  const usualIn = (path: string) => /^ {2}static override usual = .+/m.exec(sources[path]!)?.[0]
+  for (const path of Object.keys(sources).filter((name) => name.endsWith('/setting/Setting.ts')))
+    expect(usualIn(path), path).toBe(usualIn(path.replace('setting/Setting', 'Widget')))
+})

@@ -2,6 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
+import layersOutOfReach from '../layersOutOfReach'
 
 export interface LayerChoiceOptions {
   map: CorvaneMap
@@ -44,11 +45,14 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     return this.#value
   }
 
-  /** A layer that isn't there any more leaves the first one chosen. */
+  /** A layer that isn't there any more leaves the first one chosen; one whose service is away may come back. */
   setValue(value: string | undefined): void {
     this.#value = value
     const { options } = this.selectNode
     if (!options.length) return
+    const isListed = [...options].some((option) => option.value === value)
+    const away = !isListed && layersOutOfReach(this.options.map).find(({ id }) => id === value)
+    if (away) options.add(new Option(away.title || away.id, away.id))
     const found = [...options].find((option) => option.value === (value ?? '')) ?? options[0]!
     found.selected = true
     this.#value = found.value

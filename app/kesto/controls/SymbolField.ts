@@ -2,6 +2,7 @@ import { fromJson } from 'corvane/symbols/jsonUtils'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import { isEqual } from '../utils/values'
 import SymbolPicker from './SymbolPicker'
 
 /** A configured symbol; null until somebody chooses one, while the usual one is shown. */
@@ -26,7 +27,8 @@ export default class SymbolField extends Control {
   }
 
   setValue(symbol: SymbolJSON | null): void {
-    this.picker.showBySymbol(symbol ? fromJson(symbol) : this.usual)
-    this.chosen = symbol
+    const shown = symbol ? fromJson(symbol) : this.usual
+    this.picker.showBySymbol(shown)
+    this.chosen = isEqual(shown?.toJson(), this.usual?.toJson()) ? null : symbol
   }
 }

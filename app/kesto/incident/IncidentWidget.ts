@@ -136,9 +136,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   /** The builder's own record stays as it is. */
   private readConfig(): void {
-    const config = { ...this.usual, ...this.config } as IncidentConfig
-    config.enableRouting = !!config.enableRouting && !!this.directions
-    this.config = config
+    const { config } = this
+    this.config = { ...config, enableRouting: !!config.enableRouting && !!this.directions }
   }
 
   /** The application's own, unless it is switched off. */

@@ -70,12 +70,19 @@ export async function addI18NLabel<T extends Manifest>(manifest: T): Promise<T> 
   return manifest
 }
 
-/** Puts a manifest's facts on its element, which keeps its own label and icon. */
+/** Whether the application shows a widget without a panel that was made for one. */
+export function lacksPanel({ inPanel, manifest }: Partial<WidgetElement>): boolean {
+  return inPanel === false && manifest?.properties?.inPanel !== false
+}
+
+/** Puts a manifest's facts on its element, which keeps its own label and icon, and may do without a panel. */
 export function addManifest2WidgetJson(element: WidgetElement, manifest: Manifest): void {
+  const isFree = lacksPanel(element)
   element.manifest = manifest
   element.name = manifest.name
   element.label ??= manifest.label
   for (const flag of shared.widgetProperties) element[flag] = manifest.properties?.[flag]
+  if (isFree) element.inPanel = false
 }
 
 /** Fills the `${nls.key}` of a configuration's texts from a bundle, on a copy. */

@@ -22,8 +22,11 @@ export interface LayerEntry {
   }
 }
 
+/** Of an entry that says no more than which layer it is for, the rest is as the map has it. */
+export type StoredEntry = Pick<LayerEntry, 'id'> & Partial<LayerEntry>
+
 export interface AttributeTableConfig {
-  layerInfos?: LayerEntry[]
+  layerInfos?: StoredEntry[]
   hideExportButton?: boolean
   filterByMapExtent?: boolean
   initiallyExpand?: boolean

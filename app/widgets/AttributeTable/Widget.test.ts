@@ -9,7 +9,7 @@ import type WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { AttributeTableConfig } from './AttributeTableConfig'
+import type { AttributeTableConfig, StoredEntry } from './AttributeTableConfig'
 import nls from './nls/strings.json'
 import VersionManager from './VersionManager'
 import Widget from './Widget'
@@ -295,4 +295,23 @@ test('older configurations are brought up to now', () => {
   expect(upgrade(undefined)).toEqual({ initiallyExpand: false, filterByMapExtent: true })
   expect(upgrade('1.3')).toEqual({ filterByMapExtent: true })
   expect(upgrade('2.0')).toEqual({})
+})
+
+test.each<[string, StoredEntry, string[]]>([
+  [
+    'another map, which shares an id',
+    { id: 'monuments-0', name: 'Trees', show: true, layer: { url: '/trees/0' } },
+    ['Monuments'],
+  ],
+  ['another map', { id: 'trees', name: 'Trees', show: true, layer: { url: '/trees/0' } }, ['Monuments']],
+  [
+    'this layer, whose service has moved',
+    { id: 'monuments-0', name: 'Monuments', show: false, layer: { url: '/old/0' } },
+    [],
+  ],
+  ['this layer, and say no more', { id: 'monuments-2', show: true }, ['Without order']],
+])('settings that were made for %s', async (_, entry, expected) => {
+  await open('monuments', { layerInfos: [entry], initiallyExpand: true })
+  await vi.waitUntil(() => widget!.pages)
+  await expect.poll(tabs).toEqual(expected)
 })

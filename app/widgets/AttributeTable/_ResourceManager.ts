@@ -1,11 +1,14 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+import { isSameAddress } from 'corvane/urlUtils'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
 import RelationshipTable, { type Relationship } from './_RelationshipTable'
-import type { AttributeTableConfig, LayerEntry } from './AttributeTableConfig'
+import type { AttributeTableConfig, LayerEntry, StoredEntry } from './AttributeTableConfig'
+import completeEntries, { isFor } from './completeEntries'
 import utils from './utils'
 
 export interface QueryTable {
@@ -35,22 +38,31 @@ export default class ResourceManager {
   async updateLayerInfoResources(isFirst: boolean): Promise<void> {
     const infos = await utils.readLayerInfosFromMap(this.map)
     this.#infos = new Map(infos.map((info) => [info.id, info]))
-    const configured = this.#config.layerInfos ?? []
-    if (configured.length) {
-      const known = isFirst ? configured : this.#entries
-      const late = configured.filter(({ id }) => !known.some((entry) => entry.id === id))
-      this.#entries = [...known, ...late].filter(({ id }) => this.#infos.has(id))
-      return
-    }
-    // Nobody has chosen yet: what can be seen on the map has a table.
-    const { infos: shown, support } = await utils.readConfigLayers(this.map, true, true)
-    const usual = utils.getConfigInfosFromLayerInfos(shown).map((entry, index) => ({
-      ...entry,
-      show: entry.show && support[index]!.isSupportQuery,
-    }))
-    const own = this.#entries.filter(({ id }) => this.#infos.has(id))
+    const own = isFirst ? [] : this.#entries.filter(({ id }) => this.#infos.has(id))
     const isNew = ({ id }: LayerEntry) => !own.some((entry) => entry.id === id)
-    this.#entries = [...own, ...usual.filter(isNew)]
+    const stored = this.#config.layerInfos ?? []
+    const isForeign = stored.some((entry) => this.isForeign(entry, infos))
+    const offered = stored.length && !isForeign ? chosenOf(infos, stored) : await this.usualWith(stored)
+    this.#entries = [...own, ...offered.filter(isNew)]
+  }
+
+  /** Settings that name layers of other services were made for another map, or before this one was changed. */
+  private isForeign(entry: StoredEntry, infos: LayerInfo[]): boolean {
+    const url = entry.layer?.url
+    if (!url || infos.some((info) => isFor(entry, info))) return false
+    // A service may be silent, or still on its way.
+    const { operationalLayers = [], tables = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
+    const service = url.replace(/\/\d+\/?$/, '')
+    return ![...operationalLayers, ...tables].some(
+      (top) => isSameAddress(top.url, url) || isSameAddress(top.url, service),
+    )
+  }
+
+  /** As the settings page shows it: what can be seen on the map has a table, unless somebody chose otherwise. */
+  private async usualWith(stored: StoredEntry[]): Promise<LayerEntry[]> {
+    const { infos, support } = await utils.readConfigLayers(this.map, true, true)
+    const entries = await completeEntries(infos, stored)
+    return entries.map((entry, index) => ({ ...entry, show: entry.show && support[index]!.isSupportQuery }))
   }
 
   getConfigInfos(): LayerEntry[] {
@@ -133,6 +145,13 @@ export default class ResourceManager {
     this.#infos.clear()
     this.#entries = []
   }
+}
+
+function chosenOf(infos: LayerInfo[], stored: StoredEntry[]): LayerEntry[] {
+  return stored.flatMap((entry) => {
+    const info = infos.find((candidate) => isFor(entry, candidate))
+    return info ? [{ ...utils.getConfigInfoFromLayerInfo(info), ...entry }] : []
+  })
 }
 
 function endsWith(url: string | undefined, layerId: number): boolean {

@@ -70,8 +70,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
-    // A configuration may say no more than which layers there are.
-    this.config = { ...this.usual, ...this.config }
     const { nls, config, folderUrl } = this
     const sample = escapeHTML(`${folderUrl}data/sample.csv`)
     this.attached('widgetDescription').innerHTML = sanitizeHTML(substitute({ sample }, nls.description))

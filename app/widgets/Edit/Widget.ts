@@ -16,6 +16,7 @@ import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
+import usual from './config.json'
 import type EditConfig from './EditConfig'
 import FilterEditor from './FilterEditor'
 import layersToEdit from './layersToEdit'
@@ -27,6 +28,7 @@ const moment = 1
 /** Adds features to the layers of the map, changes and deletes them. While it is active, clicks on the map are its own. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-edit'
+  static override usual = usual
 
   declare config: EditConfig
   editor: Editor | null = null
@@ -45,7 +47,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override startup(): void {
     super.startup()
-    this.config.editor ??= { layerInfos: [] }
     this.editPopup = this.own(new Popup())
     this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
     this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())

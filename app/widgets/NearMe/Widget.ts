@@ -41,7 +41,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-nearme'
   static override usual = usual
 
-  declare config: NearMeConfig
+  declare config: NearMeConfig & Pick<typeof usual, 'defaultBufferDistance' | 'maxBufferDistance'>
   declare usual: typeof usual
   /** None until the portal has named its services, and where the configuration is of no use. */
   finder: PlaceFinder | null = null
@@ -154,7 +154,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private createSlider(): void {
     const { config, slider } = this
-    const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = { ...this.usual, ...config }
+    const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = config
     this.unit = bufferDistanceUnit as NearMeUnit
     slider.max = String(maxBufferDistance)
     // Nobody means 803 metres.

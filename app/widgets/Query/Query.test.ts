@@ -4,10 +4,11 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import openWidget from '../openWidget.fixture'
+import openWidget, { openSetting } from '../openWidget.fixture'
 import describeResult from './describeResult'
 import nls from './nls/strings.json'
-import type { PopupField, QueryConfig, QueryTaskConfig } from './QueryConfig'
+import type { PopupField, QueryConfig, QueryTaskConfig, StoredQuery } from './QueryConfig'
+import type Setting from './setting/Setting'
 import VersionManager from './VersionManager'
 import type Widget from './Widget'
 
@@ -24,7 +25,7 @@ const queryOf = (layer: string, more: Partial<QueryTaskConfig> = {}): QueryTaskC
   ...more,
 })
 
-async function open(...queries: QueryTaskConfig[]): Promise<Widget> {
+async function open(...queries: StoredQuery[]): Promise<Widget> {
   const map = await openWebMap('monuments')
   const widget = await openWidget<Widget>('Query', { map, config: { queries }, height: 300 })
   widget.domNode.parentElement!.style.overflow = 'auto'
@@ -214,4 +215,28 @@ test('what is found after the widget was closed leaves the map where it is', asy
   await expect.poll(() => widget.tempResultLayer!.graphics.length).toBeGreaterThan(0)
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(widget.map.extent.toJson()).toEqual(extent.toJson())
+})
+
+test.each<[string, Partial<StoredQuery>]>([
+  ['its layer alone', {}],
+  ['a condition written by hand', { filter: { expr: 'OBJECTID <= 3' } }],
+  ['a title', { popup: { title: '${NAME}' } }],
+  ['fields', { popup: { fields: [{ name: 'KIND' }] } }],
+])('a query that says no more than %s finds what its settings page shows', async (_, query) => {
+  const url = `${services}/server/rest/services/Heritage/FeatureServer/0`
+  const widget = await open({ name: 'Short', url, ...query })
+  await press('Short')
+  await press(nls.apply)
+  await expect.poll(() => items().length).toBeGreaterThan(2)
+  expect(titles()[0]).toMatch(/\w/)
+  const [first] = widget.tempResultLayer!.graphics
+  expect(widget.tempResultLayer!._getSymbol(first!)).toBeTruthy()
+
+  const setting = await openSetting<Setting>('Query', {
+    config: { queries: [{ name: 'Short', url, ...query }] },
+  })
+  await expect.poll(() => setting.currentSQS?.queryName.value).toBe('Short')
+  const [saved] = (setting.getConfig() as QueryConfig).queries
+  expect(saved!.filter!.expr).toBe(query.filter?.expr ?? '1=1')
+  expect(saved!.popup!.title).toBe('${NAME}')
 })

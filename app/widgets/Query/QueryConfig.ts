@@ -25,10 +25,17 @@ export interface QueryTaskConfig {
   orderByFields?: string[]
 }
 
+/** What a configuration has to say of a query, and what it may. */
+export type StoredQuery = Pick<QueryTaskConfig, 'url'> &
+  Partial<Omit<QueryTaskConfig, 'filter' | 'popup'>> & {
+    filter?: Partial<FilterObject>
+    popup?: Partial<QueryTaskConfig['popup']>
+  }
+
 export interface QueryConfig extends Record<string, unknown> {
-  queries: QueryTaskConfig[]
+  queries: StoredQuery[]
 }
 
 export function isSound(config: Partial<QueryConfig> | undefined): config is QueryConfig {
-  return !!config && Array.isArray(config.queries) && config.queries.every((task) => task?.url && task.popup)
+  return !!config && Array.isArray(config.queries) && config.queries.every((task) => task?.url)
 }

@@ -13,7 +13,7 @@ import Query from 'corvane/tasks/query'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import { fieldsToRead } from 'rules/fields/codeName'
 import { missingOf, readByIds } from 'rules/records/keys'
-import type { QueryTaskConfig } from './QueryConfig'
+import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
 
 /** A relationship with what its table is called and has. */
 export type DescribedRelationship = Relationship &
@@ -28,7 +28,7 @@ export const kinds = { pages: 1, ids: 2, single: 3 }
 
 /** What an entry of the list of tasks keeps as long as the widget lives. */
 export interface TaskEntry {
-  singleConfig: QueryTaskConfig
+  singleConfig: StoredQuery
   layerInfo?: QueriedLayer
 }
 

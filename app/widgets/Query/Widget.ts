@@ -25,6 +25,7 @@ import { isSound, type QueryConfig } from './QueryConfig'
 import ResultItem from './ResultItem'
 import SingleTask, { kindOf, type QueryResult, type TaskEntry, type TaskState } from './SingleTask'
 import showResult from './showResult'
+import wholeQuery from './usual'
 
 type Page = 'queryList' | 'queryParams' | 'queryResults'
 const pages: Page[] = ['queryList', 'queryParams', 'queryResults']
@@ -141,12 +142,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const state = SingleTask.getCleanCurrentAttrsTemplate()
     const task = new SingleTask(this.map, state)
     const config = reCreateObject(queryTr.singleConfig)
-    Object.assign(state, {
-      queryTr,
-      config,
-      layerInfo: queryTr.layerInfo ?? null,
-      askForValues: new FilterUtils().isAskForValues(config.filter),
-    })
+    Object.assign(state, { queryTr, layerInfo: queryTr.layerInfo ?? null })
     this.currentSingleTask = task
     for (const other of this.queriesTbody.children)
       other.classList.toggle('kesto-state-active', other === row)
@@ -158,7 +154,8 @@ export default class Widget extends BaseWidget<typeof texts> {
         task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.explain(error)),
       (layerInfo) => {
         queryTr.layerInfo = state.layerInfo = layerInfo
-        state.config = withOwnNames(config, layerInfo.fields)
+        state.config = wholeQuery(withOwnNames(config, layerInfo.fields), layerInfo)
+        state.askForValues = new FilterUtils().isAskForValues(state.config.filter)
         state.queryType = kindOf(layerInfo)
         this._fromQueryListToQueryParams()
       },

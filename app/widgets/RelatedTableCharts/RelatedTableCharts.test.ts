@@ -5,13 +5,16 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import followRequests from 'toolkit/followRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import openWidget from '../openWidget.fixture'
+import openWidget, { openSetting } from '../openWidget.fixture'
 import ChartLayout from './ChartLayout'
 import chartDataOf from './chartDataOf'
 import example from './example.fixture'
 import fillTokens from './fillTokens'
 import nls from './nls/strings.json'
-import type { ChartConfig } from './RelatedTableChartsConfig'
+import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
+import type { ChartConfig, ChartEntry } from './RelatedTableChartsConfig'
+import type Setting from './setting/Setting'
+import wholeChart from './usual'
 import type Widget from './Widget'
 
 const services = inject('services')
@@ -275,4 +278,17 @@ test('a refresh keeps the focus; after one that found nothing the next place is 
 test('without a chart the widget says so', async () => {
   await open({ charts: [] })
   await expect.element(page.getByText('No preconfigured charts are available')).toBeVisible()
+})
+
+test('a chart that says no more than what it is of has bars, as its settings page shows it', async () => {
+  const [{ layerDetails }] = charts as [ChartEntry]
+  const { map } = await open({ charts: [{ layerDetails, chartConfig: { chartType: '' } }] })
+  click(map, places.downtown)
+  const chart = () => document.querySelector('.corvaneCTChartContainer [aria-label="Districts"]')
+  await expect.poll(chart).toBeTruthy()
+
+  const config = { charts: [{ layerDetails, chartConfig: {} }] }
+  const setting = await openSetting<Setting>('RelatedTableCharts', { map, config })
+  const [saved] = (setting.getConfig() as RelatedTableChartsConfig).charts!
+  expect(saved!.chartConfig).toEqual(wholeChart(layerDetails))
 })

@@ -24,6 +24,7 @@ import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
 import type { ChartEntry } from './RelatedTableChartsConfig'
+import wholeChart from './usual'
 
 /** How much larger than a chart's feature the view of the map is. */
 const expand = 1.5
@@ -111,7 +112,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.charts = (this.config.charts ?? []).map((entry) => {
       const { polygonLayerInfo: info } = entry.layerDetails
       const polygonLayerInfo = { ...info, ...layerDetails(this.map, info.baseURL, info.layerId) }
-      return { ...entry, layerDetails: { ...entry.layerDetails, polygonLayerInfo } }
+      const details = { ...entry.layerDetails, polygonLayerInfo }
+      return { layerDetails: details, chartConfig: wholeChart(details, entry.chartConfig) }
     })
   }
 

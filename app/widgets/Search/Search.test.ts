@@ -1,5 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import type SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import type { Position } from 'kesto/AppConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { beforeEach, expect, inject, it, test, vi } from 'vitest'
@@ -206,5 +207,19 @@ it('keeps every source as it was, in the order that the list has', async () => {
     'Areas',
     'Nowhere',
     'Old',
+  ])
+})
+
+test('on the map it has a width, whatever its place says', async () => {
+  const widget = await open({})
+  widget.isOnScreen = true
+  const widthAt = (position: Position) => {
+    widget.setPosition({ top: 10, ...position }, document.body)
+    return widget.domNode.style.width
+  }
+  expect([{ left: 60 }, { right: 60, width: 200 }, { left: 60, right: 60 }].map(widthAt)).toEqual([
+    '320px',
+    '200px',
+    'auto',
   ])
 })

@@ -2,6 +2,7 @@ import Search, { type SearchSource } from 'corvane/controls/Search'
 import type Graphic from 'corvane/graphic'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import PopupBase from 'corvane/PopupBase'
+import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import room from 'kesto/room'
@@ -25,6 +26,9 @@ interface Found {
   silent: string[]
 }
 
+/** Pixels. */
+const usualWidth = 320
+
 /** One box for places, addresses and the records of layers. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-search'
@@ -43,7 +47,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
-    this.domNode.classList.toggle('default-width-for-openAtStart', !!this.closeable || !this.isOnScreen)
+    this.domNode.classList.toggle('default-width-for-openAtStart', !this.standsOnMap)
     this.results.on('choose', (result) => this.searchControl?.select(result))
     this.results.on('again', () => void this.searchControl?.search())
     this.results.on('leave', () => this.searchControl?.inputNode.focus())
@@ -56,6 +60,19 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.own({ remove: () => this.#popupWatch?.remove() })
     this.own(room.standAcross(this.attached('searchNode')))
+  }
+
+  /** For good, and not only while a button keeps it open. */
+  private get standsOnMap(): boolean {
+    return !!this.isOnScreen && !this.closeable
+  }
+
+  /** A place on the map may not say how wide the box is. */
+  override setPosition(position: Position, container?: HTMLElement | string): void {
+    const { left, right, width } = position
+    const isMeasured = width || (left !== undefined && right !== undefined) || !this.standsOnMap
+    super.setPosition(isMeasured ? position : { ...position, width: usualWidth }, container)
+    this.position = position
   }
 
   override startup(): void {

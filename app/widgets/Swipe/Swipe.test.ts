@@ -118,6 +118,13 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   expect(first.getConfig()).toEqual({ style: 'scope', layer: 'below' })
   expect(first.domNode.textContent).toContain('within the spyglass by default')
 
+  // Its service is away.
+  widget.map.removeLayer(widget.map.getLayer('below')!)
+  await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
+  const third = await page({ layer: 'below' })
+  await vi.waitUntil(() => third.swipeLayers.options.length === 2)
+  expect(third.getConfig()).toEqual({ style: 'vertical', layer: 'below' })
+
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
   const second = await page({ layer: 'lost' })
@@ -125,7 +132,7 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
     .poll(() => second.domNode.querySelector('[role="alert"]')?.textContent)
     .toContain('No layers today')
   expect(second.getConfig()).toEqual({ style: 'vertical', layer: 'lost' })
-  for (const made of [first, second]) made.destroy()
+  for (const made of [first, second, third]) made.destroy()
 })
 
 it('moves to the configured layer when that comes late', async () => {

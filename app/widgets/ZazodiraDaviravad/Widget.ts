@@ -10,6 +10,7 @@ import TabContainer from 'kesto/controls/TabContainer'
 import tellFailure from 'kesto/utils/tellFailure'
 import make from 'toolkit/make'
 import AreaChoice from './AreaChoice'
+import usual from './config.json'
 import countPhases from './countPhases'
 import DashboardCharts from './DashboardCharts'
 import type DashboardConfig from './DashboardConfig'
@@ -32,6 +33,7 @@ interface Answer {
 /** Counts the reports about errors in the data, as charts, and shows them on the map in the same colours. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'vqs-widget-dashboard'
+  static override usual = usual
 
   declare config: DashboardConfig
   /** None where no service takes reports. */
@@ -64,7 +66,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#layers = new ResultLayers(map, service, (isIncomplete) =>
       tellFailure(this.attached('mapNote'), isIncomplete ? nls.incompleteMap : ''),
     )
-    const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || 1)
+    const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || usual.numberChartSections)
     this.charts = this.own(new DashboardCharts(size, nls, this.attached('chartsNode')))
     this.areaChoice = this.own(new AreaChoice(map, config, nls, this.attached('spatialFilterList')))
     this.areaChoice.on('change', () => this.#count())

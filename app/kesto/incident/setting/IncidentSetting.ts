@@ -105,14 +105,14 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   }
 
   /** Tabs are chosen among the map's layers. */
-  protected override complete() {
+  protected override complete(config: IncidentConfig) {
     return async (signal: AbortSignal): Promise<IncidentConfig> => {
       const { map, nls } = this
       if (!map?.itemId) throw new Error(nls.missingLayerInWebMap)
       const { _layerInfos } = await LayerInfos.getInstance(map, map.itemInfo)
       signal.throwIfAborted()
       this.takeLayers(_layerInfos)
-      return this.whole
+      return config
     }
   }
 

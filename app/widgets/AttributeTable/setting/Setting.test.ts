@@ -52,7 +52,7 @@ test('the author chooses columns, also some that the pop-up does not have; they 
   const page = await open('world-cities', { layerInfos })
   const stored = () => saved(page).layerInfos!.find(({ id }) => id === 'great-cities')!
   expect(stored().name).toBe('Cities of Millions')
-  const names = stored().layer.fields!.map(({ name }) => name)
+  const names = stored().layer!.fields!.map(({ name }) => name)
   expect(names.slice(0, 2)).toEqual(['OBJECTID', 'NAME'])
   expect(names).toContain('POPULATION')
   expect(names).not.toContain('LOST')
@@ -65,7 +65,7 @@ test('the author chooses columns, also some that the pop-up does not have; they 
   await userEvent.click(boxes[1]!)
   await userEvent.click(dialog().querySelectorAll<HTMLElement>('tbody [data-action="down"]')[0]!)
   await userEvent.click(button(nls.ok))
-  expect(stored().layer.fields!.slice(0, 2)).toEqual([
+  expect(stored().layer!.fields!.slice(0, 2)).toEqual([
     { name: 'NAME', alias: 'Called', show: true },
     { name: 'OBJECTID', alias: 'Number', show: true },
   ])

@@ -4,9 +4,9 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
-import type { AttributeTableConfig, FieldRecord, LayerEntry } from '../AttributeTableConfig'
+import type { AttributeTableConfig, FieldRecord, LayerEntry, StoredEntry } from '../AttributeTableConfig'
+import completeEntries, { readFields } from '../completeEntries'
 import utils from '../utils'
-import completeEntries, { readFields } from './completeEntries'
 import type texts from './nls/strings.json'
 import openFieldsDialog from './openFieldsDialog'
 
@@ -21,7 +21,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   declare isOnScreen?: boolean
   declare openAtStart?: boolean
   /** What was stored for layers whose services can't be reached now. */
-  #missing: LayerEntry[] = []
+  #missing: StoredEntry[] = []
   displayFieldsTable = this.own(
     new SimpleTable<LayerEntry>({
       fields: [
@@ -114,7 +114,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     }
   }
 
-  private get entries(): LayerEntry[] {
+  private get entries(): StoredEntry[] {
     const table = this.displayFieldsTable
     const shown = table
       .getRows()

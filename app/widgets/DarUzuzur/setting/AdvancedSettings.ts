@@ -38,8 +38,4 @@ export default class AdvancedSettings extends SettingForm<DarUzuzurConfig, typeo
     count('cacheNumber', words.cacheNumberDesc)
     count('maxRowCount', words.maxRowCount)
   }
-
-  protected override complete(config: DarUzuzurConfig): DarUzuzurConfig {
-    return { ...this.usual, ...config }
-  }
 }

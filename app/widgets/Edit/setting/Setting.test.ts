@@ -13,13 +13,13 @@ import './css/style.css'
 let map: CorvaneMap
 afterEach(() => map?.destroy())
 
-async function open(editor: EditorConfig): Promise<Setting> {
-  map = await openWebMap('public-space')
+async function open(editor: EditorConfig, webMap = 'public-space', count = 6): Promise<Setting> {
+  map = await openWebMap(webMap)
   const page = new Setting({ nls, templateString, map, config: { editor } })
   document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
   page.postCreate()
   page.startup()
-  await expect.poll(() => page.layersTable.getRows().length).toBe(6)
+  await expect.poll(() => saved(page) && page.layersTable.getRows().length).toBe(count)
   return page
 }
 
@@ -107,4 +107,10 @@ test('offers the pop-up’s fields where they can be edited, else those of the l
     { fieldName: 'A', label: 'mine', visible: true },
     key,
   ])
+})
+
+test('where there is nothing to tick, all that can be edited stays so', async () => {
+  const page = await open({ layerInfos: [] }, 'great-cities', 0)
+  await expect.poll(() => saved(page).editor).toHaveProperty('useFilterEdit')
+  expect(saved(page).editor.layerInfos).toEqual([])
 })

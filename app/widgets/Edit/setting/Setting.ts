@@ -2,6 +2,7 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
+import usual from '../config.json'
 import type EditConfig from '../EditConfig'
 import type { LayerEntry } from '../EditConfig'
 import EditFields from './EditFields'
@@ -12,6 +13,7 @@ type Row = HTMLTableRowElement
 
 export default class Setting extends SettingForm<EditConfig, typeof texts> {
   static override baseClass = 'kesto-widget-edit-setting'
+  static override usual = usual
 
   protected override needsMap = true
   #missing: LayerEntry[] = []
@@ -44,10 +46,14 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
       }),
     }),
   ).placeAt(this.attached('layersNode'))
-  layerInfos = this.bound('editor.layerInfos', {
-    getValue: () => this.editableEntries,
-    setValue: (rows: LayerRow[]) => this.layersTable.setValue(rows),
-  })
+  layerInfos = this.bound(
+    'editor.layerInfos',
+    {
+      getValue: () => this.editableEntries,
+      setValue: (rows: LayerRow[]) => this.layersTable.setValue(rows),
+    },
+    { store: (entries) => (this.hasChoice ? entries : undefined) },
+  )
   useFilterEdit = this.bound('editor.useFilterEdit', this.checkBox('useFilterEdit'))
   toolbarVisible = this.bound(
     'editor.toolbarVisible',
@@ -79,10 +85,16 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
     }
   }
 
+  /** Who ticked nothing where there was nothing to tick has chosen nothing. */
+  private get hasChoice(): boolean {
+    return this.layersTable.getRows().length > 0
+  }
+
   /** Without any layer, the list goes: an empty one stands for all that can be edited. */
   override getConfig(): EditConfig | false {
     const config = super.getConfig()
-    if (config && this.isFilled && !config.editor.layerInfos?.length) delete config.editor.layerInfos
+    if (config && this.isFilled && this.hasChoice && !config.editor.layerInfos?.length)
+      delete config.editor.layerInfos
     return config
   }
 

@@ -69,6 +69,10 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
     defaultAuthor: 'Panelforge for Orlune',
     defaultCopyright: '',
   })
+  // Who wants none on the sheet has none the next time, too.
+  const emptied = { serviceURL, defaultTitle: '', defaultAuthor: '', defaultCopyright: '' }
+  page.setConfig({ ...emptied })
+  expect(page.getConfig()).toMatchObject(emptied)
   page.serviceURL.value = ''
   expect(page.getConfig()).toBe(false)
   expect(document.querySelector('.kesto-message')!.textContent).toContain('Incorrect input')

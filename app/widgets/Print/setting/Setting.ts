@@ -98,7 +98,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
       if (value !== stripHTML(value)) box.value = stripHTML(value)
     })
     // What was emptied stays empty.
-    return this.bound(key, box, { show: (text) => text && stripHTML(text), store: stripHTML })
+    return this.bound(key, box, { show: (text?: string) => text && stripHTML(text), store: stripHTML })
   }
 
   /** What is stored stays as long as the service that it was chosen from hasn't told what it has. */

@@ -106,7 +106,7 @@ test('who leaves out what a query needs is kept there, and told', async () => {
   setting.currentSQS!.title.setValue('A lot')
   select(setting, 1)
   await isFilled(setting)
-  expect(saved(setting).queries[0]!.popup.title).toBe('A lot')
+  expect(saved(setting).queries[0]!.popup!.title).toBe('A lot')
 })
 
 test('a layer of the map becomes a query, with the map’s filter; a table has no symbol', async () => {
@@ -125,7 +125,7 @@ test('a layer of the map becomes a query, with the map’s filter; a table has n
   await choose('Citizen Requests')
   await isFilled(setting)
   await choose('Comments on Requests')
-  await expect.poll(() => setting.currentSQS?.objectIdField.getValue()).toBeTruthy()
+  await expect.poll(() => setting.currentSQS?.objectIdField.value).toBeTruthy()
   const [layer, table] = saved(setting).queries
   expect(layer).toMatchObject({
     name: 'Citizen Requests',

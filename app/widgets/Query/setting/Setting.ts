@@ -3,6 +3,7 @@ import { isSameAddress } from 'corvane/urlUtils'
 import chooseLayer from 'kesto/chooseLayer'
 import QueryableLayerSourcePopup from 'kesto/controls/_QueryableLayerSourcePopup'
 import SimpleTable from 'kesto/controls/SimpleTable'
+import type { FilterObject } from 'kesto/filter/FilterObject'
 import FilterUtils from 'kesto/filterUtils'
 import SettingForm from 'kesto/SettingForm'
 import shared from 'kesto/shared/utils'
@@ -57,12 +58,12 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
   /** What a filter says in SQL follows from its parts. */
   protected override complete(config: QueryConfig): QueryConfig {
     for (const { url, filter } of config.queries ?? []) {
-      if (!filter) continue
+      if (!filter?.parts) continue
       const utils = new FilterUtils()
       utils.isHosted = shared.isHostedService(url)
       try {
         const { expr } = filter
-        filter.expr = utils.getExprByFilterObj(filter) || expr
+        filter.expr = utils.getExprByFilterObj(filter as FilterObject) || expr
       } catch (error) {
         console.error(error)
       }

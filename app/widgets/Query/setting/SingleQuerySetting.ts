@@ -10,9 +10,10 @@ import selectColumn from 'kesto/controls/simpleTable/selectColumn'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import SettingForm from 'kesto/SettingForm'
-import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import { stripHTML } from 'toolkit/html'
-import type { PopupField, QueryTaskConfig } from '../QueryConfig'
+import type { PopupField, QueryTaskConfig, StoredQuery } from '../QueryConfig'
+import wholeQuery, { symbolTypeOf } from '../usual'
+import { readClause } from './newQuery'
 import type texts from './nls/strings.json'
 import template from './SingleQuerySetting.html?raw'
 import SortOrder from './SortOrder'
@@ -29,6 +30,8 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
 
   private layer: LayerDefinitionJSON = {}
   private filter?: Filter
+  /** A stored condition can't be shown, and holds until there is another. */
+  private isUnread = false
   private tabs = this.own(
     new TabContainer3(
       {
@@ -57,17 +60,21 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     }),
     { store: stripHTML },
   )
-  filterField = this.bound('filter', {
-    invalidMessage: this.nls.setFilterTip,
-    getValue: () => this.filter?.toJson() ?? undefined,
-    setValue: (filter?: FilterObject) => this.showFilter(filter),
-    validate: () => !!this.filter?.toJson(),
-    focus: () => {
-      this.tabs.selectTab(this.nls.queryDefinition)
-      // It goes to what is missing.
-      this.filter?.toJson()
+  filterField = this.bound(
+    'filter',
+    {
+      invalidMessage: this.nls.setFilterTip,
+      getValue: () => this.filter?.toJson() ?? undefined,
+      setValue: (filter?: FilterObject) => this.showFilter(filter),
+      validate: () => !!this.filter?.toJson(),
+      focus: () => {
+        this.tabs.selectTab(this.nls.queryDefinition)
+        // It goes to what is missing.
+        this.filter?.toJson()
+      },
     },
-  })
+    { store: (filter) => (this.isUnread && !filter?.parts.length ? undefined : filter) },
+  )
   title = this.bound('popup.title', {
     invalidMessage: this.nls.setTitleTip,
     getValue: () => this.popupConfig.getConfig().title,
@@ -97,10 +104,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     getValue: () => this.untouchedSymbol ?? this.symbolPicker.getSymbol()?.toJson() ?? null,
     setValue: (symbol?: SymbolJSON | null) => this.showSymbol(symbol),
   })
-  objectIdField = this.bound('objectIdField', {
-    getValue: () => objectIdFieldOf(this.layer),
-    setValue: () => {},
-  })
+  objectIdField = this.bound('objectIdField', { value: '' })
 
   override startup(): void {
     super.startup()
@@ -118,7 +122,12 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
       const layer = this.layers.get(url) ?? (await readDescription<LayerDefinitionJSON>(url, { signal }))
       this.layers.set(url, layer)
       this.layer = layer
-      return withOwnNames(config, layer.fields)
+      const { filter, ...stored } = withOwnNames(config as StoredQuery, layer.fields)
+      // A condition may be written by hand.
+      const isRead = !filter?.expr || filter.parts
+      const read = isRead ? filter : readClause(filter.expr!, url, layer.fields)
+      this.isUnread = !!filter && !read
+      return wholeQuery({ ...stored, filter: read ?? undefined }, layer) as Config
     }
   }
 
@@ -156,15 +165,4 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     else this.symbolPicker.showByType(type)
     this.untouchedSymbol = stored ? symbol : null
   }
-}
-
-/** Records of a table lie nowhere; an image service's are the areas that its images cover. */
-function symbolTypeOf({ type, geometryType }: LayerDefinitionJSON, url: string) {
-  if (type === 'Table') return null
-  if (/\/ImageServer\b/i.test(url)) return 'fill'
-  return getSymbolTypeByGeometryType(geometryType ?? '') || 'marker'
-}
-
-function objectIdFieldOf({ objectIdField, fields = [] }: LayerDefinitionJSON): string {
-  return objectIdField || (fields.find(({ type }) => type === 'corvaneFieldTypeOID')?.name ?? '')
 }

@@ -6,24 +6,22 @@ import type { FilterObject } from 'kesto/filter/FilterObject'
 import FilterUtils, { type FieldDescription } from 'kesto/filterUtils'
 import shared from 'kesto/shared/utils'
 import type { QueryTaskConfig } from '../QueryConfig'
+import wholeQuery from '../usual'
 
 /** A query as it begins with a layer: for all that the layer shows in the map, with the layer's name. */
 export default function newQuery({ name, url, definition, layerInfo }: SourcePopupItem): QueryTaskConfig {
-  const { displayField, fields = [] } = definition as LayerDefinitionJSON
+  const described = definition as LayerDefinitionJSON
   const layer = layerInfo?.layerObject as Partial<FeatureLayer> | undefined
   const clause = layer?.getDefinitionExpression?.()
-  return {
-    name,
-    url,
-    filter: (clause && readClause(clause, url, fields)) || { logicalOperator: 'AND', parts: [], expr: '1=1' },
-    popup: { title: displayField ? `\${${displayField}}` : '', fields: [] },
-    resultsSymbol: null,
-    objectIdField: '',
-    orderByFields: [],
-  }
+  const filter = (clause && readClause(clause, url, described.fields)) || undefined
+  return wholeQuery({ name, url, filter }, described)
 }
 
-function readClause(clause: string, url: string, fields: FieldDescription[]): FilterObject | null {
+export function readClause(
+  clause: string,
+  url: string,
+  fields: FieldDescription[] = [],
+): FilterObject | null {
   const utils = new FilterUtils()
   utils.isHosted = shared.isHostedService(url)
   utils.setFieldsStoreByFieldInfos(fields)

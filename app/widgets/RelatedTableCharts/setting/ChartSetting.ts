@@ -3,10 +3,11 @@ import TabContainer3 from 'kesto/controls/TabContainer3'
 import SettingForm from 'kesto/SettingForm'
 import ChartLayout from '../ChartLayout'
 import type { ChartConfig, LayerDetails } from '../RelatedTableChartsConfig'
+import wholeChart, { isNumeric } from '../usual'
 import ChartColorChoice from './ChartColorChoice'
 import template from './ChartSetting.html?raw'
 import FieldSelector from './FieldSelector'
-import { isNumeric, offerFields } from './fields'
+import { offerFields } from './fields'
 import type texts from './nls/strings.json'
 import previewData from './previewData'
 
@@ -14,8 +15,6 @@ interface Options extends SettingOptions {
   layerDetails: LayerDetails
   config: ChartConfig & Record<string, unknown>
 }
-
-const onlyText = { show: (text?: string) => text || undefined }
 
 /** Sets up one chart, and shows what it will look like. */
 export default class ChartSetting extends SettingForm<
@@ -32,21 +31,17 @@ export default class ChartSetting extends SettingForm<
       required: true,
       trim: true,
       invalidMessage: this.nls.errMsgSectionTitle,
-      value: this.layerTitle,
     }),
-    onlyText,
   )
   chartTitle = this.bound('chartTitle', this.textWithFields('chartTitle'))
   description = this.bound('description', this.textWithFields('description'))
   chartType = this.bound(
     'chartType',
     this.choice('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
-    { show: (type?: string) => type || 'BarChart' },
   )
   dataSeriesField = this.bound(
     'dataSeriesField',
     offerFields(this.attached<HTMLSelectElement>('dataSeriesField'), this.relatedFields.filter(isNumeric)),
-    onlyText,
   )
   labelField = this.bound(
     'labelField',
@@ -55,7 +50,6 @@ export default class ChartSetting extends SettingForm<
       this.relatedFields,
       this.nls.defaultFieldSelectLabel,
     ),
-    onlyText,
   )
   chartColor = this.bound('chartColor', this.makeColorChoice())
   labelXAxis = this.bound('labelXAxis', this.textWithFields('labelXAxis'))
@@ -88,6 +82,10 @@ export default class ChartSetting extends SettingForm<
     })
   }
 
+  protected override complete(config: Partial<ChartConfig>) {
+    return wholeChart(this.layerDetails, config) as ChartConfig & Record<string, unknown>
+  }
+
   override getConfig(): (ChartConfig & Record<string, unknown>) | false {
     // What is wrong must be seen to be put right.
     if (!this.sectionTitle.isValid() || !this.chartColor.validate())
@@ -117,10 +115,6 @@ export default class ChartSetting extends SettingForm<
       ),
     )
     this.preview.placeAt(this.layoutNode).startup()
-  }
-
-  private get layerTitle() {
-    return this.layerDetails.polygonLayerInfo.title
   }
 
   private get relatedFields() {

@@ -7,9 +7,9 @@ import NumberBox from 'toolkit/NumberBox'
 import { locationSymbol } from '../marks'
 import type RelatedTableChartsConfig from '../RelatedTableChartsConfig'
 import type { ChartEntry } from '../RelatedTableChartsConfig'
+import wholeChart from '../usual'
 import ChartSetting from './ChartSetting'
 import LayerChooser from './LayerChooser'
-import newChart from './newChart'
 import type texts from './nls/strings.json'
 
 type Row = HTMLTableRowElement
@@ -28,7 +28,9 @@ export default class Setting extends SettingForm<
           { name: 'name', title: this.nls.chartSettingLabel, type: 'text' },
           { name: 'actions', title: '', type: 'actions', width: 100, actions: ['up', 'down', 'delete'] },
         ],
-        toRow: ({ chartConfig }) => ({ name: chartConfig.sectionTitle }),
+        toRow: ({ layerDetails, chartConfig }) => ({
+          name: wholeChart(layerDetails, chartConfig).sectionTitle,
+        }),
       },
       this.attached('chartList'),
     ),
@@ -111,7 +113,7 @@ export default class Setting extends SettingForm<
           return
         }
         chooser.popup?.close()
-        const { tr } = this.chartList.keep(newChart(details))
+        const { tr } = this.chartList.keep({ layerDetails: details, chartConfig: wholeChart(details) })
         if (tr) this.chartList.selectRow(tr)
       },
     })

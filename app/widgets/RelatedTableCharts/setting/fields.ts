@@ -2,12 +2,6 @@ import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import make from 'toolkit/make'
 import { noField } from '../RelatedTableChartsConfig'
 
-const numericTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) => `corvaneFieldType${type}`)
-
-export function isNumeric({ type }: Pick<FieldJSON, 'type'>): boolean {
-  return numericTypes.includes(type)
-}
-
 /** Lets a list choose a field by its name; with a text for it, also none. */
 export function offerFields(select: HTMLSelectElement, fields: FieldJSON[], none?: string) {
   const add = (value: string, textContent = value) =>

@@ -5,7 +5,7 @@ import { layerDetails, tableDetails } from 'kesto/places/layerDetails'
 import relatedLayers from 'kesto/places/relatedLayers'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
-import { isNumeric } from './fields'
+import { isNumeric } from '../usual'
 
 /** A layer with each of its related tables that has numbers to chart. */
 export default async function findTables(

@@ -1,20 +1,28 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
+import { isSameAddress } from 'corvane/urlUtils'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import type { FieldRecord, LayerEntry } from '../AttributeTableConfig'
-import utils from '../utils'
+import type { FieldRecord, LayerEntry, StoredEntry } from './AttributeTableConfig'
+import utils from './utils'
+
+/** Whether an entry was stored for this layer. Maps share ids, and a service may have moved. */
+export function isFor({ id, name, layer }: StoredEntry, info: LayerInfo): boolean {
+  const [stored, url] = [layer?.url, info.getUrl()]
+  return id === info.id && (!stored || !url || isSameAddress(stored, url) || name === info.title)
+}
 
 /** The map's layers, in its order, with what was stored for them: the author's choices win. */
-export default function completeEntries(infos: LayerInfo[], stored: LayerEntry[]): Promise<LayerEntry[]> {
+export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[]): Promise<LayerEntry[]> {
   const entries = utils.getConfigInfosFromLayerInfos(infos)
   return Promise.all(
     entries.map(async (entry, index) => {
-      const known = stored.find(({ id }) => id === entry.id)
+      const known = stored.find((candidate) => isFor(candidate, infos[index]!))
       if (!known) return entry
-      const { url = entry.layer.url, fields } = withOwnNames(known.layer, entry.layer.fields)
+      const { show = entry.show, layer = entry.layer } = known
+      const { url = entry.layer.url, fields } = withOwnNames(layer, entry.layer.fields)
       const chosen = entry.layer.fields?.length && fields?.length
       const all = chosen ? await mergeFields(infos[index]!, entry.layer.fields!, fields!) : fields
-      return { ...entry, show: known.show, layer: { url, ...(all && { fields: all }) } }
+      return { ...entry, show, layer: { url, ...(all && { fields: all }) } }
     }),
   )
 }

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import type { AppConfig, WidgetElement } from '../AppConfig'
+import { cleanConfig } from '../cleanConfig'
+import { addManifest2WidgetJson } from './manifest'
+
+test.each([
+  ['shows a widget without its panel', false, true, false],
+  ['leaves that to the widget', undefined, true, true],
+  ['can’t give one to a widget that has none', true, false, false],
+])('an application %s, and stores no more than it said', (_, own, ofWidget, shown) => {
+  const element = {
+    id: 'a',
+    uri: 'widgets/A/Widget',
+    ...(own === false && { inPanel: own }),
+  } as WidgetElement
+  const manifest = { name: 'A', properties: { inPanel: ofWidget } }
+  for (const _read of ['all manifests', 'its own']) addManifest2WidgetJson(element, { ...manifest } as never)
+  expect(element.inPanel).toBe(shown)
+  const config = { theme: { name: 'x' }, widgetOnScreen: { widgets: [element] }, widgetPool: {} }
+  const [clean] = cleanConfig(config as unknown as AppConfig).widgetOnScreen.widgets!
+  expect(clean!.inPanel).toBe(own === false ? false : undefined)
+})
