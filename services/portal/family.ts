@@ -24,7 +24,7 @@ import registerUserPage from './userPage'
 const operations = [self, community, search, content, publish, generate, generateToken, oauth, feeds]
 
 /** Addresses whose answers depend on items: the portal's, hosted services and tasks that read these. */
-const usesItems = /^\/(portal|demo)\/|\/GPServer\//i
+const usesItems = /^\/(portal|demo)(\/|$)|\/GPServer(\/|$)/i
 
 /** Where the portal goes by who has signed in with the browser. */
 const usesSession = /^\/portal(\/home|$)|\/oauth2\//
