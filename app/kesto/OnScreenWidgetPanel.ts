@@ -25,7 +25,6 @@ export default class OnScreenWidgetPanel extends MovablePanel {
   _positionInfoBox: Box = { ...defaultSize, l: 0, t: 0 }
   /** Once the user has put it somewhere it stays there, as far as the page's size lets it. */
   movedByUser = false
-  #resizeOnOpen = true
 
   private titleNode = this.attached('titleNode')
   private foldableNode = this.attached('foldableNode')
@@ -72,14 +71,6 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     }
     this._onResponsible(this._getPositionInfo())
     super.resize()
-  }
-
-  override onOpen(): void {
-    if (this.#resizeOnOpen) {
-      this.#resizeOnOpen = false
-      this.resize()
-    }
-    super.onOpen()
   }
 
   makePositionInfoBox(): void {

@@ -178,6 +178,8 @@ export default class PanelManager {
       panel.emit('open', {})
       this._activePanel(panel)
     })
+    // Nobody tells a closed one that the page has another size.
+    attempt(`resize panel ${panel.id}`, () => panel.resize())
     enter(panel.domNode, panel.containerNode)
     return done.then(() => panel)
   }

@@ -42,6 +42,17 @@ test('a dialog wider than a phone, and one higher than it, keep all of their but
   }
 })
 
+test('a dialog that is nearly as large as the page stays so when that is turned', () => {
+  const { domNode } = new Popup({
+    sizeOn: ({ clientWidth, clientHeight }) => ({ width: clientWidth - 40, maxHeight: clientHeight - 40 }),
+  })
+  const size = () => [domNode.offsetWidth, domNode.offsetHeight]
+  expect(size()).toEqual([960, 660])
+  Object.assign(layout.style, { width: '390px', height: '780px' })
+  dispatchEvent(new Event('resize'))
+  expect(size()).toEqual([350, 740])
+})
+
 test('each dialog lies above those before it, wherever they stand, and what tells of an export above all', async () => {
   const onCancel = vi.fn()
   const progress = new ExportProgress({ fileName: 'towns.csv', onCancel })

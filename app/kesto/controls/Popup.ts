@@ -45,6 +45,8 @@ export interface PopupOptions {
   width?: number
   /** A number fixes the height; without it the dialog is as high as its content, or as the page lets it be. */
   height?: number
+  /** For a dialog that goes with the size of the page: asked again whenever that changes. */
+  sizeOn?: (page: HTMLElement) => { width: number; maxHeight: number }
   autoHeight?: boolean
   maxHeight?: number
   maxWidth?: number
@@ -77,6 +79,7 @@ export default class Popup extends Control {
   /** Lies over the rest of the page, which waits; the dialog that is read is the box in it. */
   overlayNode = make('dialog', 'kesto-overlay', { role: 'none' })
   #isBounded: boolean
+  #sizeOn: PopupOptions['sizeOn']
 
   constructor(options: PopupOptions = {}) {
     super({ template: '<div class="kesto-popup" role="dialog" aria-modal="true" tabindex="-1"></div>' })
@@ -90,6 +93,7 @@ export default class Popup extends Control {
     this.maxHeight = options.maxHeight ?? 800
     this.maxWidth = options.maxWidth ?? 1024
     this.width = options.width ?? this.maxWidth
+    this.#sizeOn = options.sizeOn
     this._preProcessing()
     this.#isBounded = !this.autoHeight && typeof this.height !== 'number'
 
@@ -204,6 +208,7 @@ export default class Popup extends Control {
 
   private layOut(): void {
     const room = this.room()
+    Object.assign(this, this.#sizeOn?.(this.container))
     if (this.#isBounded) this.height = Math.min(room.height, this.maxHeight)
     this.domNode.style.width = `${this.shownWidth()}px`
     this.domNode.style.height = this.autoHeight ? 'auto' : `${this.shownHeight()}px`

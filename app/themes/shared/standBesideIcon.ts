@@ -14,6 +14,7 @@ export default function standBesideIcon(
 ): void {
   const { relativeTo = 'map' } = widget.position
   const place = besideIcon(icon, bar, widget.domNode.offsetWidth, containerOf({ relativeTo }))
+  widget.domNode.classList.add('beside-icon')
   widget.setPosition({ relativeTo, ...place, zIndex: 101 })
   room.arrange()
 }

@@ -17,8 +17,10 @@ interface SentLayer {
   layer?: { id?: string }
 }
 
-/** Pixels that the map keeps, however high somebody draws the table. */
-const leastMap = 100
+/** Pixels that the map keeps, however high somebody draws the table; on a low page it has less. */
+const [leastMap, lowestMap] = [100, 40]
+/** In which some records are seen below the buttons. */
+const readable = 230
 /** A table that is drawn lower than this opens at its usual height the next time. */
 const leastHeight = 90
 /** By one press of a key on the handle. */
@@ -34,7 +36,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   declare config: AttributeTableConfig & Record<string, unknown>
   /** Whether the table is unfolded. */
   showing = false
-  openHeight = 0
   bottomPosition = 0
   pages: TablePages | null = null
   _loadInfoDef: Promise<TablePages> | null = null
@@ -44,6 +45,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Where the keyboard goes on when the table is closed. */
   #opener: HTMLElement = this.#bar
   #height = 0
+  /** To what somebody drew it; else it has its usual height, whichever way a phone is turned. */
+  #drawn?: number
   #edge = room.takeLowerEdge(() => this.bottomPosition, false)
   /** Layers came or went while nobody was looking. */
   #isStale = false
@@ -61,7 +64,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.#handle, 'pointerdown', (event) => this._onDragStart(event))
     this.listen(this.#handle, 'keydown', (event) => {
       const step = { ArrowUp: keyStep, ArrowDown: -keyStep }[event.key]
-      if (step) this._changeHeight(this.#height + step)
+      if (step) this.draw(this.#height + step)
       if (step) event.preventDefault()
     })
     this.listen(window, 'resize', () => this.resize())
@@ -97,11 +100,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     this.domNode.style.bottom = `${this.bottomPosition}px`
     // Whoever laid the page out anew has given the map all of its place.
-    if (this.showing) this._changeHeight(this.#height)
+    this.resize()
+  }
+
+  /** That it opens with. */
+  get openHeight(): number {
+    return this.#drawn ?? this._getNormalHeight()
   }
 
   _getNormalHeight(): number {
-    return Math.round(Math.max(200, Math.min(300, this.room * 0.4)))
+    return Math.round(Math.max(readable, Math.min(300, this.room * 0.4)))
   }
 
   /** What the map and the table share. */
@@ -117,12 +125,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _changeHeight(height: number): void {
-    const highest = this.room - leastMap
+    const highest = Math.max(this.room - leastMap, Math.min(readable, this.room - lowestMap))
     this.#height = Math.max(0, Math.min(height, highest))
     this.domNode.style.height = `${this.#height}px`
     this.#handle.ariaValueMax = String(highest)
     this.#handle.ariaValueNow = String(Math.round(this.#height))
-    if (this.#height) this.openHeight = this.#height >= leastHeight ? this.#height : this._getNormalHeight()
     if (this.showing) this.#edge.rise(this.#height + this.bottomPosition)
     else this.#edge.remove()
   }
@@ -135,8 +142,12 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override resize(): void {
-    // The window may have become too low for the table.
-    if (this.showing && this.#height > this.room - leastMap) this._changeHeight(this.#height)
+    if (this.showing) this._changeHeight(this.openHeight)
+  }
+
+  private draw(height: number): void {
+    this.#drawn = height
+    this._changeHeight(height)
   }
 
   _onDragStart({ clientY, pointerId, button }: PointerEvent): void {
@@ -148,9 +159,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     handle.setPointerCapture(pointerId)
     handle.classList.add('draging')
     document.addEventListener('selectstart', (event) => event.preventDefault(), { signal })
-    handle.addEventListener('pointermove', (at) => this._changeHeight(before + clientY - at.clientY), {
-      signal,
-    })
+    handle.addEventListener('pointermove', (at) => this.draw(before + clientY - at.clientY), { signal })
     handle.addEventListener(
       'lostpointercapture',
       () => {
@@ -181,7 +190,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._loadInfoDef.catch(() => undefined)
     if (!this.showing) {
       this.showing = true
-      this._changeHeight(this.openHeight || this._getNormalHeight())
+      this._changeHeight(this.openHeight)
       this.showFolded()
       this.pages?.active()
       if (!isFirst && this.#isStale) this.onLayerInfosChanged()
@@ -225,6 +234,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const hadFocus = this.#place.contains(document.activeElement)
     this.showing = false
     this._changeHeight(0)
+    if (Number(this.#drawn) < leastHeight) this.#drawn = undefined
     this.pages?.deactive()
     this.showFolded()
     if (hadFocus) (this.#opener.checkVisibility() ? this.#opener : this.#bar).focus()

@@ -270,15 +270,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** The same charts, nearly as large as the page. */
   _createBigPreview(): void {
     const { previewArgs, map, nls } = this
-    const [width, height] = [document.body.clientWidth - 40, document.body.clientHeight - 40]
-    if (!previewArgs || Math.min(width, height) < 100) return
+    const { clientWidth, clientHeight } = document.body
+    if (!previewArgs || Math.min(clientWidth, clientHeight) < 140) return
     const preview = new Preview({ nls, map, isBigPreview: true })
     const popup = new Popup({
       title: nls._widgetLabel,
       content: preview,
-      width,
-      maxWidth: width,
-      maxHeight: height,
+      sizeOn: (page) => ({ width: page.clientWidth - 40, maxHeight: page.clientHeight - 40 }),
       onClose: () => {
         this.previewPopup = null
       },

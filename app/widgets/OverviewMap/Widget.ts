@@ -85,7 +85,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       after(control, 'show', () => this._afterOverviewShow()),
       after(control, 'hide', () => this._afterOverviewHide()),
     ]
-    this._updateDomPosition(attachTo)
+    // Without a corner of its own, in the one that the overview takes.
+    this._updateDomPosition(control.attachTo)
     control.placeAt(domNode)
     control.startup()
     if (visible) control.show()

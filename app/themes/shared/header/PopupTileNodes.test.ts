@@ -42,8 +42,10 @@ it('spreads the tiles over pages, which only another grid makes anew', async () 
   expect(shown()[0]).toBe(tile)
   expect(tile!.querySelector('img')!.offsetWidth).toBe(26)
 
-  size(60, 60)
-  await expect.poll(() => popup.domNode.offsetWidth).toBe(0)
+  // A panel beside it has left a strip: then they have the page's room.
+  size(60, 400)
+  await expect.poll(() => shown()[0]!.offsetWidth).toBe(116)
+  expect(shown().length).toBe(16)
   size(1000, 700)
   await expect.poll(() => shown().length).toBe(16)
   expect([shown()[0]!.textContent, points()]).toEqual(['Widget 0', []])

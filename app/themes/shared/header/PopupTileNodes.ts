@@ -41,6 +41,8 @@ const template = `
 
 const margin = 4
 const zIndex = 111
+/** Of a map, in pixels, on which three tiles stand side by side that a finger hits. */
+const leastWidth = 180
 
 /** The elements that found no place in the header: pages of tiles over the middle of the map. */
 export default class PopupTileNodes extends Control {
@@ -104,6 +106,7 @@ export default class PopupTileNodes extends Control {
     const position = grid?.position ?? { left: 0, top: 0, width: 0, height: 0, zIndex }
     Object.assign(this.domNode.style, getPositionStyle(position))
     this.domNode.classList.toggle('no-room', !grid)
+    this.domNode.classList.toggle('over-page', this.room?.id === kestoConfig.layoutId)
     const { oldGridParam: old } = this
     this.oldGridParam = grid
     if (!grid) return
@@ -116,8 +119,14 @@ export default class PopupTileNodes extends Control {
   }
 
   _calculateGridParam(): Grid | null {
+    const { room } = this
+    return room ? calculateGrid(room.clientWidth, room.clientHeight) : null
+  }
+
+  /** The map; where a panel beside it leaves no room on it for fingers, the whole page. */
+  private get room(): HTMLElement | null {
     const map = document.getElementById(kestoConfig.mapId)
-    return map ? calculateGrid(map.clientWidth, map.clientHeight) : null
+    return map && map.clientWidth < leastWidth ? document.getElementById(kestoConfig.layoutId) : map
   }
 
   createPages(grid: Grid): void {

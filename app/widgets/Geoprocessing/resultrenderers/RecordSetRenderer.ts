@@ -70,15 +70,13 @@ export default class RecordSetRenderer extends BaseResultRenderer {
   /** The table on nearly the whole page, until that is closed. */
   magnifyTable(): void {
     const { tooltip, label } = this.param
-    const page = document.getElementById(kestoConfig.mainPageId) ?? document.body
     const content = make('div', 'gp-table-magnified')
     content.append(this.#grid.domNode)
     const popup = new Popup({
       title: tooltip || stripHTML(label),
       content,
-      container: page,
-      width: page.clientWidth * 0.9,
-      height: page.clientHeight * 0.9,
+      container: document.getElementById(kestoConfig.mainPageId) ?? document.body,
+      sizeOn: (page) => ({ width: page.clientWidth * 0.9, maxHeight: page.clientHeight * 0.9 }),
       onClose: () => {
         this.attached('tableNode').append(this.#grid.domNode)
         this.#grid.resize()

@@ -134,7 +134,9 @@ export default class Widget extends StripController {
   /** In the map's corner, above the button that the box has become. */
   placeBesideIcon(widget: BaseWidget): void {
     const bottom = this.isAtBottom ? 60 : 10
-    widget.setPosition({ right: 10, bottom, relativeTo: 'map', zIndex: 101 })
+    // An overview takes a corner for itself: another one than the button's.
+    const edge = this.isAtBottom && widget.name === 'OverviewMap' ? { top: 10 } : { bottom }
+    widget.setPosition({ right: 10, ...edge, relativeTo: 'map', zIndex: 101 })
   }
 
   private get isAtBottom(): boolean {

@@ -8,11 +8,50 @@ import './css/style.css'
 const leastHeight = 200
 /** And in which names and fields still find room. */
 const leastWidth = 240
+/** The side of the icon that a panel folds to, and the air around it. */
+const [icon, gap] = [60, 10]
 
 /** A dark window over the map. */
 export default class DartPanel extends FloatingPanel {
+  /** Among the icons of folded panels on a phone. */
+  private slot = 0
+
   constructor(options: PanelOptions) {
-    super(options, { baseClass: 'dart-panel', size: { w: 320, h: 450 }, foldedSize: 60 })
+    super(options, { baseClass: 'dart-panel', size: { w: 320, h: 450 }, foldedSize: icon })
+    this.on('opening', () => this.foldOthers())
+  }
+
+  override onNormalize(): void {
+    super.onNormalize()
+    this.foldOthers()
+  }
+
+  private othersThat(areFolded: boolean): DartPanel[] {
+    return this.panelManager.panels
+      .filter((panel) => panel instanceof DartPanel)
+      .filter((panel) => panel !== this && panel.state !== 'closed')
+      .filter(({ windowState }) => (windowState === 'minimized') === areFolded)
+  }
+
+  /** A phone has one place for all panels: the others wait as icons, side by side. */
+  private foldOthers(): void {
+    if (!appInfo.isRunInMobile) return
+    for (const panel of this.othersThat(false)) {
+      panel.setWindowState('minimized')
+      panel.onMinimize()
+    }
+  }
+
+  override onMinimize(): void {
+    const taken = this.othersThat(true).map(({ slot }) => slot)
+    this.slot = taken.findIndex((_, slot) => !taken.includes(slot))
+    if (this.slot < 0) this.slot = taken.length
+    super.onMinimize()
+  }
+
+  protected override get foldedCorner(): { l: number; t: number } {
+    if (!appInfo.isRunInMobile) return super.foldedCorner
+    return { l: gap + this.slot * (icon + gap), t: this.room.h - icon - gap }
   }
 
   /** The dock below stays in reach. */

@@ -10,6 +10,9 @@ import { foldable, template } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
 import './css/style.css'
 
+/** Pixels in which a widget and its title can be used. */
+const leastOnPhone = 240
+
 /** Floats over the map, folds to its title bar, and shows the widgets of a group one above the other. */
 export default class FoldablePanel extends foldable(BaseWidgetPanel) {
   closeNode?: HTMLButtonElement
@@ -69,7 +72,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     const unfolded = frames.filter((frame) => !frame.folded).length
     const share = (height - (frames.length - unfolded) * title) / unfolded
     // Many widgets on a small page: then the panel scrolls.
-    const least = title * 3
+    const least = appInfo.isRunInMobile ? leastOnPhone : title * 3
     for (const frame of frames) {
       settle(frame.domNode)
       frame.domNode.style.height = `${frame.folded ? title : Math.max(share, least)}px`

@@ -49,7 +49,6 @@ export function foldable<T extends Class<Control>>(Base: T) {
       super.startup()
       const height = `${(this.titleHeight ??= 20)}px`
       Object.assign(this.titleNode.style, { width: this.width ?? '100%', height })
-      this.titleLabelNode.style.lineHeight = height
       this.containerNode.style.top = height
       if (this.label) this.setTitleLabel(this.label)
       this.foldEnable = true

@@ -1,0 +1,127 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import application from '../app/config.json'
+import analysis from '../app/configs/analysis.json'
+import charts from '../app/configs/charts.json'
+import density from '../app/configs/density.json'
+import directions from '../app/configs/directions.json'
+import imagery from '../app/configs/imagery.json'
+import incident from '../app/configs/incident.json'
+import neighbourhood from '../app/configs/neighbourhood.json'
+import samples from '../app/configs/samples.json'
+import { inPage, inTurn, leaveMapBlank, openApplication, phone } from './openPage'
+
+const [upright, onItsSide] = [
+  { width: 390, height: 780 },
+  { width: 667, height: 331 },
+]
+const isReady = `globalThis._viewerMap?.loaded && globalThis._panelManager?.widgetManager.loaded.length
+  && !document.querySelector('#kesto-layout-manager > .kesto-loading-shelter')`
+const still = { ...phone, reducedMotion: 'reduce', serve: leaveMapBlank } as const
+
+/** As the system's settings do it for whoever reads small letters badly. */
+function enlargeText() {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('html { text-size-adjust: 160% }')
+  document.adoptedStyleSheets.push(sheet)
+}
+
+const openNext = inTurn('', { ...still, before: enlargeText })
+
+/** Wherever the theme keeps it. */
+function openTool(page: Page, label: string): Promise<void> {
+  return inPage(
+    page,
+    `const { widgetManager } = _panelManager
+    let id
+    widgetManager.appConfig.visitElement((element) => element.label === '${label}' && (id ??= element.id))
+    await widgetManager.triggerWidgetOpen(id)`,
+  )
+}
+
+const closeTools = (page: Page) =>
+  inPage(
+    page,
+    'await Promise.all(_panelManager.panels.filter((panel) => !panel.configId).map((panel) => _panelManager.closePanel(panel)))',
+  )
+
+/** What is wrong with the panel that was made last of those that are open. */
+const faults = `(() => {
+  const found = _panelManager.panels.findLast(({ state, configId }) => state !== 'closed' && !configId)?.domNode
+  if (!found) return ['not open']
+  const { left, top, right, bottom, width, height } = found.getBoundingClientRect()
+  const name = found.querySelector('.title-label')
+  const range = new Range()
+  if (name) range.selectNodeContents(name)
+  const [text, bar] = [range.getBoundingClientRect(), name?.parentElement.getBoundingClientRect()]
+  const above = document.elementFromPoint((left + right) / 2, (top + bottom) / 2)
+  return [
+    (left < 0 || top < 0 || right > innerWidth + 1 || bottom > innerHeight + 1) && 'beyond the edge',
+    (width < 240 || height < 100) && 'too small',
+    !found.contains(above) && 'covered',
+    name && (text.top < bar.top - 1 || text.bottom > bar.bottom + 1) && 'its name is cut',
+  ].filter(Boolean)
+})()`
+
+test.each([
+  ['FoldableTheme', application, 'Layer List'],
+  ['ZavazidOduTheme', analysis, 'Layer List'],
+  ['PlateauTheme', imagery, 'Layer List'],
+  ['BillboardTheme', directions, 'Layer List'],
+  ['TabTheme', charts, 'Layer List'],
+  ['LaunchpadTheme', neighbourhood, 'Layer List'],
+  ['BoxTheme', incident, 'Layer List'],
+  ['DartTheme', density, 'Layer List'],
+  ['DemoTheme', samples, 'Demo'],
+])(
+  'in the %s a tool can be read and used, also when the phone was turned while it was closed',
+  async (theme, config, label) => {
+    const { page } = await openNext(config)
+    expect(config.theme.name).toBe(theme)
+    for (const size of [upright, onItsSide]) {
+      await page.setViewportSize(size)
+      await page.waitForFunction(isReady)
+      await openTool(page, label)
+      await expect.poll(() => page.evaluate(faults), { message: `${size.width} pixels` }).toEqual([])
+      await closeTools(page)
+    }
+  },
+)
+
+test('the attribute table shows records on a phone on its side, and is as high as before when that is turned back', async () => {
+  const { page } = await openApplication('', { ...still, config: application })
+  const table = page.locator('.kesto-widget-attributetable')
+  await page.locator('.kesto-widget-attributetable-bar').tap()
+  await page.locator('.kesto-grid .body .row').nth(2).waitFor()
+  const height = () => table.evaluate((node: HTMLElement) => node.offsetHeight)
+  const before = await height()
+  const shown = () =>
+    page.locator('.kesto-grid .body .row').evaluateAll((rows) => {
+      const isFree = (row: Element) => {
+        const { left, top, bottom } = row.getBoundingClientRect()
+        return [top + 1, bottom - 1].every((y) => row.contains(document.elementFromPoint(left + 5, y)))
+      }
+      return rows.filter(isFree).length
+    })
+  await page.setViewportSize(onItsSide)
+  await expect.poll(shown).toBeGreaterThanOrEqual(2)
+  await page.setViewportSize(upright)
+  await expect.poll(height).toBe(before)
+})
+
+test('of several tools in the DartTheme, a phone shows one, and the others as icons that bring them back', async () => {
+  const names = ['Demo', 'Simple', 'WidgetCommunication/WidgetA']
+  const widgets = names.map((name) => ({ uri: `widgets/samplewidgets/${name}/Widget`, label: name }))
+  const pool = { ...density.widgetPool, groups: [{ id: 'samples', label: 'Samples', widgets }] }
+  const { page } = await openApplication('', { ...still, config: { ...density, widgetPool: pool } })
+  await page.waitForFunction('document.querySelector(".dart-controller .icon-node")')
+  await page.locator('.icon-node[title="Samples"]').tap()
+  const icons = page.locator('.dart-panel.minimized')
+  await expect.poll(() => icons.count()).toBe(2)
+  const open = () => page.locator('.dart-panel:not(.minimized) .title-label').allTextContents()
+  expect(await open()).toEqual([names[2]])
+  await icons.first().tap()
+  await expect.poll(open).toEqual([names[0]])
+  await icons.last().tap()
+  await expect.poll(open).toEqual([names[2]])
+})
