@@ -1,5 +1,6 @@
 import type Geometry from '../../../geometry/Geometry'
 import type Graphic from '../../../graphic'
+import type ServiceError from '../../../io/ServiceError'
 import { substitute } from '../../../lang'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import { isUnanswered } from '../../../layers/features/deliver'
@@ -42,6 +43,8 @@ export default class PendingEdit {
   files: KeptFile[]
   /** A try that wasn't answered may have arrived all the same. */
   isUnsure = false
+  /** Nobody takes it as it is: its form or the service has said so, and would say so again. */
+  isRefused: boolean
   /** What is to be deleted, as the user knows it; and what others have made of it, of which they were told. */
   #seen: Map<Graphic, Graphic>
   #others = new Map<Graphic, Graphic>()
@@ -64,6 +67,7 @@ export default class PendingEdit {
     this.deletes = deletes ?? []
     this.files = files ?? []
     this.isBatch = !!more.isBatch
+    this.isRefused = !!more.isUnready
     this.putRight = more.putRight
     this.ended = more.ended
     this.#sent = more.sent
@@ -168,8 +172,11 @@ export default class PendingEdit {
         changes.filter(isSaved(results.updates)),
         deletes.filter(isSaved(results.deletes)),
       )
-      return { operation, failure: refusalIn(results) }
+      const failure = refusalIn(results)
+      this.isRefused = !!failure
+      return { operation, failure }
     } catch (error) {
+      this.isRefused = Number((error as ServiceError).code) === 400
       if (hasLeft) this.isUnsure = isUnanswered(error)
       throw error
     }

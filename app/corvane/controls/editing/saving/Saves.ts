@@ -222,8 +222,7 @@ export default class Saves {
       text,
       edit.shapes,
       (isAsked) => {
-        // What was refused would be refused again.
-        if (isAsked && !edit.isUnsure && edit.putRight?.()) drop(entry)
+        if (isAsked && edit.isRefused && edit.putRight?.()) drop(entry)
         else this.#tryAgain(entry, isAsked)
       },
       () => {
