@@ -54,9 +54,13 @@ export default async function applyEdits(context: Context, call: LayerCall) {
     useGlobalIds ? adds.map(idOf).map(String).filter(isId) : [],
   )
   const stamps = readStamps(parameters.stamps)
+  const wasSeen = Object.keys(stamps).length > 0
   /** What a record is as it is found, if that is how its user has seen it. */
   const find = (id: unknown) => {
-    const { stamp, state, former, ...ids } = present(id)
+    const record = present(id)
+    if (!record)
+      throw wasSeen ? outdated : new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
+    const { stamp, state, former, ...ids } = record
     const seen = stamps[ids.objectId]
     if (seen !== undefined && seen !== stamp) throw outdated
     const aside = { stamp: seen, state: isOdd(layer, state) ? state : undefined }

@@ -19,13 +19,13 @@ interface Found {
 
 type Row = Pick<Found, 'objectId' | 'globalId' | 'stamp'> & { key: string; values: unknown[] }
 
-/** Gives a record by one of these ids, and fails for one that isn't there or that isn't the user's. */
+/** Gives a record by one of these ids, and fails for one that isn't the user's. */
 export default async function findRecords(
   database: Database,
   call: LayerCall,
   ids: unknown[],
   areGlobal: boolean,
-): Promise<(id: unknown) => Found> {
+): Promise<(id: unknown) => Found | undefined> {
   const { layer } = call
   const field = globalIdField(layer)
   if (areGlobal && !field) throw new ServiceFault(400, 'The layer has no global ids.')
@@ -57,8 +57,7 @@ export default async function findRecords(
   }
   return (id) => {
     const record = records.get(String(id))
-    if (!record) throw new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
-    if (others.has(record.objectId)) throw foreign(record.objectId)
+    if (record && others.has(record.objectId)) throw foreign(record.objectId)
     return record
   }
 }

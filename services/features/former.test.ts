@@ -100,4 +100,6 @@ test('of two who saw the same record, one changes or deletes it, and the other h
   const since = 'Somebody else has changed the record since.'
   const answers = await Promise.all([write(5), write(6), edit({ deletes: [2], stamps }), write(7)])
   expect(answers.flat().sort()).toEqual([since, since, since, 'saved'])
+  await edit({ deletes: [2] })
+  expect(await write(8)).toEqual([since])
 })

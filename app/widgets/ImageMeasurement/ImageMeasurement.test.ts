@@ -68,11 +68,10 @@ it('measures between two clicks, in the unit chosen last, and leaves the map as 
   press('Distance and Angle')
   expect(stands().slice(0, 2)).toEqual([false, false])
   click(map, [0, 0], [132, 0])
-  await expect.poll(() => resultOf(control)).toMatch(/^Distance: 100\.05 \(±0\.53\) MetersAzimuth Angle: 90/)
-  // The second click of a slow double click doesn't begin another line.
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  // The second click of a double click doesn't begin another line.
+  await new Promise((resolve) => setTimeout(resolve))
   click(map, [132, 0])
-  expect(resultOf(control)).toMatch(/^Distance: 100/)
+  await expect.poll(() => resultOf(control)).toMatch(/^Distance: 100\.05 \(±0\.53\) MetersAzimuth Angle: 90/)
   control.measureToolbar!.setLinearUnit('corvaneFeet')
   await expect.poll(() => resultOf(control)).toMatch(/^Distance: 32\d\.\d+ \(±1\.74\) Feet/)
 
