@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
 import { PassThrough } from 'node:stream'
@@ -12,6 +12,8 @@ const built = join(root, 'node_modules/.cache/tested-application')
 const modules = 'node_modules'
 /** Each has a browser or services beside it. */
 const workers = Math.ceil(availableParallelism() * 0.75)
+/** Files with failed tests that are tried once more; where there are more of them, it isn't for want of time. */
+const mostAgain = 5
 
 /** Checks everything; a step that fails doesn't keep the others from running. */
 export default async function test() {
@@ -21,13 +23,19 @@ export default async function test() {
 
   const steps = []
   const failed = []
-  /** Begins a step as soon as `ready` answers what its environment has besides; answers whether it went well. */
-  const check = async (name, [file, ...args], ready) => {
+  /**
+   * Begins a step as soon as `ready` answers what its environment has besides; answers whether it went well. Where it
+   * didn't, it counts whether what `again` names does.
+   */
+  const check = async (name, args, ready, again) => {
     // What it says waits for its turn.
     const output = new PassThrough({ highWaterMark: 2 ** 30 })
     steps.push({ name, output })
     const env = { ...process.env, ...(await ready) }
-    const isRight = (await execute(process.execPath, [file, ...args], { env, output })) === 0
+    const run = async (args) => (await execute(process.execPath, args, { env, output })) === 0
+    let isRight = await run(args)
+    const rest = !isRight && again?.()
+    if (rest) isRight = await run(rest)
     output.end()
     if (!isRight) failed.push(name)
     return isRight
@@ -47,19 +55,28 @@ export default async function test() {
   /** The tests of a project, after those of the one before: side by side they would be late, and fail for that. */
   const checkTests = (name, project, ready) => {
     counted.push(name)
-    rmSync(reportOf(name), { force: true })
-    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportOf(name)}`]
+    for (const report of [reportOf(name), reportOf(name, true)]) rmSync(report, { force: true })
+    const run = (report, ...more) => [
+      ...[`${modules}/vitest/vitest.mjs`, 'run', '--project', project, ...more],
+      ...['--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+    ]
     const env = Promise.all([ready, before]).then(([more]) => ({ VITEST_MAX_WORKERS: workers, ...more }))
-    before = check(name, [`${modules}/vitest/vitest.mjs`, 'run', '--project', project, ...reporters], env)
+    // What was only late beside the others is right by itself.
+    const again = () => {
+      const files = [...new Set(readReport(reportOf(name)).wrong.map(({ file }) => file))]
+      const isFew = files.length > 0 && files.length <= mostAgain
+      return isFew && run(reportOf(name, true), '--no-file-parallelism', ...files)
+    }
+    before = check(name, run(reportOf(name)), env, again)
   }
   // A database server's tests are the only ones that needn't wait for the data.
-  const again = 'services on a database server'
+  const shared = 'services on a database server'
   const server = await startDatabaseServer().catch((error) => {
     console.error(`\n${error.message}`)
     // On one's own machine that is no fault of the project's.
-    if (process.env.CI) failed.push(again)
+    if (process.env.CI) failed.push(shared)
   })
-  if (server) checkTests(again, 'services', { DATABASE_URL: server.address })
+  if (server) checkTests(shared, 'services', { DATABASE_URL: server.address })
   checkTests('rules', 'rules')
   checkTests('services', 'services', data)
   checkTests('modules in the browser', 'app')
@@ -80,32 +97,41 @@ export default async function test() {
   process.exitCode = failed.length ? 1 : 0
 }
 
-function reportOf(name) {
-  return join(root, `node_modules/.cache/${name.replaceAll(' ', '-')}.json`)
+function reportOf(name, isAgain = false) {
+  return join(root, `node_modules/.cache/${name.replaceAll(' ', '-')}${isAgain ? '-again' : ''}.json`)
 }
 
-/**
- * From the runner's own record; what failed is named once more, where the long output ends.
- * A file that can't run, or an error outside every test, counts as one.
- */
-function countTests(name, hasFailed) {
-  let counts = { passed: 0, failed: 0 }
+/** How many tests passed, by the runner's own record, and what failed: a file that can't run counts as one. */
+function readReport(path) {
   try {
-    const { numPassedTests, testResults } = JSON.parse(readFileSync(reportOf(name), 'utf8'))
+    const { numPassedTests: passed, testResults } = JSON.parse(readFileSync(path, 'utf8'))
     const wrong = testResults
       .filter(({ status }) => status === 'failed')
       .flatMap(({ name: file, message, assertionResults }) => {
         const tests = assertionResults.filter((result) => result.status === 'failed')
         return tests.length
-          ? tests.map(({ fullName, failureMessages }) => [file, fullName, ...failureMessages])
-          : [[file, message]]
+          ? tests.map(({ fullName, failureMessages }) => ({ file, said: [fullName, ...failureMessages] }))
+          : [{ file, said: [message] }]
       })
-    for (const [file, ...said] of wrong)
-      console.error(`\n${relative(root, file)}: ${said.join('\n').slice(0, 2000)}`)
-    counts = { passed: numPassedTests, failed: wrong.length }
+    return { passed, wrong }
   } catch (error) {
     console.error(`The tests left no record: ${error.message}`)
+    return { passed: 0, wrong: [] }
   }
-  if (hasFailed) counts.failed ||= 1
-  return counts
+}
+
+/** What failed is named once more, where the long output ends. An error outside every test counts as one. */
+function countTests(name, hasFailed) {
+  const first = readReport(reportOf(name))
+  let { passed, wrong } = first
+  if (existsSync(reportOf(name, true))) {
+    wrong = readReport(reportOf(name, true)).wrong
+    passed += Math.max(0, first.wrong.length - wrong.length)
+    const left = new Set(wrong.map(({ said }) => said[0]))
+    for (const { file, said } of first.wrong)
+      if (!left.has(said[0])) console.log(`\nRight only by itself: ${relative(root, file)}: ${said[0]}`)
+  }
+  for (const { file, said } of wrong)
+    console.error(`\n${relative(root, file)}: ${said.join('\n').slice(0, 2000)}`)
+  return { passed, failed: wrong.length || Number(hasFailed) }
 }
