@@ -1,3 +1,4 @@
+import isRightToLeft from 'rules/texts/isRightToLeft'
 import { cookies, readQuery } from 'toolkit/locale'
 import ownFile from 'toolkit/ownFile'
 
@@ -16,16 +17,12 @@ export function folderOf(address: string): string | false {
 
 export function _setRTL(locale: string): void {
   const language = locale.split('-')[0]!
-  const isRightToLeft = language === 'ar' || language === 'he'
+  const isRTL = isRightToLeft(language)
   const root = document.documentElement
-  root.dir = isRightToLeft ? 'rtl' : 'ltr'
+  root.dir = isRTL ? 'rtl' : 'ltr'
   root.lang = locale
-  root.classList.add(
-    ...(isRightToLeft ? ['corvaneRtl', 'kesto-rtl'] : ['corvaneLtr', 'kesto-ltr']),
-    locale,
-    language,
-  )
-  globalThis.isRTL = isRightToLeft
+  root.classList.add(...(isRTL ? ['corvaneRtl', 'kesto-rtl'] : ['corvaneLtr', 'kesto-ltr']), locale, language)
+  globalThis.isRTL = isRTL
 }
 
 /** Every browser that the application runs in has what the shims used to bring. */

@@ -65,6 +65,8 @@ export default class CorvaneMap extends NavigableMap {
   declare itemId?: string
   declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
+  /** Layers of its web map that can't be read, or didn't come in time. */
+  _missingLayers: { id?: string; title?: string; isHidden?: boolean; error: Error }[] = []
   /** What somebody has put in the place of the web map's own base map. */
   chosenBase: BaseLayerEntry[] | null = null
   /** The directions that take clicks for new stops. */

@@ -333,6 +333,26 @@ test('a hot spot is found among cold places', async () => {
   await expect(few).rejects.toThrow('at least 30')
 })
 
+test('classes differ by what can be read', async () => {
+  const labelsFor = async (...values: number[]) => {
+    const { aggregatedLayer } = await run('AggregatePoints', {
+      pointLayer: points(
+        'Places',
+        values.map((value, index) => [index + 0.5, 0.5, value]),
+      ),
+      polygonLayer: squares(
+        'Blocks',
+        values.map((_, index) => [index, 0, 1, 0]),
+      ),
+      summaryFields: ['VALUE Mean'],
+    })
+    const { classBreakInfos } = aggregatedLayer.layerDefinition.drawingInfo.renderer
+    return classBreakInfos.map(({ label }: Answer) => label)
+  }
+  expect(await labelsFor(0.48, 0.48001, 0.48002)).toEqual(['0.48'])
+  expect(await labelsFor(1990, 2004, 2021)).toEqual(['1,990', '1,990 – 2,004', '2,004 – 2,021'])
+})
+
 test('surfaces tell how dense points lie and what is between them', async () => {
   const places = points('Places', [
     [0, 0, 10],

@@ -111,15 +111,21 @@ export async function areasOf(
 
 /** A colour for each class of values, the deepest for the greatest. */
 export function shadesOf(field: string, begins: number[], ends: number[], outline?: Colour, more?: object) {
-  const classes = ends.map((end, index): [number, string, object] => {
-    const color = shade(ends.length > 1 ? index / (ends.length - 1) : 1)
+  const [first, last] = [begins[0], ends.at(-1)!]
+  const greatest = Math.max(Math.abs(first), Math.abs(last))
+  // What differs by less is chance, and no colour of its own.
+  const least = greatest / 1000
+  const kept = ends.flatMap((end, index) => (ends[index + 1] - end < least ? [] : index))
+  const digits = last - first > least ? Math.max(3, Math.ceil(Math.log10(greatest / (last - first))) + 2) : 3
+  const classes = kept.map((index, rank): [number, string, object] => {
+    const color = shade(kept.length > 1 ? rank / (kept.length - 1) : 1)
     const symbol = fill(color, outline ?? color, outline ? 0.5 : 0)
-    const begin = begins[index]
+    const [begin, end] = [begins[(kept[rank - 1] ?? -1) + 1], ends[index]]
     // What is next to nothing beside the other end only looks like a number that counts.
-    const [from, to] = [short(begin, end), short(end, begin)]
+    const [from, to] = [short(begin, end, digits), short(end, begin, digits)]
     return [end, from === to ? to : `${from} – ${to}`, symbol]
   })
-  return classBreaks(field, begins[0], classes, more)
+  return classBreaks(field, first, classes, more)
 }
 
 const [pale, deep] = [
@@ -132,7 +138,7 @@ function shade(part: number): Colour {
   return [red, green, blue, 200]
 }
 
-function short(value: number, other: number): string {
+function short(value: number, other: number, digits: number): string {
   if (Math.abs(value) < Math.abs(other) / 1000) return '0'
-  return Number(value.toPrecision(3)).toLocaleString('en', { maximumSignificantDigits: 3 })
+  return value.toLocaleString('en', { maximumSignificantDigits: digits })
 }

@@ -85,7 +85,7 @@ export async function paintSwatch(
       const text = placed.text || 'Aa'
       const fitting = ((size - 4) * (72 / dpi) * 1.4) / Math.max(2, text.length)
       const font = { ...placed.font, size: Math.min(11, fitting) }
-      symbols.text({ ...placed, font, verticalAlignment: 'middle' }, text, middle, middle)
+      symbols.drawAt({ ...placed, text, font, angle: 0, verticalAlignment: 'middle' }, middle, middle)
     } else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
   }
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import isRightToLeft from '../../rules/texts/isRightToLeft'
 import html, { Markup } from './html'
 import type { Texts } from './textsFor'
 
@@ -14,7 +15,7 @@ export default function frame(
   language = 'en',
 ): string {
   return html`<!doctype html>
-<html lang="${language}" dir="${/^(ar|he)$/.test(language) ? 'rtl' : 'ltr'}">
+<html lang="${language}" dir="${isRightToLeft(language) ? 'rtl' : 'ltr'}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">

@@ -1,10 +1,11 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { numberFormat, type Wording } from '../../rules/texts/formats'
+import isRightToLeft from '../../rules/texts/isRightToLeft'
 import readWording from '../maps/readWording'
 import ServiceFault from '../ServiceFault'
 import { type Definition, type LayoutOptions, layersOf } from './definition'
 import type { Help } from './layers/Printable'
-import { hasText, type Layout, type Rectangle } from './layouts'
+import { hasText, type Layout, mirrored, type Rectangle } from './layouts'
 import { drawLegend, furtherLegends, placeLegend } from './legend'
 import MapLayers from './MapLayers'
 import drawNorthArrow from './northArrow'
@@ -24,18 +25,20 @@ const ink = '#1d2126'
 /** Draws a map on a sheet, or the map alone where there is no layout. */
 export default async function drawPrint(
   definition: Definition,
-  layout: Layout | undefined,
+  given: Layout | undefined,
   format: Format,
   help: Help,
 ) {
   const { mapOptions, layoutOptions = {} } = definition
+  const wording = readWording(mapOptions.reader)
+  const isMirrored = isRightToLeft(wording.language)
+  const layout = given && isMirrored ? mirrored(given) : given
   const { page, dpi } = readSize(definition, layout)
   const fineness = isDrawing(format) ? Math.max(dpi, Math.min(finePrint, finestFor(page))) : dpi
   checkSize(page.width, page.height, fineness)
   const frame = onDots(layout ? boxOf(layout.map) : { left: 0, top: 0, ...page }, fineness)
   const toDots = (points: number) => Math.round((points * fineness) / 72)
   const size: [number, number] = [toDots(frame.width), toDots(frame.height)]
-  const wording = readWording(mapOptions.reader)
   const words = readTexts(mapOptions.reader?.texts)
   const map = await placeMap(help.database, mapOptions, { size, dpi: fineness, isRound: !!layout })
 
@@ -63,8 +66,8 @@ export default async function drawPrint(
     context.scale(72 / fineness, 72 / fineness)
     await layers.paint(context)
     context.restore()
-    if (others.length) writeSources(context, others, frame)
-    if (hasNotes) writeMissing(context, notesOf(layers, words, mapOptions.reader), frame)
+    if (others.length) writeSources(context, others, frame, isMirrored)
+    if (hasNotes) writeMissing(context, notesOf(layers, words, mapOptions.reader), frame, isMirrored)
   }
 
   const pages: Page[] = [{ ...page, paint: paintMap }]
@@ -77,11 +80,13 @@ export default async function drawPrint(
       context.strokeStyle = ink
       context.lineWidth = 0.6
       context.strokeRect(frame.left, frame.top, frame.width, frame.height)
-      if (placed) await drawLegend(context, placed)
+      if (placed) await drawLegend(context, placed, boxOf(legend.box), isMirrored)
       drawFurniture(context, layout, map, texts, { ...layoutOptions, words, wording })
     }
     if (placed)
-      pages.push(...furtherLegends(placed.rest, page, { ...legend, words, hasPages: format === 'PDF' }))
+      pages.push(
+        ...furtherLegends(placed.rest, page, { ...legend, words, hasPages: format === 'PDF', isMirrored }),
+      )
   }
   help.say('Drawing the map.')
   return drawPages({ title: texts.title || 'Map', author: texts.author, dpi, pages }, format)

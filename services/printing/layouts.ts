@@ -77,6 +77,27 @@ function isSize(list: unknown, count: number): boolean {
   )
 }
 
+/** For those who read from right to left: all stands on the other side. */
+export function mirrored({ page, map, legend, scaleBar, northArrow, texts, ...layout }: Layout): Layout {
+  const across = ([left, top, width, height]: Rectangle): Rectangle => [
+    page[0] - left - width,
+    top,
+    width,
+    height,
+  ]
+  const turned = <T extends { box: Rectangle }>(part: T): T => ({ ...part, box: across(part.box) })
+  const sides = { left: 'right', center: 'center', right: 'left' } as const
+  return {
+    ...layout,
+    page,
+    map: across(map),
+    legend: legend && turned(legend),
+    scaleBar: scaleBar && turned(scaleBar),
+    northArrow: northArrow && turned(northArrow),
+    texts: texts?.map((text) => ({ ...turned(text), align: sides[text.align ?? 'left'] })),
+  }
+}
+
 export function hasText({ texts = [] }: Layout, name: string): boolean {
   return texts.some(({ text }) => text.includes(`{${name}}`))
 }

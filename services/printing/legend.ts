@@ -178,29 +178,39 @@ function fontOf(rank: Row['rank'], size: number) {
   return rank === 0 ? { size: size * 1.06, bold: true } : rank === 1 ? { size, italic: true } : { size }
 }
 
-export async function drawLegend(context: SKRSContext2D, { rows, size }: PlacedLegend) {
+/** Where it is read from the right, all stands on the other side of its box. */
+export async function drawLegend(
+  context: SKRSContext2D,
+  { rows, size }: PlacedLegend,
+  box: Box,
+  isMirrored: boolean,
+) {
+  const at = (left: number, width = 0) => (isMirrored ? 2 * box.left + box.width - left - width : left)
+  const align = isMirrored ? 'right' : 'left'
   for (const row of rows) {
     const { lines, rank, item, left, top } = row
     if (!item) {
-      const style = fontOf(rank, size)
-      writeLines(context, lines, { left, top: top + above(row, size), width: 0, height: 0 }, style)
+      const style = { ...fontOf(rank, size), align } as const
+      writeLines(context, lines, { left: at(left), top: top + above(row, size), width: 0, height: 0 }, style)
       continue
     }
     if (item.picture) {
       const { picture } = item
       const height = row.height - beneath
-      context.drawImage(picture, left, top, (picture.width * height) / picture.height, height)
+      const width = (picture.width * height) / picture.height
+      context.drawImage(picture, at(left, width), top, width, height)
       continue
     }
     const side = size * 1.35
     context.save()
-    context.translate(left, top)
+    context.translate(at(left, side), top)
     context.globalAlpha = item.opacity ?? 1
     // Symbols that come with a request may hold anything.
     await drawSymbol(context, item, side).catch(() => {})
     context.restore()
     const textTop = top + (side - size * lineHeight) / 2
-    writeLines(context, lines, { left: left + size * 2.1, top: textTop, width: 0, height: 0 }, { size })
+    const place = { left: at(left + size * 2.1), top: textTop, width: 0, height: 0 }
+    writeLines(context, lines, place, { size, align })
   }
 }
 
@@ -239,7 +249,12 @@ function isPale(symbol: MapSymbol): boolean {
 export function furtherLegends(
   layers: LegendLayer[],
   sheet: { width: number; height: number },
-  { size, words, hasPages }: { size: number; words: SheetTexts; hasPages: boolean },
+  {
+    size,
+    words,
+    hasPages,
+    isMirrored,
+  }: { size: number; words: SheetTexts; hasPages: boolean; isMirrored: boolean },
 ): Page[] {
   const margin = 12 * millimetre
   const top = margin + size * 3
@@ -254,9 +269,9 @@ export function furtherLegends(
       width: sheet.width,
       height: hasPages ? sheet.height : top + placed.height + margin,
       paint: async (context) => {
-        const style = { size: size * 1.4, bold: true }
+        const style = { size: size * 1.4, bold: true, align: isMirrored ? 'right' : 'left' } as const
         writeLines(context, [words.legendContinued], { ...box, top: margin }, style)
-        await drawLegend(context, placed)
+        await drawLegend(context, placed, box, isMirrored)
       },
     })
   }

@@ -458,6 +458,36 @@ test('a text from right to left has its words in that order', async () => {
   expect(await weightOf(true)).toBeLessThan((await weightOf(false)) - 5)
 })
 
+test('a sheet for those who read from the right has all on the other side', async () => {
+  const only = (title: string, color: number[], place: object) => ({
+    id: title,
+    title,
+    featureCollection: {
+      layers: [
+        {
+          layerDefinition: {
+            geometryType: 'corvaneGeometryPolygon',
+            drawingInfo: { renderer: { type: 'simple', symbol: area(color) } },
+          },
+          featureSet: { features: [{ geometry: place, attributes: {} }] },
+        },
+      ],
+    },
+  })
+  // The one fills the map; of the other only the legend tells.
+  const layers = [only('Here', red, square(-1e7, -1e7, 3e7)), only('Elsewhere', blue, square(-1.9e7, 0, 10))]
+  const middles = async (language: string) => {
+    const options = { reader: { language } }
+    const sheet = await pictureOf(await print({ layout: 'A4 Landscape', layers, options }))
+    return [red, blue].map((colour) => sheet.middleOf(colour)[0] / sheet.width)
+  }
+  const [[map, symbol], [mapThere, symbolThere]] = await Promise.all([middles('en'), middles('ar')])
+  expect(map).toBeLessThan(0.45)
+  expect(symbol).toBeGreaterThan(0.7)
+  expect(mapThere).toBeCloseTo(1 - map, 1)
+  expect(symbolThere).toBeCloseTo(1 - symbol, 1)
+})
+
 test('a size without end is refused', async () => {
   const { error } = await print({ map: { exportOptions: { outputSize: [1e5, 1e5], dpi: 96 } } })
   expect(error.message).toContain('too many dots')

@@ -1,5 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { numberFormat, type Wording } from '../../rules/texts/formats'
+import isRightToLeft from '../../rules/texts/isRightToLeft'
 import metresOf from '../../rules/units/metresOf'
 import type { LayoutOptions } from './definition'
 import { fill, type SheetTexts } from './sheetTexts'
@@ -31,10 +32,11 @@ export default function drawScaleBar(
   { metricUnit, nonMetricUnit }: NonNullable<LayoutOptions['scaleBarOptions']>,
 ) {
   const { language } = wording
+  const align = isRightToLeft(language) ? 'right' : 'left'
   const text = fill(isEven ? words.scale : words.scaleInMiddle, {
     scale: `1:${numberFormat({ useGrouping: true }, wording).format(Math.round(scale))}`,
   })
-  writeLines(context, [text], { left, top, width, height: size }, { size: size * 1.1, bold: true })
+  writeLines(context, [text], { left, top, width, height: size }, { size: size * 1.1, bold: true, align })
   const metres = (width * 0.0254 * scale) / 72
   const middle = top + size * (2 * lineHeight + 1.1)
   const thickness = size * 0.34
@@ -69,8 +71,11 @@ export default function drawScaleBar(
       if (!Number.isInteger(part)) continue
       const number = textOf(value)
       const label = part === count ? textOf(value, unit.name) : number
-      const x = part ? left + part * length - widthOf(number, { size: labelSize }) / 2 : left
-      writeLines(context, [label], { left: x, top: labelTop, width: 0, height: 0 }, { size: labelSize })
+      // The number stands at the end of its part, and the unit behind it as it is read.
+      const wide = widthOf(number, { size: labelSize })
+      const x = part ? left + part * length - wide / 2 : left
+      const place = { left: x, top: labelTop, width: wide, height: 0 }
+      writeLines(context, [label], place, { size: labelSize, align })
     }
   }
 }

@@ -5,6 +5,7 @@ import Multipoint from '../geometry/Multipoint'
 import Point from '../geometry/Point'
 import Polyline from '../geometry/Polyline'
 import Graphic from '../graphic'
+import ServiceError from '../io/ServiceError'
 import kernel from '../kernel'
 import FeatureLayer from '../layers/FeatureLayer'
 import GraphicsLayer from '../layers/GraphicsLayer'
@@ -313,6 +314,21 @@ it('names the service of what the screen shows in part only', async () => {
   })
 })
 
+it('names what the map should show and has not read, unless it is hidden or waits for somebody to sign in', async () => {
+  const [error, late] = [new Error('No answer.'), new GraphicsLayer({ id: 'late' })]
+  Object.assign(late, { loaded: false, title: 'Late' })
+  map.addLayer(late)
+  map._missingLayers = [
+    { id: 'a', title: 'Requests', error },
+    { id: 'b', error },
+    { id: 'c', title: 'Hidden', isHidden: true, error },
+    { id: 'd', title: 'Private', error: new ServiceError('Token Required', 499) },
+  ]
+  const { mapOptions } = await print()
+  map._missingLayers = []
+  expect(mapOptions.reader!.missing).toEqual(['Requests', 'b', 'Late'])
+})
+
 it('sends what only the page knows, each feature as it looks', async () => {
   const drawings = new GraphicsLayer({ id: 'drawings' })
   await add(drawings)
@@ -357,7 +373,7 @@ it('sends what only the page knows, each feature as it looks', async () => {
   expect(only(areas)).toMatchObject({
     attributes: { a: 1 },
     geometry: { rings: [expect.any(Array)], spatialReference: { wkid: 102100 } },
-    symbol: { outline: { color: [255, 0, 0, 255] } },
+    symbol: { outline: { color: [255, 0, 0, 255], opacity: expect.closeTo(0.5, 2) } },
   })
   const line = only(lines).symbol!
   expect([line.type, line['cap'], line['join'], line['width']]).toEqual([

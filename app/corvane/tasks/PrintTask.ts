@@ -11,7 +11,7 @@ import JobInfo from './JobInfo'
 import type PrintParameters from './PrintParameters'
 import PrintTemplate, { type LayoutOptions } from './PrintTemplate'
 import type { LegendEntry, PrintDefinition, PrintedLayer } from './printing/definition'
-import printedLayers, { legendEntry, onPaper, shownLayers } from './printing/printedLayers'
+import printedLayers, { legendEntry, onPaper, shownLayers, unreadLayers } from './printing/printedLayers'
 import Task, { type Callback, type Errback } from './Task'
 
 export type { LegendEntry, PrintDefinition, PrintedLayer }
@@ -153,7 +153,7 @@ export default class PrintTask extends Task {
       scale: outScale || map.getScale(),
       showLabels: showLabels !== false,
       printer: this.url,
-      missing: (this.#missing = []),
+      missing: (this.#missing = unreadLayers(map)),
     }
     const infos = layersOf(map).flatMap((layer) => partsOf({ layer }))
     const titles = new Map(infos.map(({ layer, title }) => [layer.id, title]))

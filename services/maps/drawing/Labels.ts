@@ -68,7 +68,7 @@ export default class Labels {
       context.save()
       context.translate(x, y)
       context.rotate(angle)
-      this.symbols.text({ ...symbol, horizontalAlignment: 'center', verticalAlignment: 'middle' }, text, 0, 0)
+      this.symbols.text({ ...symbol, horizontalAlignment: 'center', verticalAlignment: 'middle' }, text)
       context.restore()
     }
   }

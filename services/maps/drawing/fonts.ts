@@ -35,6 +35,11 @@ const others: Record<string, [folder: string, plain: string, bold: string]> = {
   // Japanese, too.
   Chinese: ['@embedpdf/fonts-sc', '../fonts/NotoSansHans-Regular.otf', '../fonts/NotoSansHans-Bold.otf'],
   Korean: ['@embedpdf/fonts-kr', '../fonts/NotoSansKR-Regular.otf', '../fonts/NotoSansKR-Bold.otf'],
+  Emoji: [
+    '@expo-google-fonts/noto-emoji',
+    '400Regular/NotoEmoji_400Regular.ttf',
+    '600SemiBold/NotoEmoji_600SemiBold.ttf',
+  ],
 }
 
 for (const [letters, [folder, plain, bold]] of Object.entries(others)) {

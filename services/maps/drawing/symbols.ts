@@ -1,15 +1,6 @@
 import { type Canvas, createCanvas, DOMMatrix, type Image, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
-import {
-  dashes,
-  decorations,
-  decorationWidth,
-  hatches,
-  hatchSide,
-  isOpen,
-  linesOf,
-  markerPath,
-  styleOf,
-} from '../../../rules/drawing/forms'
+import { dashes, hatches, hatchSide, isOpen, markerPath, styleOf } from '../../../rules/drawing/forms'
+import layText from '../../../rules/drawing/layText'
 import { usualSizes } from '../../../rules/drawing/symbols'
 import openPicture from '../../formats/openPicture'
 import ServiceFault from '../../ServiceFault'
@@ -76,7 +67,7 @@ export default class Symbols {
     try {
       if (symbol.type === 'corvaneSMS') this.#simpleMarker(symbol)
       else if (symbol.type === 'corvanePMS') this.#picture(symbol)
-      else if (symbol.type === 'corvaneTS') this.text(symbol, symbol.text ?? '', 0, 0)
+      else if (symbol.type === 'corvaneTS') this.text(symbol, symbol.text ?? '')
     } finally {
       // What comes after a symbol that can't be drawn lies on its place.
       context.restore()
@@ -164,13 +155,13 @@ export default class Symbols {
 
   #stroke(line: Omit<LineSymbol, 'type'> | null | undefined, form?: Path2D) {
     const { context } = this
-    const { color, width = usualSizes.line, style: name } = line ?? {}
+    const { color, width = usualSizes.line, style: name, opacity = 1 } = line ?? {}
     const style = styleOf(name, 'solid')
     if (!color || color[3] === 0 || !(width > 0) || style === 'null') return
     const pixels = width * this.point
     const pattern = dashes[style]
     const unit = Math.max(1, pixels)
-    context.strokeStyle = css(color)
+    context.strokeStyle = css(color, opacity)
     context.lineWidth = pixels
     context.lineJoin = 'round'
     context.lineCap = pattern ? 'butt' : 'round'
@@ -192,37 +183,28 @@ export default class Symbols {
     return size
   }
 
-  text(symbol: TextSymbol, text: string, x: number, y: number) {
-    const { context } = this
+  text(symbol: TextSymbol, text: string) {
+    if (!text) return
+    const { context, point } = this
     const size = this.setFont(symbol)
-    const alignment = symbol.horizontalAlignment ?? 'center'
-    context.textAlign = alignment
-    context.textBaseline = 'alphabetic'
     context.direction = symbol.rightToLeft ? 'rtl' : 'ltr'
-    const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
-    const lines = String(text).split('\n')
-    const { top, step } = linesOf(lines.length, { size, ascent, descent }, symbol.verticalAlignment)
-    for (const [index, line] of lines.entries()) {
-      const baseline = y + top + ascent + index * step
-      if (symbol.haloColor && symbol.haloSize) {
-        context.strokeStyle = css(symbol.haloColor)
-        context.lineWidth = 2 * symbol.haloSize * this.point
-        context.lineJoin = 'round'
-        context.strokeText(line, x, baseline)
-      }
-      context.fillStyle = css(symbol.color ?? [0, 0, 0, 255])
-      context.fillText(line, x, baseline)
-      const rise = decorations[symbol.font?.decoration ?? '']
-      if (rise === undefined) continue
-      const { width } = context.measureText(line)
-      const left = x - width * { left: 0, center: 0.5, right: 1 }[alignment]
-      context.fillRect(
-        left,
-        baseline - rise * size,
-        width,
-        Math.max(this.point * 0.75, size * decorationWidth),
-      )
-    }
+    context.fontKerning = symbol.kerning === false ? 'none' : 'auto'
+    const lineOf = (color: Color | null | undefined, width = 0) =>
+      color && width > 0 ? { color: css(color), size: width * point } : null
+    const { horizontalAlignment, verticalAlignment, font, backgroundColor } = symbol
+    layText(context, {
+      text: String(text),
+      size,
+      pixel: point * 0.75,
+      color: css(symbol.color ?? [0, 0, 0, 255]),
+      halo: lineOf(symbol.haloColor, symbol.haloSize),
+      background: backgroundColor ? css(backgroundColor) : null,
+      border: lineOf(symbol.borderLineColor, symbol.borderLineSize),
+      horizontalAlignment,
+      verticalAlignment,
+      decoration: font?.decoration,
+      isTurned: symbol.rotated,
+    }).paint(context)
   }
 }
 
@@ -249,8 +231,8 @@ function sideOf(pixels: number): number {
   return Math.min(1024, Math.max(1, Math.round(pixels)))
 }
 
-export function css(color: Color): string {
+export function css(color: Color, opacity = 1): string {
   if (!Array.isArray(color)) throw new ServiceFault(400, 'A colour is a list of numbers.')
   const [red, green, blue, alpha = 255] = color
-  return `rgba(${red},${green},${blue},${alpha / 255})`
+  return `rgba(${red},${green},${blue},${(alpha / 255) * opacity})`
 }

@@ -11,6 +11,8 @@ export interface LineSymbol {
   color?: Color | null
   /** In points, like all measures of symbols. */
   width?: number
+  /** Of an outline whose colour had to be sent as if it were solid. */
+  opacity?: number
 }
 
 export interface Placed {
@@ -57,9 +59,15 @@ export interface TextSymbol extends Placed {
   color?: Color | null
   haloColor?: Color | null
   haloSize?: number
+  backgroundColor?: Color | null
+  borderLineColor?: Color | null
+  borderLineSize?: number
   horizontalAlignment?: 'left' | 'center' | 'right'
   verticalAlignment?: 'baseline' | 'top' | 'middle' | 'bottom'
   rightToLeft?: boolean
+  /** Each letter for itself, by a quarter. */
+  rotated?: boolean
+  kerning?: boolean
   font?: { family?: string; size?: number; style?: string; weight?: string; decoration?: string }
 }
 

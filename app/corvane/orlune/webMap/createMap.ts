@@ -28,6 +28,8 @@ export interface CreateMapOptions {
 export interface LayerFailure {
   id?: string
   title?: string
+  /** Nobody would see it yet. */
+  isHidden?: boolean
   error: Error
   /** Asks for it at once; fails when it doesn't come. */
   tryAgain(): Promise<void>
@@ -48,7 +50,7 @@ export interface WebMapResponse {
 const patience = 4000
 
 interface Part {
-  entry: { id?: string; title?: string; url?: string }
+  entry: { id?: string; title?: string; url?: string; visibility?: boolean }
   /** Its place from the bottom up. */
   order: number
   /** Asks its service once more. */
@@ -103,11 +105,14 @@ export default async function createMap(
     ...options.mapOptions,
   })
   const errors: LayerFailure[] = []
+  map._missingLayers = errors
   const tell = (part: Part, error?: Error) => {
-    const { id, title } = part.entry
+    const { id, title, visibility } = part.entry
+    const isHidden = visibility === false
     const known = errors.findIndex((failure) => failure.id === id)
     if (known >= 0) errors.splice(known, 1)
-    if (error) errors.push({ id, title, error, tryAgain: async () => join(part, await part.read()) })
+    if (error)
+      errors.push({ id, title, isHidden, error, tryAgain: async () => join(part, await part.read()) })
     map.emit('missing-layers-change', {})
   }
   const put = stacker(map)

@@ -49,14 +49,15 @@ export default function collectionOf(
     if (!mapping) continue
     const place = transform(asPolygon(geometry), mapping, spatialReference)
     const isOwn = symbol !== renderer?.getSymbol(graphic)
-    const json = isOwn ? withSolidOutline(symbol) : byValues ? seen(symbol, renderer, graphic, scale) : null
+    const look = isOwn ? symbol.toJson() : byValues ? seen(symbol, renderer, graphic, scale) : null
+    const json = look && plainSymbols(look, made)
     // A layer's texts are drawn by its renderer, as its other symbols are.
     const isText = json?.type === 'corvaneTS'
     const kind = isText && place.type === 'point' ? 'text' : (place.type as Kind)
     if (!features.has(kind)) features.set(kind, [])
     features.get(kind)!.push({
       geometry: place.toJson(),
-      ...(json && { symbol: plainSymbols(json, made) }),
+      ...(json && { symbol: isOwn ? withSolidOutline(json) : json }),
       // A text stands for itself.
       ...(!isText && { attributes: layer.hasRecords ? attributes : valuesIn(attributes) }),
     })
@@ -100,12 +101,16 @@ function seen(symbol: MapSymbol, renderer: Renderer | null, graphic: Graphic, sc
   return (visuals ? withVisuals(symbol, visuals) : symbol).toJson()
 }
 
-/** Print services expect the outline of a graphic's own symbol to be seen in full or not at all. */
-function withSolidOutline(symbol: MapSymbol): SymbolJSON {
-  const json = symbol.toJson()
-  const { color } = (json['outline'] ?? {}) as { color?: number[] | null }
-  if (color?.[3]) color[3] = 255
-  return json
+/**
+ * Print services expect the outline of a graphic's own symbol to be seen in full or not at all. How much of it really
+ * shows stands beside, for those that read it.
+ */
+function withSolidOutline(json: SymbolJSON): SymbolJSON {
+  const { outline } = json as { outline?: { color?: number[] | null } }
+  const { color } = outline ?? {}
+  const alpha = color?.[3]
+  if (!color || !alpha || alpha === 255) return json
+  return { ...json, outline: { ...outline, color: [...color.slice(0, 3), 255], opacity: alpha / 255 } }
 }
 
 /** The layer's own fields, for labels with what their codes stand for, or those that its renderer looks at. */

@@ -3,6 +3,7 @@ import type Extent from '../../geometry/Extent'
 import { inOneWorld } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import { belongsTo } from '../../identity/servers'
+import { needsToken } from '../../io/ServiceError'
 import kernel from '../../kernel'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import type GraphicsLayer from '../../layers/GraphicsLayer'
@@ -34,6 +35,14 @@ export function shownLayers({ layers, graphics, _marks }: CorvaneMap): Layer[] {
     const isOff = layer.suspended && layer.visibleAtMapScale
     return layer.loaded && layer.visible && !isOff
   })
+}
+
+/** Names of those that the map should show, but hasn't read. */
+export function unreadLayers({ layers, _missingLayers }: CorvaneMap): string[] {
+  const waiting = layers.filter(({ loaded, visible }) => visible && !loaded)
+  // As on the screen: who isn't signed in knows why.
+  const shown = _missingLayers.filter(({ isHidden, error }) => !isHidden && !needsToken(error))
+  return [...new Set([...shown, ...waiting].map(({ id = '', title }) => title || id))]
 }
 
 /** A layer as it travels to the print service, with what is selected in it on top; nothing where nothing shows. */
