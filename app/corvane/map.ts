@@ -65,10 +65,10 @@ export default class CorvaneMap extends NavigableMap {
   declare itemId?: string
   declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
-  /** Layers of its web map that can't be read, or didn't come in time. */
-  _missingLayers: { id?: string; title?: string; isHidden?: boolean; error: Error }[] = []
   /** What somebody has put in the place of the web map's own base map. */
   chosenBase: BaseLayerEntry[] | null = null
+  /** Names of the web map's layers that should show, but aren't there. */
+  _missingLayers: () => string[] = () => []
   /** The directions that take clicks for new stops. */
   activeDirectionsWidget: { mapClickActive: boolean; deactivate(): void } | null = null
 
@@ -112,6 +112,11 @@ export default class CorvaneMap extends NavigableMap {
   /** All of them, the bottom one first. */
   get layers(): Layer[] {
     return this.#stacks.all
+  }
+
+  /** The same as they lie upon each other. */
+  get _drawnLayers(): Layer[] {
+    return this.#stacks.drawn
   }
 
   getLayer(id: string): Layer | undefined {

@@ -15,6 +15,8 @@ export interface ChosenLayer {
   drawingInfo: DrawingInfo
   /** Whether the request's time counts for it. */
   timed: boolean
+  /** Whether its records lie upon each other in their order, as a page draws them, and not the largest on top. */
+  isInOrder?: boolean
 }
 
 /** The layers that a request shows at a scale, the topmost first. */

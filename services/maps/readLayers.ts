@@ -36,6 +36,7 @@ export default function readLayers(
           described: labelingInfo?.length ? { fields, typeIdField, types } : {},
           wording,
           hasPoints: geometryType === 'corvaneGeometryPoint',
+          isInOrder: chosen.isInOrder,
           worlds: await readWorlds(chosen, drawingInfo, view, time, read),
         }
       }),
@@ -67,7 +68,8 @@ async function readWorlds(
             time,
             // Of the screen: finer print doesn't make a map fuller.
             pixel: (Math.max(1, view.dpi / 96) * (view.box[2] - view.box[0])) / view.width,
-            isWhole: renderer!.type === 'heatmap',
+            // Small marks on large ones leave both to be seen.
+            isWhole: renderer!.type === 'heatmap' || chosen.isInOrder,
           })
     worlds.push({ box, shift, records })
   }

@@ -1,11 +1,13 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { numberText } from '../../rules/fields/fieldText'
+import { heatHalves } from '../maps/drawing/paintHeat'
+import { paintTexts } from '../maps/drawing/paintLayers'
 import ServiceFault from '../ServiceFault'
 import type { LayerJson, LayoutOptions } from './definition'
 import prepare from './layers'
-import type { LegendGroup, Print, Printable } from './layers/Printable'
+import type { LegendGroup, LegendItem, Print, Printable } from './layers/Printable'
 import type { LegendLayer } from './legend'
-import inOrder from './legendOrder'
+import inOrder, { isOfPage } from './legendOrder'
 import { fill, type SheetTexts } from './sheetTexts'
 
 interface Prepared {
@@ -45,7 +47,17 @@ export default class MapLayers {
   }
 
   async paint(context: SKRSContext2D): Promise<void> {
-    for (const { layer, printable } of this.#prepared) {
+    const top = this.#prepared.findLastIndex(({ printable }) => printable.named) + 1
+    const drawnOn = this.#prepared.findIndex(({ layer }, index) => index >= top && layer.isSketch)
+    const below = drawnOn < 0 ? this.#prepared.length : drawnOn
+    await this.#paintEach(context, this.#prepared.slice(0, below))
+    const named = this.#prepared.flatMap(({ printable }) => printable.named ?? [])
+    await paintTexts(context, this.print.view, named)
+    await this.#paintEach(context, this.#prepared.slice(below))
+  }
+
+  async #paintEach(context: SKRSContext2D, prepared: Prepared[]) {
+    for (const { layer, printable } of prepared) {
       context.save()
       try {
         await printable.paint(context)
@@ -71,11 +83,15 @@ export default class MapLayers {
           .filter(({ id }) => !ids || ids.includes(String(id)))
           .map((group) => ({
             ...group,
-            note: this.#dotValue(group, words),
-            items: inOrder(group, found.layer, words.otherValues).map((item) => ({ ...item, opacity })),
+            note: this.#dotValue(group, words) ?? found.layer.subject,
+            items: itemsOf(group, found.layer, words).map((item) => ({ ...item, opacity })),
           }))
           .filter(({ items }) => items.length)
-        return listed.length ? [{ title: String(found.layer.title || listed[0].name), groups: listed }] : []
+        if (!listed.length) return []
+        const title = String(found.layer.title || listed[0].name)
+        // What the page or an image service draws is one layer, whatever else it is called.
+        const isOne = listed.length === 1 && (isOfPage(found.layer) || isImage(found.layer))
+        return [{ title, groups: isOne ? [{ ...listed[0], name: title }] : listed }]
       } catch {
         this.print.warn(`The legend of "${found.layer.title || id}" is missing.`)
         return []
@@ -100,6 +116,21 @@ export default class MapLayers {
     this.#reasons.push(`${name}: ${reason}`)
     this.print.warn(`The layer "${name}" is missing on the map. ${reason}`)
   }
+}
+
+/** Heat has no classes, but two ends. */
+function itemsOf(group: LegendGroup, layer: LayerJson, words: SheetTexts): LegendItem[] {
+  const { drawingInfo } = group.items[0] ?? {}
+  if (drawingInfo?.renderer?.type !== 'heatmap') return inOrder(group, layer, words.otherValues)
+  const [high, low] = heatHalves(drawingInfo.renderer)
+  return [
+    { label: words.high, symbol: high, drawingInfo },
+    { label: words.low, symbol: low, drawingInfo },
+  ]
+}
+
+function isImage({ url = '' }: LayerJson): boolean {
+  return /\/ImageServer\/?$/i.test(url)
 }
 
 function nameOf({ title, id }: LayerJson): string {

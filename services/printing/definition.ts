@@ -71,6 +71,12 @@ export interface LayerJson extends Omit<SublayerJson, 'id'> {
   minScale?: number
   maxScale?: number
   copyright?: string
+  /** What its classes are about, for the legend. */
+  subject?: string
+  /** Whether somebody has drawn it over the map, so that no texts stand on it. */
+  isSketch?: boolean
+  /** The part of the map where it shows; without a side it has no end there. */
+  clip?: Partial<Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>>
   url?: string
   token?: string
   layerType?: string
@@ -83,6 +89,8 @@ export interface LayerJson extends Omit<SublayerJson, 'id'> {
   featureCollection?: { layers?: CollectionJson[] }
   /** Where the features lie that were sent; elsewhere there may be more. */
   covered?: Definition['mapOptions']['extent']
+  /** Whether the page itself lacked some of it. */
+  isIncomplete?: boolean
   /** The service that has all of what was sent, in the members that a layer has here. */
   service?: LayerJson
   version?: string
@@ -108,7 +116,8 @@ export interface TileInfo {
   cols: number
   origin: { x: number; y: number }
   spatialReference?: ReferenceJson
-  lods: { level: number; resolution: number }[]
+  /** Some services have names for their levels. */
+  lods: { level: number; resolution: number; levelValue?: string }[]
 }
 
 const mostLayers = 200

@@ -149,20 +149,21 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
       ]),
     ]
   }
+  const isNamed = ({ name }: LegendGroup) => !!name && (shown.length > 1 || name !== title)
   // One symbol needs no heading: the name stands beside it.
-  if (shown.length === 1 && shown[0].items.length === 1 && !shown[0].note)
+  if (shown.length === 1 && shown[0].items.length === 1 && !shown[0].note && !isNamed(shown[0]))
     return [symbol(shown[0].items[0], title)]
   return [
     heading(0, title),
-    ...shown.flatMap(({ name, note, items }) =>
-      items.length === 1 && !note
-        ? [symbol(items[0], name || items[0].label)]
-        : [
-            ...(shown.length > 1 ? [heading(1, name)] : []),
-            ...(note ? [heading(1, note)] : []),
-            ...items.map((item) => symbol(item, item.label)),
-          ],
-    ),
+    ...shown.flatMap((group) => {
+      const { name, note, items } = group
+      if (items.length === 1 && !note) return [symbol(items[0], name || items[0].label)]
+      return [
+        ...(isNamed(group) ? [heading(1, name)] : []),
+        ...(note ? [heading(1, note)] : []),
+        ...items.map((item) => symbol(item, item.label)),
+      ]
+    }),
   ]
 }
 

@@ -176,6 +176,78 @@ describe('the map as it was sent', () => {
     }
   })
 
+  test('tiles are asked for by the names that their levels have', async () => {
+    const named = {
+      id: 'named',
+      type: 'WebTiledLayer',
+      templateUrl: `${services}/Light/MapServer/tile/{level}/{row}/{col}`,
+      tileInfo: {
+        ...{ rows: 256, cols: 256, origin: { x: -20037508.342787, y: 20037508.342787 } },
+        lods: [{ level: 0, levelValue: '4', resolution: 156543.033928 / 2 ** 4 }],
+      },
+    }
+    const light = { id: 'light', url: `${services}/Light/MapServer`, layerType: 'OrluneTiledMapServiceLayer' }
+    const elsewhere = { ...light, url: light.url.replace(root, `${root}/switch/late:1`) }
+    const [own, theirs] = [
+      await pictureOf(await print({ layers: [named] })),
+      await pictureOf(await print({ layers: [elsewhere] })),
+    ]
+    for (const [x, y] of [france, spain, sea]) expect(own.at(x, y)).toEqual(theirs.at(x, y))
+  })
+
+  test('a layer on one side of a swipe ends where it does on the screen', async () => {
+    const { at } = await pictureOf(await print({ layers: [countries(plain(red), { clip: { xmax: 0 } })] }))
+    expect([at(...spain), at(...france)]).toEqual([red, [255, 255, 255, 255]])
+  })
+
+  test('small marks stay on top of large ones where the page has them there', async () => {
+    const marks = [
+      { ...dot(red), size: 60 },
+      { ...dot(blue), size: 20 },
+    ]
+    const renderer = {
+      type: 'classBreaks',
+      field: 'N',
+      minValue: 0,
+      classBreakInfos: marks.map((symbol, index) => ({ classMaxValue: 2 - index, symbol })),
+    }
+    const layerDefinition = {
+      geometryType: 'corvaneGeometryPoint',
+      drawingInfo: { renderer: { ...renderer, classBreakInfos: renderer.classBreakInfos.toReversed() } },
+    }
+    const features = [2, 1].map((N) => ({ geometry: { x: 1e6, y: 6e6 }, attributes: { N } }))
+    const layer = {
+      id: 'marks',
+      featureCollection: { layers: [{ layerDefinition, featureSet: { features } }] },
+    }
+    const { at } = await pictureOf(await print({ layers: [layer] }))
+    expect([at(200, 200), at(225, 200)]).toEqual([blue, red])
+  })
+
+  test('texts of all that the page draws lie above it in full colours, and none covers another', async () => {
+    const named = (N: string, color: number[], more: object) => {
+      const symbol = { type: 'corvaneTS', color, font: { size: 60, weight: 'bold' } }
+      const layerDefinition = {
+        geometryType: 'corvaneGeometryPolygon',
+        fields: [{ name: 'N', type: 'corvaneFieldTypeString' }],
+        drawingInfo: {
+          renderer: { type: 'simple', symbol: area([0, 0, 0, 0]) },
+          labelingInfo: [{ labelExpression: '[N]', symbol }],
+        },
+      }
+      const features = [{ geometry: square(-5e5, 4.5e6, 3e6), attributes: { N } }]
+      return { featureCollection: { layers: [{ layerDefinition, featureSet: { features } }] }, ...more }
+    }
+    const lower = named('HHH', red, { id: 'lower', opacity: 0.3 })
+    const cover = drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area([0, 255, 0, 255]) }])
+    const covered = await pictureOf(await print({ layers: [lower, cover] }))
+    expect(covered.middleOf(red)[0]).toBeCloseTo(200, -1)
+    const drawnOn = await pictureOf(await print({ layers: [lower, { ...cover, isSketch: true }] }))
+    expect(drawnOn.middleOf(red)[0]).toBeNaN()
+    const both = await pictureOf(await print({ layers: [lower, named('III', blue, { id: 'upper' })] }))
+    expect([both.middleOf(red)[0], Math.round(both.middleOf(blue)[0] / 10)]).toEqual([NaN, 20])
+  })
+
   test('vector tiles are drawn by their style, and one without a style is told to be missing', async () => {
     const styles = `${services}/Streets/VectorTileServer/resources/styles`
     const part = (name: string) => ({ id: name, type: 'VectorTileLayer', styleUrl: `${styles}/${name}.json` })
@@ -276,6 +348,25 @@ test('the legend has the colours of the map, where layers let others shine throu
   expect(sheet.middleOf(red)[0]).toBeGreaterThan(800)
 })
 
+test('the legend says what classes and colours are about, as on the screen', async () => {
+  const sea = { xmin: -16e6, ymin: 1e6, xmax: -15.9e6, ymax: 1.1e6 }
+  const cities = { id: 'cities', title: 'Cities', url: `${services}/World/FeatureServer/0` }
+  const borders = { id: 'world', title: 'World', url: `${services}/World/MapServer`, visibleLayers: [1] }
+  const heat = { ...cities, layerDefinition: { drawingInfo: { renderer: { type: 'heatmap' } } } }
+  /** How many lines it has: between two, no dot is dark. */
+  const linesOf = async (layer: object) => {
+    const { at } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers: [layer] }))
+    const rows = Array.from({ length: 300 }, (_, row) => row + 85)
+    const isDark = (y: number) =>
+      Array.from({ length: 200 }, (_, x) => at(x + 850, y)[1]).some((g) => g < 190)
+    return rows.filter((y) => isDark(y) && !isDark(y - 1) && !isDark(y - 2)).length
+  }
+  const plainly = await linesOf(cities)
+  expect(await linesOf({ ...cities, subject: 'Population' })).toBe(plainly + 1)
+  expect([await linesOf(borders), await linesOf({ ...borders, title: 'Borders' })]).toEqual([2, 1])
+  expect(await linesOf(heat)).toBe(3)
+})
+
 test('a legend that has no room beside the map goes on below it, whole', async () => {
   const classes = (count: number) => ({
     type: 'uniqueValue',
@@ -357,6 +448,9 @@ describe('what the screen shows in part', () => {
       const extent = { ...corner }
       const whole = await pictureOf(await print({ layers, options, extent, map }))
       expect(whole.middleOf(note)).toEqual([Number.NaN, Number.NaN])
+      const lacking = [{ ...sent, service, isIncomplete: true }]
+      const part = await pictureOf(await print({ layers: lacking, options, extent, map }))
+      expect(part.middleOf(note)[1]).toBeGreaterThan(350)
     }
   })
 
@@ -428,6 +522,19 @@ test('a WMS that doesn’t know the map’s system lies where the map has it, wi
       ([value]) => value < 200,
     ).length
   expect(inkOf(complete)).toBeGreaterThan(inkOf(legendless) + 20)
+})
+
+test('a WMS has texts and symbols of the same size on finer paper', async () => {
+  const url = `${root}/server/services/World/MapServer/WMSServer`
+  const layers = [{ id: 'wms', type: 'WMS', url, version: '1.3.0', visibleLayers: ['0'] }]
+  const inkAt = async (fineness: number) => {
+    const map = { exportOptions: { outputSize: [400 * fineness, 400 * fineness], dpi: 96 * fineness } }
+    const { at } = await pictureOf(await print({ layers, map }))
+    const places = Array.from({ length: 200 * 200 }, (_, i) => [2 * (i % 200), 2 * Math.floor(i / 200)])
+    return places.filter(([x, y]) => at(x * fineness, y * fineness)[1] < 200).length
+  }
+  const [screen, paper] = [await inkAt(1), await inkAt(3)]
+  expect(Math.abs(paper / screen - 1)).toBeLessThan(0.2)
 })
 
 test('the portal’s own print tool prints, too', async () => {

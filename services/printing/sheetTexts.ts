@@ -7,6 +7,8 @@ const english = {
   incomplete: 'Incomplete on this map: ${layers}',
   otherValues: 'Others',
   dotValue: '1 dot = ${value} ${unit}',
+  high: 'High',
+  low: 'Low',
 }
 export type SheetTexts = typeof english
 

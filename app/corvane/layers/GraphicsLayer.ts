@@ -128,6 +128,11 @@ export default class GraphicsLayer<
     return graphic.symbol ?? this._shownRenderer?.getSymbol(graphic) ?? null
   }
 
+  /** Whether it holds what somebody has drawn, and no data. */
+  get _isSketch(): boolean {
+    return !this.url && !this.renderer && this.graphics.length > 0
+  }
+
   /** The renderer, or the one that it has for the map's scale. */
   get _shownRenderer(): Renderer | null {
     return this._map ? this._rendererAt(this._map.getScale()) : this.renderer

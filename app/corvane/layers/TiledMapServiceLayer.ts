@@ -2,6 +2,7 @@ import type ImageTile from 'ol/ImageTile'
 import TileLayer from 'ol/layer/Tile'
 import TileImage from 'ol/source/TileImage'
 import TileGrid from 'ol/tilegrid/TileGrid'
+import tileAddress from 'rules/places/tileAddress'
 import config from '../config'
 import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
@@ -49,9 +50,7 @@ export default abstract class TiledMapServiceLayer<
 
   /** The address that a template gives a tile. */
   protected fillIn(template: string, level: number, row: number, column: number): string {
-    const name = this.tileInfo!.lods.find((lod) => lod.level === level)?.levelValue ?? level
-    const values: Record<string, string | number> = { level: name, row, col: column }
-    return template.replace(/\{(level|row|col)\}/g, (_, place: string) => String(values[place]))
+    return tileAddress(template, this.tileInfo!.lods, [level, row, column])
   }
 
   /** Whether a tile is neither asked for nor shown. */

@@ -251,6 +251,10 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return !clip || (x >= clip.x && x < clip.x + clip.width && y >= clip.y && y < clip.y + clip.height)
   }
 
+  get clip(): Rect | null {
+    return this.#clip
+  }
+
   #clipNodes(): void {
     for (const node of this._getNodes()) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
   }

@@ -23,6 +23,12 @@ export default class LayerStacks {
     return [...this.layerIds, ...this.graphicsLayerIds].map((id) => this.#layers.get(id)!)
   }
 
+  /** As they lie upon each other: what names places on the ground is read above all that lies on it. */
+  get drawn(): Layer[] {
+    const isReference = (layer: Layer) => layer._basemapGalleryLayerType === 'reference'
+    return [...this.all.filter((layer) => !isReference(layer)), ...this.all.filter(isReference)]
+  }
+
   /** Takes a layer in; `handle` goes when it leaves. Without an index it comes on top of its stack. */
   add(layer: Layer, index: number | undefined, handle: Handle): void {
     const ids = this.#idsOf(layer)
@@ -62,10 +68,7 @@ export default class LayerStacks {
   }
 
   #arrange(): void {
-    const isReference = (layer: Layer) => layer._basemapGalleryLayerType === 'reference'
-    // What names places on the ground is read above all that lies on it.
-    const drawn = [...this.all.filter((layer) => !isReference(layer)), ...this.all.filter(isReference)]
-    for (const [index, layer] of drawn.entries()) layer.engineLayer.setZIndex(index)
+    for (const [index, layer] of this.drawn.entries()) layer.engineLayer.setZIndex(index)
   }
 }
 

@@ -4,8 +4,8 @@ import Extent from '../geometry/Extent'
 import Multipoint from '../geometry/Multipoint'
 import Point from '../geometry/Point'
 import Polyline from '../geometry/Polyline'
+import Rect from '../geometry/Rect'
 import Graphic from '../graphic'
-import ServiceError from '../io/ServiceError'
 import kernel from '../kernel'
 import FeatureLayer from '../layers/FeatureLayer'
 import GraphicsLayer from '../layers/GraphicsLayer'
@@ -314,19 +314,41 @@ it('names the service of what the screen shows in part only', async () => {
   })
 })
 
-it('names what the map should show and has not read, unless it is hidden or waits for somebody to sign in', async () => {
-  const [error, late] = [new Error('No answer.'), new GraphicsLayer({ id: 'late' })]
-  Object.assign(late, { loaded: false, title: 'Late' })
-  map.addLayer(late)
-  map._missingLayers = [
-    { id: 'a', title: 'Requests', error },
-    { id: 'b', error },
-    { id: 'c', title: 'Hidden', isHidden: true, error },
-    { id: 'd', title: 'Private', error: new ServiceError('Token Required', 499) },
-  ]
-  const { mapOptions } = await print()
-  map._missingLayers = []
-  expect(mapOptions.reader!.missing).toEqual(['Requests', 'b', 'Late'])
+it('lays what names places on top, and tells where a swiped layer ends and what its classes are', async () => {
+  const names = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'names' })
+  names._basemapGalleryLayerType = 'reference'
+  const cities = new FeatureLayer(`${server}/World/FeatureServer/0`, { id: 'cities' })
+  cities.setDefinitionExpression('POPULATION > 5000000')
+  const classes = [5_000_000, 40_000_000].map((classMaxValue) => ({ classMaxValue }))
+  cities.setRenderer(
+    fromJson({ type: 'classBreaks', field: 'POPULATION', minValue: 1, classBreakInfos: classes }),
+  )
+  await add(names)
+  await add(cities)
+  cities.setClip(new Rect(100, 0, 300, 200))
+  vi.spyOn(map, '_missingLayers').mockReturnValue(['Gone'])
+  map.addLayer(Object.assign(new GraphicsLayer({ id: 'late' }), { loaded: false, title: 'Late' }))
+  const { mapOptions, operationalLayers } = await print()
+  const { xmin, xmax, ymin, ymax } = map.extent
+  expect(operationalLayers.map(({ id }) => id)).toEqual(['cities', 'names'])
+  const [{ clip, subject, layerDefinition }] = operationalLayers as [PrintedLayer]
+  expect(subject).toBe('Population')
+  const labels = [{ label: '1 - 5,000,000' }, { label: '5,000,000 - 40,000,000' }]
+  expect(layerDefinition).toMatchObject({ drawingInfo: { renderer: { classBreakInfos: labels } } })
+  expect(Object.keys(clip!)).toEqual(['xmin', 'ymin'])
+  expect(clip!.xmin).toBeCloseTo(xmin + (xmax - xmin) / 4, 0)
+  expect(clip!.ymin).toBeCloseTo(ymin + (ymax - ymin) / 3, 0)
+  expect(mapOptions.reader!.missing).toEqual(['Gone', 'Late'])
+
+  const notes = await add(new GraphicsLayer({ id: 'notes' }))
+  notes.add(new Graphic(new Point(10, 50), new SimpleMarkerSymbol()))
+  notes._drew(new Error('Half of them came.'))
+  expect((await print()).operationalLayers[1]).toMatchObject({
+    id: 'notes',
+    isSketch: true,
+    isIncomplete: true,
+  })
+  notes._drew()
 })
 
 it('sends what only the page knows, each feature as it looks', async () => {

@@ -128,7 +128,7 @@ export default class PrintTask extends Task {
     const { seenExtent, lookedAt } = map
     const middle = template.preserveScale ? lookedAt : null
     const extent = onPaper(map, middle ? seenExtent.centerAt(middle) : seenExtent)
-    const { legend } = jsapi.widgets
+    const { NLS_otherValues: otherValues, NLS_dotValue: dotValue, high, low } = jsapi.widgets.legend
     return {
       mapOptions: {
         showAttribution: map.showAttribution,
@@ -138,7 +138,7 @@ export default class PrintTask extends Task {
         ...(map.timeExtent && { time: map.timeExtent.toJson() }),
         reader: {
           ...wording(),
-          texts: { ...jsapi.print.sheet, otherValues: legend.NLS_otherValues, dotValue: legend.NLS_dotValue },
+          texts: { ...jsapi.print.sheet, otherValues, dotValue, high, low },
           missing: this.#missing,
         },
       },

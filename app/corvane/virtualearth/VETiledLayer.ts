@@ -1,5 +1,5 @@
 import config from '../config'
-import type { LayerEvents, LayerOptions } from '../layers/layer'
+import type { LayerEvents, LayerOptions, PrintSource } from '../layers/layer'
 import TiledMapServiceLayer from '../layers/TiledMapServiceLayer'
 import { webMercatorTiles, webMercatorWorld } from '../layers/webMercatorTiles'
 import request, { ServiceError } from '../request'
@@ -86,15 +86,20 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
   }
 
   getTileUrl(level: number, row: number, column: number): string {
+    return this.fillIn(this.#templateOn(row), level, row, column)
+  }
+
+  /** Its server lets no page read the tiles, and few print services know how they are named. */
+  override _printSource(showLabels: boolean): PrintSource | null {
+    this.tileTemplate = this.#templateOn(0) || null
+    const source = super._printSource(showLabels)
+    return source && { ...source, isUncommon: true }
+  }
+
+  #templateOn(row: number): string {
     const server = this.tileServers[row % this.tileServers.length] ?? ''
-    const values: Record<string, string> = {
-      quadkey: quadkeyOf(level, row, column),
-      culture: this.culture,
-      token: this.bingMapsKey,
-    }
-    return server.replace(/\{(quadkey|culture|token)\}/g, (_, place: string) =>
-      encodeURIComponent(values[place]!),
-    )
+    const values: Record<string, string> = { culture: this.culture, token: this.bingMapsKey }
+    return server.replace(/\{(culture|token)\}/g, (_, place: string) => encodeURIComponent(values[place]!))
   }
 
   /** Whose pictures they are. */
@@ -159,12 +164,4 @@ function resourceOf({ resourceSets }: Metadata): Resource | undefined {
 
 function protocol(): string {
   return location.protocol === 'file:' ? 'http:' : location.protocol
-}
-
-/** One digit for each level: the quarter of the tile above, 1 more to the right and 2 more below. */
-function quadkeyOf(level: number, row: number, column: number): string {
-  return Array.from({ length: level }, (_, index) => {
-    const bit = 2 ** (level - 1 - index)
-    return (column & bit ? 1 : 0) + (row & bit ? 2 : 0)
-  }).join('')
 }

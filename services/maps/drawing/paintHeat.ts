@@ -65,18 +65,34 @@ function paletteOf(renderer: Renderer): Uint32Array {
 
 /** All colours side by side, as a legend shows them. */
 export function heatSymbol(renderer: Renderer): MapSymbol {
-  const canvas = createCanvas(48, 48)
-  fillWithHeat(canvas.getContext('2d'), renderer)
+  return swatchOf((context) => fillWithHeat(context, renderer))
+}
+
+/** The same upright in two pieces, the densest on top, each of which can be named. */
+export function heatHalves(renderer: Renderer): [upper: MapSymbol, lower: MapSymbol] {
+  const half = (bottom: number) =>
+    swatchOf((context) => {
+      context.translate(0, bottom * side)
+      context.rotate(-Math.PI / 2)
+      fillWithHeat(context, renderer, 2 * side)
+    })
+  return [half(2), half(1)]
+}
+
+const side = 48
+
+function swatchOf(paint: (context: SKRSContext2D) => void): MapSymbol {
+  const canvas = createCanvas(side, side)
+  paint(canvas.getContext('2d'))
   const imageData = canvas.toBuffer('image/png').toString('base64')
   return { type: 'corvanePMS', imageData, contentType: 'image/png', width: 12, height: 12 }
 }
 
-function fillWithHeat(context: SKRSContext2D, renderer: Renderer) {
-  const { width, height } = context.canvas
+function fillWithHeat(context: SKRSContext2D, renderer: Renderer, width = context.canvas.width) {
   const gradient = context.createLinearGradient(0, 0, width, 0)
   const hasColors = renderer.colorStops?.length || renderer.colors?.length
   for (const { ratio, color } of heatRatios<Color>(hasColors ? renderer : { colors: usualHeat }))
     gradient.addColorStop(Math.min(1, Math.max(0, Number(ratio) || 0)), css(color))
   context.fillStyle = gradient
-  context.fillRect(0, 0, width, height)
+  context.fillRect(0, 0, width, context.canvas.height)
 }

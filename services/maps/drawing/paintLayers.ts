@@ -22,6 +22,8 @@ export interface ReadLayer {
   described: DescribedFields
   wording: Wording
   hasPoints: boolean
+  /** Whether its features lie upon each other in their order, and not the largest on top. */
+  isInOrder?: boolean
   /** Of each round of the world in view: how far it lies from the first, and what it has there. */
   worlds: { shift: number; records: Records }[]
 }
@@ -31,7 +33,7 @@ interface Feature {
   shape: Shape
   symbol: MapSymbol
   ownSymbol?: MapSymbol
-  /** What its renderer counts, or else its symbol's size. */
+  /** What its renderer counts, or else its size: the weightiest bear their texts first. */
   weight: number
 }
 
@@ -40,17 +42,29 @@ interface Name {
   textOf(attributes: Attributes): string
 }
 
+/** What was drawn of a layer, with the texts that belong to it. */
+export interface DrawnLayer {
+  features: Feature[]
+  names: Name[]
+}
+
 /** Draws layers, the topmost first in the list, one above the other, and the texts of all of them at last. */
 export default async function paintLayers(
   context: SKRSContext2D,
   view: View,
   layers: ReadLayer[],
 ): Promise<void> {
+  await paintTexts(context, view, await paintShapes(context, view, layers))
+}
+
+/** All but the texts; answers what was drawn, the bottom layer first. */
+export async function paintShapes(
+  context: SKRSContext2D,
+  view: View,
+  layers: ReadLayer[],
+): Promise<DrawnLayer[]> {
   const point = view.dpi / 72
-  const symbols = new Symbols(context, point)
-  const ground = { width: view.width, height: view.height, fineness: view.dpi / 96 }
-  const labels = new Labels(symbols, (text) => context.measureText(text).width, ground)
-  const drawn: { features: Feature[]; names: Name[] }[] = []
+  const drawn: DrawnLayer[] = []
   for (const layer of layers.toReversed()) {
     const { transparency } = layer.drawingInfo
     const features = featuresOf(layer, view)
@@ -64,6 +78,15 @@ export default async function paintLayers(
     else await paint(context)
     drawn.push({ features, names: namesOf(layer) })
   }
+  return drawn
+}
+
+/** The texts of layers, so that none covers another. */
+export async function paintTexts(context: SKRSContext2D, view: View, drawn: DrawnLayer[]): Promise<void> {
+  const point = view.dpi / 72
+  const symbols = new Symbols(context, point)
+  const ground = { width: view.width, height: view.height, fineness: view.dpi / 96 }
+  const labels = new Labels(symbols, (text) => context.measureText(text).width, ground)
   // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
   // cover what weighs less.
   const turn = new Turn()
@@ -99,7 +122,10 @@ async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symb
   }
 }
 
-function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer, view: View): Feature[] {
+function featuresOf(
+  { drawingInfo: { renderer }, hasPoints, isInOrder, worlds }: ReadLayer,
+  view: View,
+): Feature[] {
   const features: Feature[] = []
   const symbolOf = symbolsBy(renderer!, view.scale)
   const [across, down] = [view.width / (view.box[2] - view.box[0]), view.height / (view.box[3] - view.box[1])]
@@ -111,13 +137,28 @@ function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer,
     ])) {
       const symbol = ownSymbol ?? symbolOf(attributes)
       if (!symbol) continue
-      const weight = weightOf(renderer!, attributes) ?? reachOf(symbol)
+      const weight = isInOrder
+        ? (reachOf(symbol) * view.dpi) / 72 + widthOf(shape)
+        : (weightOf(renderer!, attributes) ?? reachOf(symbol))
       features.push({ attributes, symbol, ownSymbol, weight, shape })
     }
   }
   // Large towns lie above the small ones around them.
-  if (hasPoints && !features.some(({ ownSymbol }) => ownSymbol)) features.sort((a, b) => a.weight - b.weight)
+  if (hasPoints && !isInOrder && !features.some(({ ownSymbol }) => ownSymbol))
+    features.sort((a, b) => a.weight - b.weight)
   return features
+}
+
+function widthOf({ kind, lines }: Shape): number {
+  if (kind === 'point') return 0
+  let [left, right] = [Infinity, -Infinity]
+  for (const line of lines) {
+    for (let i = 0; i < line.length; i += 2) {
+      left = Math.min(left, line[i])
+      right = Math.max(right, line[i])
+    }
+  }
+  return right - left
 }
 
 /** How far a symbol reaches out of its place, in points. */

@@ -2,6 +2,7 @@ import type { Image, SKRSContext2D } from '@napi-rs/canvas'
 import type { Wording } from '../../../rules/texts/formats'
 import type { ServiceEntry } from '../../catalog/types'
 import type Database from '../../database/Database'
+import type { DrawnLayer } from '../../maps/drawing/paintLayers'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
 import type { View } from '../../maps/readMap'
 import type AnswerReader from '../AnswerReader'
@@ -53,6 +54,8 @@ export interface LegendGroup {
 export interface Printable {
   /** In pixels of the view. */
   paint(context: SKRSContext2D): Promise<void> | void
+  /** What it has painted that bears texts, which stand above the layers. */
+  named?: DrawnLayer[]
   legend?(): Promise<LegendGroup[]> | LegendGroup[]
   /** Whose data it shows. */
   source?: string

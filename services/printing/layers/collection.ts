@@ -2,9 +2,9 @@ import isInScale from '../../../rules/scales/isInScale'
 import type { LayerEntry } from '../../catalog/types'
 import { attributeOf, symbolsOf } from '../../maps/drawing/rendering'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
-import paintMap from '../../maps/paintMap'
 import placeFeatures, { type FeatureJson, type FeatureLayer, groupsOf } from '../../maps/placeFeatures'
 import { swatchesOf } from '../../maps/swatches'
+import drawnByPage from './drawnByPage'
 import type { Kind, LegendItem, Print, Printable } from './Printable'
 
 /** Features that travel with the request. */
@@ -33,7 +33,7 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
   await fetchPictures(symbols, print)
   const { layers, read } = await placeFeatures(database, features, view)
   return {
-    paint: (context) => paintMap(context, { view, layers, wording }, read),
+    ...drawnByPage({ view, layers, wording }, read),
     legend: () =>
       layers.map(({ id, layer: { name, fields }, drawingInfo }) => ({
         id,

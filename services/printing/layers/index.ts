@@ -32,7 +32,7 @@ const kinds: Kind[] = [
  * it, where paper may show more: then its service is asked, if it has one.
  */
 export default async function prepare(layer: LayerJson, print: Print): Promise<Printable | undefined> {
-  const { service, covered, ...sent } = layer
+  const { service, covered, isIncomplete, ...sent } = layer
   if (service) {
     const whole = await prepareOne(
       { ...sent, featureCollection: undefined, type: undefined, ...service },
@@ -43,8 +43,30 @@ export default async function prepare(layer: LayerJson, print: Print): Promise<P
     if (whole) return whole.printable
   }
   const printable = await prepareOne(sent, print)
-  if (!printable || !covered || holds(covered, print.view)) return printable
+  if (!printable || !(isIncomplete || (covered && !holds(covered, print.view)))) return printable
   return { ...printable, isIncomplete: true }
+}
+
+/** Shows only a part of it, on one side of a swipe; its texts stay. */
+function clipped(
+  printable: Printable,
+  clip: NonNullable<LayerJson['clip']>,
+  { box, width }: View,
+): Printable {
+  const [left, bottom, right, top] = box
+  const pixel = (right - left) / width
+  const { xmin = left, ymin = bottom, xmax = right, ymax = top } = clip
+  return {
+    ...printable,
+    paint: async (context) => {
+      context.save()
+      context.beginPath()
+      context.rect((xmin - left) / pixel, (top - ymax) / pixel, (xmax - xmin) / pixel, (ymax - ymin) / pixel)
+      context.clip()
+      await printable.paint(context)
+      context.restore()
+    },
+  }
 }
 
 /** Paper that shows hardly more than the screen isn't worth a word. */
@@ -61,8 +83,9 @@ async function prepareOne(layer: LayerJson, print: Print): Promise<Printable | u
   if (opacity <= 0 || !isInScale(print.view.scale, layer)) return
   const timed = layer.timeAnimation === false ? { ...print, time: undefined } : print
   for (const kind of kinds) {
-    const printable = await kind(layer, timed)
-    if (!printable) continue
+    const found = await kind(layer, timed)
+    if (!found) continue
+    const printable = layer.clip ? clipped(found, layer.clip, print.view) : found
     const source = String(layer.copyright || printable.source || '')
     if (opacity >= 1) return { ...printable, source }
     const paint: Printable['paint'] = (context) =>

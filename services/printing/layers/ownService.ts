@@ -5,6 +5,7 @@ import createReader from '../../maps/readRecords'
 import { swatchesOf } from '../../maps/swatches'
 import ServiceFault from '../../ServiceFault'
 import type { LayerJson } from '../definition'
+import drawnByPage from './drawnByPage'
 import exportParameters, { type ServiceDescription } from './exportParameters'
 import { legendOf as serviceLegend } from './mapService'
 import type { Kind, LegendGroup } from './Printable'
@@ -31,10 +32,11 @@ const ownService: Kind = async (layer, { database, reader, view, time, wording, 
   }
   const parameters = id ? asDynamicLayer(Number(id), layer) : exportParameters(layer, description)
   const layers = chooseLayers(service, parameters, view.scale)
+  const picture = { view, layers, time: time ?? undefined, wording }
   const read = createReader(database)
   return {
     source,
-    paint: (context) => paintMap(context, { view, layers, time: time ?? undefined, wording }, read),
+    ...(id ? drawnByPage(picture, read) : { paint: (context) => paintMap(context, picture, read) }),
     legend: () => layers.map(legendOf),
   }
 }

@@ -1,4 +1,5 @@
 import type { Image } from '@napi-rs/canvas'
+import tileAddress from '../../../rules/places/tileAddress'
 import { readReference } from '../../geometry/references'
 import tilesOf, { type Tile } from '../../maps/tilesOf'
 import ServiceFault from '../../ServiceFault'
@@ -24,7 +25,9 @@ const tiles: Kind = async (layer, { database, reader, view, wording }) => {
     throw new ServiceFault(400, 'Its tiles come in another reference system than the map.')
   }
   const wanted = tilesOf(tileInfo, view, (level, row, column) =>
-    templateUrl ? fill(templateUrl, level, row, column) : `${url}/tile/${level}/${row}/${column}`,
+    templateUrl
+      ? tileAddress(templateUrl, tileInfo.lods, [level, row, column])
+      : `${url}/tile/${level}/${row}/${column}`,
   )
   const pictures: [Tile, Image][] = []
   let failures = 0
@@ -52,18 +55,3 @@ const tiles: Kind = async (layer, { database, reader, view, wording }) => {
   }
 }
 export default tiles
-
-function fill(template: string, level: number, row: number, column: number): string {
-  const values: Record<string, number | string> = {
-    level,
-    z: level,
-    row,
-    y: row,
-    col: column,
-    column,
-    x: column,
-    subdomain: 'a',
-    s: 'a',
-  }
-  return template.replace(/\{(\w+)\}/g, (whole, name) => String(values[name.toLowerCase()] ?? whole))
-}

@@ -18,7 +18,8 @@ const wms: Kind = async (layer, { database, reader, view }) => {
   const bent = isBent ? await bend(database, view, reference) : null
   const [west, south, east, north] = bent?.box ?? view.box
   const isNew = version >= '1.3'
-  const part = Math.min(1, largest / Math.max(view.width, view.height))
+  // It isn't told how fine the paper is: its texts and symbols would be tiny in a picture of more dots.
+  const part = Math.min(1, 96 / view.dpi, largest / Math.max(view.width, view.height))
   const [width, height] = [view.width, view.height].map((side) => Math.max(1, Math.round(side * part)))
   const picture = await reader.picture(url, {
     SERVICE: 'WMS',

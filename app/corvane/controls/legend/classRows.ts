@@ -21,25 +21,35 @@ export default function classRows(renderer: SymbolRenderer, layer: Partial<Featu
     const template = isEditable ? layer.templates?.[0] : null
     return [{ symbol: draw(renderer.symbol, template), label: renderer.label }]
   }
-  if (renderer.type === 'classBreaks') {
-    const texts = numberTexts(renderer.infos.flatMap(({ minValue, maxValue }) => [minValue, maxValue]))
+  const labels = classLabels(renderer, layer)
+  if (renderer.type === 'classBreaks')
     return renderer.infos
-      .map(({ symbol, label }, index) => {
-        const range = texts.slice(2 * index, 2 * index + 2).join(' - ')
-        return { symbol: draw(symbol), label: label ?? (isUnclassed(renderer) ? '' : range) }
-      })
+      .map(({ symbol }, index) => ({ symbol: draw(symbol), label: labels[index] }))
       .reverse()
-  }
 
   const rows = new Map<string, Row>()
-  for (const { value, label: given, symbol } of renderer.infos) {
-    const label = given ?? valueLabel(renderer, value, layer)
+  for (const [index, { value, symbol }] of renderer.infos.entries()) {
+    const label = labels[index]!
     // Values that share a name are one thing to the reader.
     if (rows.has(label)) continue
     const type = isEditable ? layer.types?.find(({ id }) => String(id) === String(value)) : null
     rows.set(label, { symbol: draw(symbol, type?.templates[0]), label })
   }
   return [...rows.values()]
+}
+
+/** What each class of a renderer is called, in its order; those without a name after their values. */
+export function classLabels(
+  renderer: UniqueValueRenderer | ClassBreaksRenderer,
+  layer: Partial<FeatureLayer>,
+): string[] {
+  if (renderer.type === 'uniqueValue')
+    return renderer.infos.map(({ value, label }) => label ?? valueLabel(renderer, value, layer))
+  const texts = numberTexts(renderer.infos.flatMap(({ minValue, maxValue }) => [minValue, maxValue]))
+  const isRange = !isUnclassed(renderer)
+  return renderer.infos.map(
+    ({ label }, index) => label ?? (isRange ? texts.slice(2 * index, 2 * index + 2).join(' - ') : ''),
+  )
 }
 
 /** The name of a code; what several fields make up together has none. */

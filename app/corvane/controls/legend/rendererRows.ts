@@ -18,7 +18,7 @@ import { type Row, rowsTable, subHeader } from './rowsTable'
 import sizeRows from './sizeLegend'
 import swatch from './swatch'
 import temporalRows from './temporalRows'
-import { fieldAlias, rampTitle, rendererTitle } from './titles'
+import { fieldAlias, heatTitle, rampTitle, rendererTitle } from './titles'
 
 export interface RendererLook {
   alignRight?: boolean
@@ -78,8 +78,10 @@ function groupsOf(renderer: AnyRenderer, layer: Layer, look: RendererLook): Grou
 
 function heatGroup(renderer: HeatmapRenderer, layer: Layer, { opacity }: RendererLook): Group {
   const stops = getHeatmapStops(renderer)
-  const title = renderer.field && layer.getField?.(renderer.field)?.alias
-  return { title, rows: stops.length ? [ramp(stops, { opacity, hasLabels: false })] : [] }
+  return {
+    title: heatTitle(renderer, layer),
+    rows: stops.length ? [ramp(stops, { opacity, hasLabels: false })] : [],
+  }
 }
 
 function dotGroup(renderer: DotDensityRenderer, layer: Layer, { opacity }: RendererLook): Group {

@@ -4,6 +4,8 @@ import type ImageServiceLayerMixin from '../../layers/ImageServiceLayerMixin'
 import type Layer from '../../layers/layer'
 import jsapi from '../../nls/jsapi'
 import type ClassBreaksRenderer from '../../renderers/ClassBreaksRenderer'
+import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
+import type { AnyRenderer } from '../../renderers/jsonUtils'
 import type { VisualVariable } from '../../renderers/visualVariables'
 
 const texts = jsapi.widgets.legend
@@ -45,6 +47,18 @@ export function rendererTitle(renderer: ClassBreaksRenderer, layer: Partial<Feat
       ? texts.showNormPct
       : field && texts.showField
   return template && filled(template, layer, field, normalizationField)
+}
+
+/** What the colours or sizes of a layer's features are about, where no label says it. */
+export function subjectOf(layer: FeatureLayer, scale: number): string {
+  const renderer = layer._rendererAt(scale) as AnyRenderer | null
+  if (renderer?.type === 'classBreaks' && !renderer.hasVisualVariables())
+    return rendererTitle(renderer, layer)
+  return renderer?.type === 'heatmap' ? heatTitle(renderer, layer) : ''
+}
+
+export function heatTitle({ field }: HeatmapRenderer, layer: Partial<FeatureLayer>): string {
+  return (field && layer.getField?.(field)?.alias) || ''
 }
 
 /** What a ramp is about. */

@@ -93,8 +93,7 @@ export default class MapLabels {
     const { map } = this
     const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
     const top = layers.findLastIndex((layer) => this.#layers.has(layer as unknown as FeatureLayer))
-    const isDrawnOn = ({ url, renderer, graphics }: GraphicsLayer) => !url && !renderer && !!graphics?.length
-    const drawnOn = layers.find((layer, index) => index > top && isDrawnOn(layer))
+    const drawnOn = layers.find((layer, index) => index > top && layer._isSketch)
     this.#engineLayer.setZIndex(drawnOn ? drawnOn.engineLayer.getZIndex()! - 0.5 : highest)
   }
 

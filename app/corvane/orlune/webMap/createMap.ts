@@ -28,8 +28,6 @@ export interface CreateMapOptions {
 export interface LayerFailure {
   id?: string
   title?: string
-  /** Nobody would see it yet. */
-  isHidden?: boolean
   error: Error
   /** Asks for it at once; fails when it doesn't come. */
   tryAgain(): Promise<void>
@@ -105,14 +103,11 @@ export default async function createMap(
     ...options.mapOptions,
   })
   const errors: LayerFailure[] = []
-  map._missingLayers = errors
   const tell = (part: Part, error?: Error) => {
-    const { id, title, visibility } = part.entry
-    const isHidden = visibility === false
+    const { id, title } = part.entry
     const known = errors.findIndex((failure) => failure.id === id)
     if (known >= 0) errors.splice(known, 1)
-    if (error)
-      errors.push({ id, title, isHidden, error, tryAgain: async () => join(part, await part.read()) })
+    if (error) errors.push({ id, title, error, tryAgain: async () => join(part, await part.read()) })
     map.emit('missing-layers-change', {})
   }
   const put = stacker(map)
@@ -126,6 +121,14 @@ export default async function createMap(
     if (isLate && part === base[0] && !options.mapOptions?.lods) map._takeLevelsOf(layers[0]!)
   }
   const parts = [...base, ...others]
+  map._missingLayers = () => {
+    const wanted = map.chosenBase ? others : parts
+    const hasSecret = ({ id }: Part['entry']) =>
+      errors.some((failure) => failure.id === id && needsToken(failure.error))
+    return wanted
+      .filter(({ entry, isOnMap }) => !isOnMap && entry.visibility !== false && !hasSecret(entry))
+      .map(({ entry }) => entry.title || entry.id!)
+  }
   const pending = new Set(parts)
   const show = async (part: Part) => {
     const { id, title } = part.entry

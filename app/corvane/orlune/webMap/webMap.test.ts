@@ -51,6 +51,7 @@ it('stands without the layers that fail, names them, and takes them in when they
   })
   expect(map!.loaded).toBe(true)
   expect(errors.map(({ id }) => id).sort()).toEqual(['gone', 'odd', 'page'])
+  expect(map!._missingLayers()).toEqual(['gone', 'A page', 'Odd'])
   expect(map!.graphicsLayerIds).toEqual(['notes_0'])
   const notes = map!.getLayer('notes_0') as FeatureLayer
   expect([notes.opacity, notes.graphics.length, notes.title]).toEqual([0.5, 1, 'Notes'])
@@ -63,6 +64,7 @@ it('stands without the layers that fail, names them, and takes them in when they
   await expect.poll(() => map!.graphicsLayerIds).toEqual(['page', 'notes_0'])
   await expect.poll(() => map!.layerIds).toEqual(['gone'])
   expect(errors.map(({ id }) => id)).toEqual(['odd'])
+  expect(map!._missingLayers()).toEqual(['Odd'])
 })
 
 it('reads layers of every kind again as often as it says, while they are on the map', async () => {

@@ -17,6 +17,7 @@ import type { SymbolJSON } from '../../symbols/MapSymbol'
 import { asPolygon } from '../encoding'
 import type { PrintedCollection } from './definition'
 import plainSymbols, { type Made } from './plainSymbols'
+import withClassNames from './withClassNames'
 
 /** The lowest first. */
 const kinds = {
@@ -66,7 +67,10 @@ export default function collectionOf(
   const title = layer.hasRecords && (layer.title || layer.name || layer.id)
   const { labelingInfo, typeIdField, types = [] } = layer as Partial<FeatureLayer>
   const isNamed = showLabels && !!labelingInfo?.length
-  const drawing = renderer && !byValues && { renderer: plainSymbols(renderer.toJson(), made) }
+  const drawing = renderer &&
+    !byValues && {
+      renderer: plainSymbols(withClassNames(renderer.toJson(), renderer, layer), made),
+    }
   const fields = fieldsOf(layer, isNamed)
   return {
     layers: (Object.keys(kinds) as Kind[]).flatMap((kind) => {

@@ -63,6 +63,12 @@ export interface PrintedLayer {
   maxScale: number
   /** Whose data it shows. */
   copyright?: string
+  /** What its classes are about, for the legend. */
+  subject?: string
+  /** Whether somebody has drawn it over the map, so that no texts stand on it. */
+  isSketch?: boolean
+  /** The part of the map where it shows, if not everywhere, such as on one side of a swipe. */
+  clip?: Partial<Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>>
   url?: string
   token?: string
   layerType?: string
@@ -74,6 +80,8 @@ export interface PrintedLayer {
   featureCollection?: { layers: PrintedCollection[] }
   /** The part of the map for which all was sent; paper may show more. */
   covered?: ExtentJSON
+  /** Whether the page itself lacks some of it. */
+  isIncomplete?: boolean
   /** Who has all that was sent in part, for print services that can draw it as the page does. */
   service?: Partial<PrintedLayer>
   [member: string]: unknown

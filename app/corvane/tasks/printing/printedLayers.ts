@@ -1,9 +1,10 @@
 import { stripHTML } from 'toolkit/html'
+import { subjectOf } from '../../controls/legend/titles'
 import type Extent from '../../geometry/Extent'
+import type Rect from '../../geometry/Rect'
 import { inOneWorld } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import { belongsTo } from '../../identity/servers'
-import { needsToken } from '../../io/ServiceError'
 import kernel from '../../kernel'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import type GraphicsLayer from '../../layers/GraphicsLayer'
@@ -15,8 +16,9 @@ import type CorvaneMap from '../../map'
 import pictureOf from '../../map/pictureOf'
 import { absolute, urlToObject } from '../../urlUtils'
 import collectionOf from './collectionOf'
-import type { LegendEntry, PrintedLayer } from './definition'
+import type { LegendEntry, PrintedCollection, PrintedLayer } from './definition'
 import plainSymbols from './plainSymbols'
+import withClassNames from './withClassNames'
 
 export interface Wish {
   map: CorvaneMap
@@ -30,25 +32,24 @@ export interface Wish {
 }
 
 /** Those that are on, the bottom one first; paper may have another scale, so those that the scale hides, too. */
-export function shownLayers({ layers, graphics, _marks }: CorvaneMap): Layer[] {
-  return [...layers, graphics, ..._marks].filter((layer) => {
+export function shownLayers({ _drawnLayers, graphics, _marks }: CorvaneMap): Layer[] {
+  return [..._drawnLayers, graphics, ..._marks].filter((layer) => {
     const isOff = layer.suspended && layer.visibleAtMapScale
     return layer.loaded && layer.visible && !isOff
   })
 }
 
 /** Names of those that the map should show, but hasn't read. */
-export function unreadLayers({ layers, _missingLayers }: CorvaneMap): string[] {
-  const waiting = layers.filter(({ loaded, visible }) => visible && !loaded)
-  // As on the screen: who isn't signed in knows why.
-  const shown = _missingLayers.filter(({ isHidden, error }) => !isHidden && !needsToken(error))
-  return [...new Set([...shown, ...waiting].map(({ id = '', title }) => title || id))]
+export function unreadLayers(map: CorvaneMap): string[] {
+  const waiting = map.layers.filter(({ loaded, visible }) => visible && !loaded)
+  return [...new Set([...map._missingLayers(), ...waiting.map(({ id, title }) => title || id)])]
 }
 
 /** A layer as it travels to the print service, with what is selected in it on top; nothing where nothing shows. */
 export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] {
   const { id, opacity, minScale, maxScale, copyright, timeInfo, useMapTime } = layer
   const title = layer.title ?? layer.name
+  const subject = layer.isGraphicsLayer && subjectOf(layer as FeatureLayer, wish.scale)
   const common = {
     id,
     ...(title && { title }),
@@ -56,12 +57,21 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
     minScale,
     maxScale,
     ...(copyright && { copyright: stripHTML(copyright) }),
+    ...(subject && { subject }),
+    ...(layer.clip && { clip: clipOf(layer.clip, wish.map) }),
+    ...(layer.isGraphicsLayer && (layer as GraphicsLayer)._isSketch && { isSketch: true }),
     ...(timeInfo && !useMapTime && { timeAnimation: false }),
   }
   const isPicture =
     !layer.isGraphicsLayer || !!(layer as GraphicsLayer)._rendererAt(wish.map.getScale())?.isPicture
   const source = layer._printSource(wish.showLabels, wish.scale)
   if (source?.description.visibleLayers?.length === 0) return []
+  const { drawingInfo } = (source?.description['layerDefinition'] ??
+    {}) as PrintedCollection['layerDefinition']
+  if (drawingInfo?.renderer) {
+    const own = layer as FeatureLayer
+    drawingInfo.renderer = withClassNames(drawingInfo.renderer, own._rendererAt(wish.scale), own)
+  }
   const way = source && wayTo(source, wish.printer)
   const service = way && { ...plainSymbols(source.description), ...way }
   const ofPage = (graphics?: Graphic[]) => {
@@ -77,14 +87,34 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
   const picture = isPicture && !layer.suspended ? asSeen(layer, wish.map) : null
   // The picture is as faint as the layer already.
   const held: PrintedLayer[] = isPicture ? (picture ? [{ ...common, opacity: 1, ...picture }] : []) : ofPage()
-  const covered = coveredIn(layer, wish.map, isPicture)
+  const covered = {
+    ...coveredIn(layer, wish.map, isPicture),
+    ...(layer.drawingError && { isIncomplete: true }),
+  }
   if (!service) {
-    if (!held.length && isLost(layer, wish.scale, isPicture)) wish.missing.push(title || id)
+    if (!held.length && isLost(layer, wish.scale, isPicture)) {
+      wish.missing.push(title || id)
+      console.warn(
+        `The layer "${id}" can't be printed: nobody else can draw it, and its pictures can't be read.`,
+      )
+    }
     return held.map((part) => ({ ...part, ...covered }))
   }
   // Other print services get what the screen shows, ours goes for all of it.
   if (!held.length) return [{ ...common, ...service }]
   return [...held.map((part) => ({ ...part, ...covered, service: { opacity, ...service } })), ...marked]
+}
+
+/** Paper may show more than the screen, so that a side is none where it is the map's own. */
+function clipOf({ x, y, width, height }: Rect, map: CorvaneMap): PrintedLayer['clip'] {
+  const { xmin, xmax, ymax } = onPaper(map)
+  const pixel = (xmax - xmin) / map.width
+  return {
+    ...(x > 0 && { xmin: xmin + x * pixel }),
+    ...(y + height < map.height && { ymin: ymax - (y + height) * pixel }),
+    ...(x + width < map.width && { xmax: xmin + (x + width) * pixel }),
+    ...(y > 0 && { ymax: ymax - y * pixel }),
+  }
 }
 
 /** Where the page knows the layer, if that isn't all of it. */
@@ -141,7 +171,6 @@ function asSeen(layer: Layer, map: CorvaneMap): Partial<PrintedLayer> | null {
     return { type: 'image', imageData, contentType: 'image/png', extent: onPaper(map).toJson() }
   } catch {
     // Pictures of other hosts may be looked at, but not be read.
-    console.warn(`The layer "${layer.id}" can't be printed: its server lets nobody read its pictures.`)
     return null
   }
 }
