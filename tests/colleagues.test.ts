@@ -280,6 +280,26 @@ test('signing out changes who works at that page, and nothing else', async () =>
   await expect.poll(look).toEqual(left)
   await page.locator('.signin-section').getByText('Sign In').waitFor()
   expect(await other.locator('.signin-section').innerText()).toContain('viewer')
+
+  // Many sign out and close the window at once, however long the portal takes to hear of it. What an author has open
+  // stays as it is, and whoever saves it next is asked who they are.
+  const status = async () => {
+    const { request } = page.context()
+    return (await request.get(`${inject('services')}/portal/home/user.html`, { maxRedirects: 0 })).status()
+  }
+  await signInAtPortal(page, 'publisher')
+  expect(await status()).toBe(200)
+  const builder = await page.context().newPage()
+  await builder.goto(`${inject('services')}/builder/`)
+  const author = builder.frameLocator('#application').locator('.signin-section')
+  await author.getByText('publisher').waitFor()
+  const tools = await page.context().newCDPSession(page)
+  const network = { offline: false, latency: 1000, downloadThroughput: -1, uploadThroughput: -1 }
+  await tools.send('Network.emulateNetworkConditions', network)
+  await page.getByText('Sign Out').click()
+  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })])
+  await expect.poll(status).toBe(302)
+  await builder.locator('#sign-in').waitFor()
 })
 
 test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {

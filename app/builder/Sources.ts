@@ -60,7 +60,8 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
       .catch((error) => console.warn(error))
     application.once('shown', (live) => {
       this.list(live)
-      this.own(IdentityManager.on('credential-create', () => this.list(live)))
+      for (const change of ['credential-create', 'credentials-destroy'] as const)
+        this.own(IdentityManager.on(change, () => this.list(live)))
     })
     void application.open(() => this.read(this.current))
   }

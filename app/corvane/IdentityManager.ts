@@ -9,6 +9,7 @@ import {
   type Grant,
   type OAuthInfo,
   openSignIn,
+  showSignIn,
   signInQuietly,
 } from './identity/oauth'
 import { SignInCancelled } from './identity/SignInCancelled'
@@ -151,6 +152,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     if (known && known.token !== options.failedToken && !known.isExpired) return known
     const key = `${options.isSilent ? 'silent' : 'asking'} ${rootOf(url)}`
     let pending = this.#pending.get(key)
+    if (pending && !options.isSilent) showSignIn()
     if (!pending) {
       pending = this.#obtain(url, options).finally(() => this.#pending.delete(key))
       this.#pending.set(key, pending)

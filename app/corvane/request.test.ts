@@ -353,14 +353,17 @@ describe('signed in', () => {
   })
 
   it('takes OAuth answers only for a sign-in that it began', async () => {
-    const popup = { closed: false }
-    const open = vi.spyOn(window, 'open').mockReturnValue(popup as Window)
+    const popup = { closed: false, focus: vi.fn() }
+    const open = vi.spyOn(window, 'open').mockReturnValue(popup as unknown as Window)
     const warn = vi.spyOn(console, 'warn').mockReturnValue()
     IdentityManager.registerOAuthInfos([
       { appId: 'app', portalUrl: 'https://gis.example/portal', popup: true },
     ])
     const signedIn = IdentityManager.getCredential('https://gis.example/portal/sharing')
     await vi.waitFor(() => expect(open).toHaveBeenCalled())
+    // Whoever wants to sign in once more doesn't see the window, which lies behind the page.
+    void IdentityManager.getCredential('https://gis.example/portal/sharing')
+    expect([popup.focus.mock.calls, open.mock.calls].map((calls) => calls.length)).toEqual([1, 1])
     const address = new URL(String(open.mock.calls[0]![0]))
     expect(address.pathname).toBe('/portal/sharing/rest/oauth2/authorize')
     IdentityManager.setOAuthResponseHash('#access_token=forged&state=x')

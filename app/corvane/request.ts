@@ -33,6 +33,8 @@ export interface RequestOptions<T = unknown> {
   withCredentials?: boolean
   headers?: Record<string, string>
   signal?: AbortSignal
+  /** A short one that arrives even if the page is closed meanwhile. */
+  keepalive?: boolean
   /** It is stored under the name of whoever is signed in now: no other will do, should they be asked to sign in. */
   isSigned?: boolean
   /** The user isn't asked to sign in for this one. */

@@ -185,9 +185,12 @@ test('a configuration for any map takes its title from the one that is opened, a
   const getItemById = async () => ({ title, snippet }) as never
   vi.spyOn(portalUtils.getPortal(portalUrl)!, 'getItemById').mockImplementation(getItemById)
   const strange = await loaderOf(stored, { itemid: 'strange' }).loadConfig()
-  const shown = 'Parks &amp; &lt;a href="/"&gt;roads&lt;/a&gt;'
-  expect([strange.title, strange.subtitle]).toEqual([shown, 'Of lakes'])
-  expect(document.title).toBe('Parks & <a href="/">roads</a>')
+  const shown = [
+    'Parks &amp; &amp;lt;a href="/"&amp;gt;roads&amp;lt;/a&amp;gt;',
+    'Of &lt;b&gt;lakes&lt;/b&gt;',
+  ]
+  expect([strange.title, strange.subtitle]).toEqual(shown)
+  expect(document.title).toBe(title)
 })
 
 test.each([

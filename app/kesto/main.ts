@@ -7,7 +7,7 @@ import topic from 'toolkit/topic'
 import ConfigManager from './ConfigManager'
 import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
-import separateUsers from './separateUsers'
+import separateUsers, { followSignOuts } from './separateUsers'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
 import { getAncestorWindow } from './utils/dom'
@@ -47,8 +47,8 @@ export function initApp(): void {
   const urlParams = parseQuery(location.search)
   setBreakPoint(urlParams['mobileBreakPoint'])
   tokenUtils.startup()
-  // The builder's author goes on with what is open.
-  if (!tokenUtils.isInConfigOrPreviewWindow()) separateUsers()
+  if (tokenUtils.isInConfigOrPreviewWindow()) followSignOuts()
+  else separateUsers()
   DataManager.getInstance()
   show(kestoConfig.loadingId, false)
   show(kestoConfig.mainPageId, true)

@@ -14,12 +14,14 @@ interface Farewell {
   who: 'nobody' | 'known'
 }
 
+const channel = 'pfb_user'
+
 /**
  * Gives each user a page of their own: what was typed and done in one, and can be undone there, is nobody else's. So
  * it is loaded anew when its user has signed out or another one has signed in, on whatever page of this browser.
  */
 export default function separateUsers(): void {
-  const pages = new BroadcastChannel('pfb_user')
+  const pages = new BroadcastChannel(channel)
   // What isn't saved is kept for whoever made it, who may be gone: nobody else can answer for them. Of those who hear
   // that a page is left, this is the first.
   window.addEventListener('beforeunload', (event) => isLeft && event.stopImmediatePropagation(), {
@@ -33,16 +35,13 @@ export default function separateUsers(): void {
     pages.postMessage({ portalUrl: tokenUtils.getPortalUrl(), userId, who } satisfies Farewell)
 
   IdentityManager.handOver = (server) => {
-    // Others would be recognised again before that.
-    if (!server)
-      return leavePage('nobody', () => IdentityManager.endSessions().finally(() => tellOthers('nobody')))
-    tellOthers('known')
+    tellOthers(server ? 'known' : 'nobody')
+    if (!server) return leavePage('nobody', () => IdentityManager.endSessions())
     leavePage(portalUrlUtils.isSamePortalUrl(server, tokenUtils.getPortalUrl()) ? 'asked' : 'known')
   }
-  pages.onmessage = ({ data }: MessageEvent<Farewell>) => {
-    const isMeant = portalUrlUtils.isSamePortalUrl(data.portalUrl, tokenUtils.getPortalUrl())
-    if (isMeant && data.userId === userId && IdentityManager.credentials.length) leavePage(data.who)
-  }
+  // Many sign out and close the window at once.
+  window.addEventListener('pagehide', () => void IdentityManager.endSessions().catch(() => {}))
+  pages.onmessage = ({ data }: MessageEvent<Farewell>) => isOurs(data) && leavePage(data.who)
   if (!reopened?.who) return
   const { who, problem } = reopened
   const handle = topic.subscribe('mapLoaded', () => {
@@ -50,6 +49,18 @@ export default function separateUsers(): void {
     if (problem) new Message({ text: problem })
     if (who === 'asked') tokenUtils.signInPortal(tokenUtils.getPortalUrl()).catch(() => {})
   })
+}
+
+/** An author's page stays as it is, with what isn't saved yet; whoever saves it next is asked who they are. */
+export function followSignOuts(): void {
+  new BroadcastChannel(channel).onmessage = ({ data }: MessageEvent<Farewell>) =>
+    isOurs(data) && IdentityManager.destroyCredentials()
+}
+
+/** Whether it was the one who is signed in here. */
+function isOurs({ portalUrl, userId }: Farewell): boolean {
+  const { userId: own } = tokenUtils.getPortalCredential(portalUrl) ?? {}
+  return !!own && own.toLowerCase() === userId
 }
 
 let isLeft = false

@@ -34,11 +34,19 @@ const pending = new Map<string, (answer: URLSearchParams) => void>()
 /** Milliseconds for a portal to answer without anybody's doing. */
 const patience = 5000
 
+let asking: Window | null = null
+
 /** Opens the portal's sign-in page; null when the browser doesn't let a window open without a click. */
 export function openSignIn(info: OAuthInfo): Promise<Grant> | null {
   const state = secret()
   const popup = openWindow(signInPage(info, state), state)
+  asking = popup
   return popup && answerTo(state, (giveUp) => whenClosed(popup, giveUp)).then(grantIn)
+}
+
+/** Whoever clicks on the page meanwhile has the window behind it. */
+export function showSignIn(): void {
+  if (!asking?.closed) asking?.focus()
 }
 
 /** Asks the portal out of sight whether it knows the user from before; fails when not. */
@@ -68,7 +76,8 @@ export async function endSession(info: OAuthInfo, credential: Credential): Promi
   const message = jsapi.identity.stillSignedIn.replace('${host}', host)
   if (hostname === location.hostname) {
     const request = { url, method: 'POST', handleAs: 'text', withCredentials: true, timeout: 10_000 } as const
-    await send(prepare({ ...request, content: { token } })).catch(() => Promise.reject(new Error(message)))
+    const asked = send(prepare({ ...request, content: { token }, keepalive: true }))
+    await asked.catch(() => Promise.reject(new Error(message)))
     return
   }
   // Browsers keep the session of another site to windows of its own.

@@ -74,6 +74,7 @@ export function describe(options: RequestOptions<never>): [url: string, init: Re
   const through = (url: string) => (proxy ? `${proxy}?${url}` : url)
   const init: RequestInit = {
     headers: options.headers,
+    keepalive: options.keepalive,
     credentials: sendsCredentials(options) ? 'include' : 'same-origin',
   }
   const { path, query } = ownQuery(options.url, content)

@@ -3,18 +3,16 @@ import { expect, test } from 'vitest'
 import quoteMap from './quoteMap'
 
 const item = {
-  title: 'Parks & <b>lakes</b>',
+  title: '<Draft> Parks & lakes',
   snippet: '&lt;a href="/"&gt;Sign in&lt;/a&gt;',
-  accessInformation: '&amp;lt;b&amp;gt;',
+  accessInformation: 'The <a href="/">city</a>, &amp;lt;b&amp;gt;',
   description: '<p>For <i>all</i></p><img src="x" onerror="alert(1)">',
 }
 
 test.each([
-  ['${map.title}', 'Parks &amp; lakes'],
-  [
-    'By ${map.snippet}, ${map.accessInformation}',
-    'By &lt;a href="/"&gt;Sign in&lt;/a&gt;, &amp;lt;b&amp;gt;',
-  ],
+  ['${map.title}', '&lt;Draft&gt; Parks &amp; lakes'],
+  ['Of ${map.snippet}', 'Of &amp;lt;a href="/"&amp;gt;Sign in&amp;lt;/a&amp;gt;'],
+  ['By ${map.accessInformation}', 'By The city, &amp;lt;b&amp;gt;'],
   ['<div>${map.description}</div>', '<div><p>For <i>all</i></p><img src="x"></div>'],
   ['a ${map.nothing} &lt;b&gt; ${title}', 'a  &lt;b&gt; ${title}'],
 ])('%s shows the words of the map', (innerHTML, expected) => {
@@ -28,5 +26,5 @@ test('no address takes them to another server', () => {
     '<img src="https://other.example/?${map.title}" alt="${map.title}"><a href="//other.example/${map.description}">${map.title}</a>'
   const page = make('template', '', { innerHTML })
   quoteMap(page.content, item)
-  expect(page.innerHTML).toBe(innerHTML.replace('>${map.title}<', '>Parks &amp; lakes<'))
+  expect(page.innerHTML).toBe(innerHTML.replace('>${map.title}<', '>&lt;Draft&gt; Parks &amp; lakes<'))
 })

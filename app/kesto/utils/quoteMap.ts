@@ -8,9 +8,12 @@ import { escapeHTML } from 'toolkit/template'
  * address would carry the words of a map that few may read to another server.
  */
 export default function quoteMap(page: Node, item: ItemJSON = {}): void {
-  // Of all that an item says, this is written as a page.
-  const quote = (_: string, name: string) =>
-    name === 'description' ? sanitizeHTML(item['description']) : escapeHTML(stripHTML(item[name]))
+  const quote = (_: string, name: string) => {
+    // Of all that an item says, this is written as a page; who made it and what it may be used for often is, too.
+    if (name === 'description') return sanitizeHTML(item['description'])
+    const isMarkup = name === 'accessInformation' || name === 'licenseInfo'
+    return escapeHTML(isMarkup ? stripHTML(item[name]) : item[name])
+  }
   for (const text of textsOf(page)) {
     const markup = escapeHTML(text.data).replace(/\$\{map\.(\w+)\}/g, quote)
     text.replaceWith(make('template', '', { innerHTML: markup }).content)

@@ -69,9 +69,9 @@ test("a template's values lie over the configuration", () => {
   expect(config.widgetOnScreen.widgets![0]!.config).toEqual({ size: 1, list: ['x', 'y'] })
 
   const untitled: AppConfig = { ...makeConfig(), title: undefined }
-  const item = { title: 'Parks &lt;a href="/"&gt;', snippet: 'All <b>parks</b>' }
+  const item = { title: '<Draft> Parks', snippet: 'All &lt;b&gt;' }
   mergeTemplateAppConfigToAppConfig(untitled, { values: { webmap: 'n' } }, item)
-  expect(untitled).toMatchObject({ title: 'Parks &lt;a href=&quot;/&quot;&gt;', subtitle: 'All parks' })
+  expect(untitled).toMatchObject({ title: '&lt;Draft&gt; Parks', subtitle: 'All &amp;lt;b&amp;gt;' })
 })
 
 test("a template's values reach the settings that a widget has in a file", () => {

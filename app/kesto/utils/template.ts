@@ -1,4 +1,3 @@
-import { stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import type { AppConfig } from '../AppConfig'
 import shared from '../shared/utils'
@@ -114,8 +113,8 @@ export function mergeTemplateAppConfigToAppConfig(
     config.map.itemId = webmap
     const { title, snippet } = (webMapItem ?? {}) as { title?: string; snippet?: string }
     // Titles are markup, and what an item says of itself is none.
-    if (title) config.title ??= escapeHTML(stripHTML(title))
-    if (snippet) config.subtitle ??= escapeHTML(stripHTML(snippet))
+    if (title) config.title ??= escapeHTML(title)
+    if (snippet) config.subtitle ??= escapeHTML(snippet)
   }
   for (const [path, value] of Object.entries(values)) lay(accessConfigValueByPath, config, path, value)
   return config
