@@ -54,6 +54,13 @@ const symbolUtils = {
       outline: solidLine([54, 93, 141, 255], 1.5),
     }),
 
+  getDefaultSymbol: (type: 'marker' | 'line' | 'fill') =>
+    ({
+      marker: symbolUtils.getDefaultMarkerSymbol,
+      line: symbolUtils.getDefaultLineSymbol,
+      fill: symbolUtils.getDefaultFillSymbol,
+    })[type](),
+
   getHightlightMarkerSymbol: () =>
     new SimpleMarkerSymbol({
       type: 'corvaneSMS',

@@ -8,7 +8,7 @@ import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
 import RelationshipTable, { type Relationship } from './_RelationshipTable'
 import type { AttributeTableConfig, LayerEntry, StoredEntry } from './AttributeTableConfig'
-import completeEntries, { isFor } from './completeEntries'
+import completeEntries, { layerOf } from './completeEntries'
 import utils from './utils'
 
 export interface QueryTable {
@@ -49,7 +49,7 @@ export default class ResourceManager {
   /** Settings that name layers of other services were made for another map, or before this one was changed. */
   private isForeign(entry: StoredEntry, infos: LayerInfo[]): boolean {
     const url = entry.layer?.url
-    if (!url || infos.some((info) => isFor(entry, info))) return false
+    if (!url || layerOf(entry, infos)) return false
     // A service may be silent, or still on its way.
     const { operationalLayers = [], tables = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
     const service = url.replace(/\/\d+\/?$/, '')
@@ -148,10 +148,13 @@ export default class ResourceManager {
 }
 
 function chosenOf(infos: LayerInfo[], stored: StoredEntry[]): LayerEntry[] {
-  return stored.flatMap((entry) => {
-    const info = infos.find((candidate) => isFor(entry, candidate))
-    return info ? [{ ...utils.getConfigInfoFromLayerInfo(info), ...entry }] : []
-  })
+  const chosen = new Map<LayerInfo, LayerEntry>()
+  for (const entry of stored) {
+    const info = layerOf(entry, infos)
+    if (info && !chosen.has(info))
+      chosen.set(info, { ...utils.getConfigInfoFromLayerInfo(info), ...entry, id: info.id })
+  }
+  return [...chosen.values()]
 }
 
 function endsWith(url: string | undefined, layerId: number): boolean {

@@ -1,14 +1,14 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import { isSameAddress } from 'corvane/urlUtils'
+import findStoredLayer from 'kesto/findStoredLayer'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { FieldRecord, LayerEntry, StoredEntry } from './AttributeTableConfig'
 import utils from './utils'
 
-/** Whether an entry was stored for this layer. Maps share ids, and a service may have moved. */
-export function isFor({ id, name, layer }: StoredEntry, info: LayerInfo): boolean {
-  const [stored, url] = [layer?.url, info.getUrl()]
-  return id === info.id && (!stored || !url || isSameAddress(stored, url) || name === info.title)
+/** The layer that an entry was stored for. */
+export function layerOf({ id, name: title, layer }: StoredEntry, infos: LayerInfo[]): LayerInfo | undefined {
+  const describe = (info: LayerInfo) => ({ id: info.id, title: info.title, url: info.getUrl() })
+  return findStoredLayer({ id, title, url: layer?.url }, infos, describe)
 }
 
 /** The map's layers, in its order, with what was stored for them: the author's choices win. */
@@ -16,7 +16,7 @@ export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[
   const entries = utils.getConfigInfosFromLayerInfos(infos)
   return Promise.all(
     entries.map(async (entry, index) => {
-      const known = stored.find((candidate) => isFor(candidate, infos[index]!))
+      const known = stored.find((candidate) => layerOf(candidate, infos) === infos[index])
       if (!known) return entry
       const { show = entry.show, layer = entry.layer } = known
       const { url = entry.layer.url, fields } = withOwnNames(layer, entry.layer.fields)

@@ -3,6 +3,7 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
+import type Widget from './Widget'
 
 test('a layer that comes late is shown and hidden with the widget, too', async () => {
   const map = await openWebMap('public-space')
@@ -20,6 +21,14 @@ test('a layer that comes late is shown and hidden with the widget, too', async (
   widget.setState('closed')
   widget.onClose()
   expect(lamps.visible).toBe(false)
+})
+
+test('what another map has under the same id is left alone', async () => {
+  const map = await openWebMap('public-space')
+  onTestFinished(() => map.destroy())
+  const updateLayers = [{ id: 'greenery', name: 'Signs' }]
+  const widget = await openWidget<Widget>('BatchAttributeEditor', { map, config: { updateLayers } })
+  expect(widget.updateLayers.map(({ id }) => id)).toEqual(['signs'])
 })
 
 test('who clicks beside what was meant clicks again', async () => {

@@ -23,17 +23,22 @@ export function featureLayersOf(map: CorvaneMap): MapLayer[] {
   })
 }
 
-/** Whether a stored record is about the layer. A namesake isn't meant while the web map has the very layer. */
-export function isAbout({ id, name }: LayerRecord, { id: own, title }: MapLayer, map: CorvaneMap): boolean {
-  const isKnown = !!id && entriesOf(map).some((entry) => entry.id === id)
-  return isKnown ? id === own : name === title
+/** Whether a stored record is about the layer. Maps share ids: they only tell namesakes apart. */
+export function isAbout(record: LayerRecord, entry: MapLayer, map: CorvaneMap): boolean {
+  const isTheVery = ({ id }: { id?: string }) => id === record.id
+  return (
+    isNamed(record, entry) &&
+    (isTheVery(entry) || !entriesOf(map).some((one) => isTheVery(one) && isNamed(record, one)))
+  )
 }
 
 /** Whether a record is about a layer that the web map has, but whose service hasn't answered. */
-export function isAwaited({ id: wanted, name }: LayerRecord, map: CorvaneMap): boolean {
-  return entriesOf(map).some(
-    ({ id = '', title }) => (wanted ? wanted === id : name === title) && !map.getLayer(id)?.loaded,
-  )
+export function isAwaited(record: LayerRecord, map: CorvaneMap): boolean {
+  return entriesOf(map).some((entry) => isNamed(record, entry) && !map.getLayer(entry.id ?? '')?.loaded)
+}
+
+function isNamed({ id, name }: LayerRecord, entry: { id?: string; title?: string }): boolean {
+  return name && entry.title ? name === entry.title : !!id && id === entry.id
 }
 
 /** Whether users can change what a field holds. */

@@ -4,7 +4,7 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, beforeEach, expect, inject, it, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { type Bookmark, nameApart } from './bookmarks'
+import { type Bookmark, bookmarksOf, nameApart } from './bookmarks'
 import texts from './nls/strings.json'
 import settingTexts from './setting/nls/strings.json'
 import Setting from './setting/Setting'
@@ -64,6 +64,20 @@ test.each([
   const bookmarks: Bookmark[] = given.split(' ').map((name) => ({ name }))
   nameApart(bookmarks)
   expect(bookmarks.map(({ displayName }) => displayName).join(' ')).toBe(shown)
+})
+
+it('shows the places of this map, and those that somebody set, not those of the map before', async () => {
+  await openMap()
+  const extent = { xmin: 0, ymin: 0, xmax: 9, ymax: 9 }
+  const copied = { name: 'Old Town', isInWebmap: true, extent }
+  const own = { name: 'Town Hall', extent }
+  const shown = names(place(map, { bookmarks2D: [copied, own] }))
+  expect(shown).toEqual(expect.arrayContaining(['Florida', 'Town Hall']))
+  expect(shown).not.toContain('Old Town')
+  // Of this map's own, the author has renamed one and taken the others away.
+  const florida = bookmarksOf(map).find(({ name }) => name === 'Florida')!
+  const renamed = { ...florida, name: 'The South' }
+  expect(names(place(map, { bookmarks2D: [renamed] }))).toEqual(['The South'])
 })
 
 it("keeps the user's own views in the browser, and leads back to them", async () => {

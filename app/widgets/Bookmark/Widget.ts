@@ -9,6 +9,7 @@ import PageKeeper from 'toolkit/PageKeeper'
 import {
   type Bookmark,
   bookmarksOf,
+  configuredFor,
   isSame,
   keepBookmarks,
   listKey,
@@ -85,7 +86,8 @@ export default class Widget extends Tour {
     const current = this.bookmarks[this.currentIndex]
     const { bookmarks2D = [], bookmarks3D = [] } = this.config
     this.bookmarks = this._getLocalCache()
-    if (!this.bookmarks.length) this.bookmarks = structuredClone(this.is3D ? bookmarks3D : bookmarks2D)
+    if (!this.bookmarks.length)
+      this.bookmarks = structuredClone(this.is3D ? bookmarks3D : configuredFor(this.map, bookmarks2D))
     if (!this.bookmarks.length) this._readBookmarksInWebmap()
     this.currentIndex = current ? this.bookmarks.findIndex((bookmark) => isSame(bookmark, current)) : -1
   }

@@ -22,6 +22,17 @@ export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
   return bookmarks.map((bookmark) => ({ ...bookmark, isInWebmap: true }))
 }
 
+/** What was configured. What was copied from another map gives way to the bookmarks of this one. */
+export function configuredFor(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
+  const own = bookmarksOf(map)
+  const copied = bookmarks.filter(({ isInWebmap }) => isInWebmap)
+  const placeOf = ({ extent }: Bookmark) => JSON.stringify(extent)
+  const isKnown = (one: Bookmark) =>
+    own.some((other) => other.name === one.name || placeOf(other) === placeOf(one))
+  if (!own.length || !copied.length || copied.some(isKnown)) return bookmarks
+  return [...own, ...bookmarks.filter(({ isInWebmap }) => !isInWebmap)]
+}
+
 /** Numbers equal names: the second "Park" shows as "Park(1)". */
 export function nameApart(bookmarks: Bookmark[]): void {
   const counts = new Map<string, number>()

@@ -14,6 +14,7 @@ import FieldTexts, { type LayerDefinition } from './FieldTexts'
 import itemsOf from './itemsOf'
 import nls from './nls/strings.json'
 import popupFormats from './popupFormats'
+import wholeChart from './usual'
 import VersionManager from './VersionManager'
 import type Widget from './Widget'
 
@@ -173,6 +174,17 @@ test('the decimals of a web map’s pop-ups are found by the address of the laye
   expect(placesAt('https://a.test/Land/MapServer/10')).toBe(0)
   expect(placesAt(`${location.origin}/towns/MapServer/3?token=a`)).toBe(2)
   expect(placesAt('https://a.test/Land/MapServer/2')).toBeUndefined()
+})
+
+test('what a chart doesn’t say is as its settings page shows it', () => {
+  const task: ChartTask = { url: '', name: '', mode: 'category', valueFields: ['COUNT'] }
+  const whole = wholeChart(task, { ...layer, displayField: 'KIND', geometryType: 'corvaneGeometryPolygon' })
+  expect(itemsIn(whole)).toEqual([
+    ['a', 0, 1],
+    ['b', 13, 2],
+    [null, 1, 1],
+  ])
+  expect(whole.symbol).toMatchObject({ type: 'corvaneSFS' })
 })
 
 test('charts of the first version get a record for each kind', () => {

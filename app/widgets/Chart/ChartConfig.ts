@@ -53,5 +53,5 @@ export function fieldsOf({ mode, labelField, categoryField, valueFields = [] }: 
     count: [categoryField],
     field: valueFields,
   }
-  return [...new Set(names[mode]?.filter((name) => name !== undefined))]
+  return [...new Set(names[mode]?.filter((name): name is string => !!name))]
 }

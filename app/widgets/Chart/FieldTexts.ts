@@ -7,6 +7,7 @@ import { localizeNumber } from 'kesto/utils/texts'
 export interface LayerDefinition extends DescribedFields {
   fields?: (NonNullable<DescribedFields['fields']>[number] & { alias?: string })[] | null
   geometryType?: string | null
+  displayField?: string | null
   type?: string
 }
 

@@ -27,6 +27,7 @@ import type { LayerDefinition } from './FieldTexts'
 import type texts from './nls/strings.json'
 import Preview, { type ChartArgs } from './Preview'
 import readFeatures from './readFeatures'
+import wholeChart from './usual'
 
 type PageName = 'chartList' | 'chartParams' | 'chartResults'
 
@@ -125,7 +126,10 @@ export default class Widget extends BaseWidget<typeof texts> {
       (signal) => this.definitions.get(task) ?? this.readDefinition(task, signal),
       (layerInfo) => {
         this.definitions.set(task, layerInfo)
-        this.currentAttrs = { config: withOwnNames(structuredClone(task), layerInfo.fields), layerInfo }
+        this.currentAttrs = {
+          config: wholeChart(withOwnNames(structuredClone(task), layerInfo.fields), layerInfo),
+          layerInfo,
+        }
         this.attached('paramsTitle').textContent = stripHTML(task.name)
         const liesNowhere = layerInfo.type === 'Table'
         if (liesNowhere) this.cbxUseSpatial.checked = false

@@ -100,6 +100,13 @@ it.each([
   expect(readout()).toContain(text)
 })
 
+it('finds out what a system without more than its id is like', async () => {
+  await open([{ wkid: 4326 } as OutputSystem])
+  expect(widget.selectedItem).toMatchObject({ name: 'WGS 84', outputUnit: 'DEGREE' })
+  map.onMouseMove({ mapPoint: new Point(0, 0, map.spatialReference) } as MapPointerEvent)
+  expect(readout()).toContain('0.000  0.000 Degrees')
+})
+
 it('never has sixty seconds or minutes', async () => {
   await open([degrees])
   expect(widget.degToDMS(59.99999999, 'LAT')).toBe('60° 00′ 00.000″ N')

@@ -1,6 +1,7 @@
 import BaseWidget from 'kesto/BaseWidget'
 import portalUtils from 'kesto/portalUtils'
 import { findBaseMapSystem, systemOfMap } from './baseMapSystem'
+import completeSystems from './completeSystems'
 import type texts from './nls/strings.json'
 import { nameOfUnit, type OutputSystem, readWkid } from './OutputSystem'
 import SystemMenu, { type SystemItem } from './SystemMenu'
@@ -50,7 +51,7 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   /** The configured systems, else the base map's own. */
   async _processData(): Promise<OutputSystem[] | OutputSystem> {
     this._configured = this.configuredSystems.length > 0
-    if (this._configured) return this.configuredSystems
+    if (this._configured) return completeSystems(this.configuredSystems, this.map)
     return findBaseMapSystem(this.map, await portalUtils.getUnits(this.appConfig.portalUrl ?? ''))
   }
 

@@ -65,7 +65,8 @@ test('only what the map shows can be chosen, and one at a time', async () => {
 test('a service that fails is told of, and so is a layer that the map doesn’t have', async () => {
   const url = `${services}/switch/status:500/server/rest/services/Hydrants/MapServer`
   const layers = config.layers!.map((layer) => (layer.id === 'hydrants' ? { ...layer, url } : layer))
-  const { map } = await open({ layers: [...layers, { ...layers[0]!, id: 'gone', alias: 'Gone' }] })
+  const gone = { ...layers[0]!, id: 'gone', alias: 'Gone', url: `${services}/gone` }
+  const { map } = await open({ layers: [...layers, gone] })
   await choose('Hydrants')
   click(map, new Point(-96.7, 40.81, { wkid: 4326 }))
   await told(nls.errorIdentify)
@@ -121,6 +122,19 @@ test('another tab begins anew, and a closed widget has let go of the map', async
   widget.setState('opened')
   widget.onOpen()
   expect(tool._geometryType).toBe('point')
+})
+
+test('without layers of this map it offers what its settings page shows', async () => {
+  const counties = {
+    ...config.layers![0]!,
+    label: 'Counties',
+    alias: 'Counties',
+    url: `${services}/counties`,
+  }
+  const { widget } = await open({ layers: [counties] })
+  const offered = [...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)
+  expect(offered).toContain('Signs')
+  expect(offered).not.toContain('Counties')
 })
 
 test('without a service it says so', async () => {

@@ -17,6 +17,7 @@ import InfoWindowContent from './InfoWindowContent'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
 import type { ReportLayer } from './ReportConfig'
+import { entryOf, offeredLayers } from './reportLayers'
 
 export interface DialogOptions {
   config: ReportConfig
@@ -47,6 +48,7 @@ export default abstract class ReportDialog extends Control<Events> {
 
   /** The tab's title, and what tells that its form shows. */
   protected abstract readonly tab: { title: string; event: 'select-feature' | 'draw-end' }
+  private layers: ReportLayer[]
   #url = ''
   #sessionId = 1
   #hold: Handle | null = null
@@ -62,6 +64,7 @@ export default abstract class ReportDialog extends Control<Events> {
     baseClass: string,
   ) {
     super({ template, texts: options, baseClass })
+    this.layers = offeredLayers(options.map, options.config.layers)
     for (const { id, alias } of this.layers) this.selectLayer.add(new Option(alias, id))
     this.listen(this.selectLayer, 'change', () => this.chooseLayer())
     this.own(options.popup.on('hide', () => this.#hidden()))
@@ -93,15 +96,13 @@ export default abstract class ReportDialog extends Control<Events> {
     return this.layers.find(({ id }) => id === this.selectLayer.value)
   }
 
-  private get layers(): ReportLayer[] {
-    return (this.options.config.layers ?? []).filter(({ show }) => show === true)
-  }
-
   /** What the map draws of the chosen layer: one that the web map itself holds may have several parts. */
   protected get drawn(): Layer[] {
-    const { map } = this.options
-    const id = this.layer?.id ?? ''
-    const stored = map.itemInfo?.itemData.operationalLayers?.find((entry) => entry.id === id)
+    const { layer, options } = this
+    const { map } = options
+    const stored = layer && entryOf(map, layer)
+    // Without a web map the id is all there is.
+    const id = stored?.id ?? (map.itemInfo ? '' : (layer?.id ?? ''))
     const parts = stored?.featureCollection?.layers ?? []
     return [id, ...parts.map((part) => part.id ?? '')].flatMap((one) => map.getLayer(one) ?? [])
   }

@@ -3,12 +3,6 @@ import symbolUtils from 'kesto/symbolUtils'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
 
-const symbols = {
-  marker: symbolUtils.getDefaultMarkerSymbol,
-  line: symbolUtils.getDefaultLineSymbol,
-  fill: symbolUtils.getDefaultFillSymbol,
-}
-
 /** A query as it is configured, and where nothing is set, for all that its layer has. */
 export default function wholeQuery(query: StoredQuery, layer: LayerDefinitionJSON): QueryTaskConfig {
   const { displayField, objectIdField, fields = [] } = layer
@@ -19,7 +13,7 @@ export default function wholeQuery(query: StoredQuery, layer: LayerDefinitionJSO
     name: query.name ?? layer.name ?? '',
     filter: { logicalOperator: 'AND', parts: [], expr: '1=1', ...query.filter },
     popup: { title: displayField ? `\${${displayField}}` : '', fields: [], ...query.popup },
-    resultsSymbol: query.resultsSymbol ?? (type ? symbols[type]().toJson() : null),
+    resultsSymbol: query.resultsSymbol ?? (type ? symbolUtils.getDefaultSymbol(type).toJson() : null),
     objectIdField:
       objectIdField ||
       (fields.find((field) => field.type === 'corvaneFieldTypeOID')?.name ?? query.objectIdField ?? ''),

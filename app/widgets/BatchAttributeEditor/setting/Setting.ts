@@ -210,7 +210,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     const table = new SimpleTable<LayerRow>({
       selectable: false,
       fields: [
-        { name: 'update', title: colUpdate, type: 'checkbox', class: 'editable', width: 100 },
+        { name: 'update', title: colUpdate, type: 'checkbox', class: 'editable', width: 'min(100px, 24vw)' },
         { name: 'label', title: colLabel, type: 'text' },
         { name: 'selectByLayer', title: colSelectByLayer, type: 'radio', hidden: !isByFeature, width: 145 },
         {
@@ -226,7 +226,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
           type: 'actions',
           class: 'symbolselector',
           actions: ['edit'],
-          width: 165,
+          width: 'min(165px, 26vw)',
         },
       ],
       toRow: ({ layer, title, isUpdated, isSelectedBy }) => ({

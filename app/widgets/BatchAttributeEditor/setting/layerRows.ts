@@ -36,8 +36,9 @@ export function fieldRowsOf(layers: LayerRow[], configured: CommonField[]): Fiel
   const names = common.map(({ fieldName }) => fieldName)
   const chosen = withOwnNames({ fields: configured }, names).fields.filter(isCommon)
   const isChosen = ({ fieldName }: PopupFieldInfo) => chosen.some(({ name }) => name === fieldName)
+  const labelOf = (field: string) => common.find(({ fieldName }) => fieldName === field)?.label || field
   return [
-    ...chosen.map((field) => ({ ...field, isOffered: true })),
+    ...chosen.map((field) => ({ ...field, alias: field.alias || labelOf(field.name), isOffered: true })),
     ...common
       .filter((info) => !isChosen(info))
       .map(({ fieldName, label }) => ({ name: fieldName, alias: label || fieldName, isOffered: false })),

@@ -4,7 +4,7 @@ import TileList from 'kesto/controls/TileList'
 import SettingForm from 'kesto/SettingForm'
 import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import store from 'toolkit/store'
-import { type Bookmark, bookmarksOf, listKey, nameApart } from '../bookmarks'
+import { type Bookmark, bookmarksOf, configuredFor, listKey, nameApart } from '../bookmarks'
 import preview from '../preview'
 import Edit from './Edit'
 import type texts from './nls/strings.json'
@@ -63,9 +63,12 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   /** An empty list begins with what comes with the map. */
   protected override complete(config: Config): Config {
-    return config.bookmarks2D?.length || !this.map
-      ? config
-      : { ...config, bookmarks2D: bookmarksOf(this.map) }
+    const { bookmarks2D: stored } = config
+    if (!this.map) return config
+    return {
+      ...config,
+      bookmarks2D: stored?.length ? configuredFor(this.map, stored) : bookmarksOf(this.map),
+    }
   }
 
   private tileOf(bookmark: Bookmark) {

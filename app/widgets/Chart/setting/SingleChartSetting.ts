@@ -15,9 +15,9 @@ import type { FilteredLayer } from 'kesto/filter/FilterFields'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import openFilterDialog from 'kesto/filter/openFilterDialog'
 import type { FieldDescription } from 'kesto/filterUtils'
-import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import { stripHTML } from 'toolkit/html'
 import type { ChartTask } from '../ChartConfig'
+import wholeChart, { usualHighlight } from '../usual'
 import ChartKinds from './ChartKinds'
 import DataFields from './DataFields'
 import {
@@ -35,7 +35,6 @@ import {
   type FieldChoice,
   type LayerFields,
   labelFieldsOf,
-  usualLabelField,
   valueFieldsOf,
 } from './fieldChoices'
 import LivePreview from './LivePreview'
@@ -47,8 +46,6 @@ interface PanelOptions extends SettingOptions {
   /** Descriptions of layers by their addresses, for all charts of the page. */
   definitions: Map<string, LayerFields>
 }
-
-const defaultHighlight = '#e0218a'
 
 /** Sets up one chart. Until the user changes something, the chart stays exactly as it was stored. */
 export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> {
@@ -73,7 +70,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
   colorPicker = this.own(
     new ColorPicker(
-      { color: defaultHighlight, label: this.nls.setHighLightColor },
+      { color: usualHighlight, label: this.nls.setHighLightColor },
       this.attached('colorPicker'),
     ),
   )
@@ -189,9 +186,9 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   }
 
   private restore(stored: ChartEntry, definition: LayerFields): void {
-    const entry = withOwnNames(stored, definition.fields)
+    const entry = wholeChart(withOwnNames(stored, definition.fields), definition)
     this.conceal()
-    const { filter, name, description, mode, operation = 'sum', sortOrder, valueFields = [] } = entry
+    const { filter, name, description, mode, operation, sortOrder, valueFields = [] } = entry
     const { symbol, highLightColor } = entry
     this.urlNode.value = entry.url
     this.filter = { ...this.filter, parts: [], expr: '1=1', ...filter }
@@ -204,21 +201,18 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
       this.attached(`${name}OptionNode`).hidden = !hasNumbers
     this.attached('noNumbersNode').hidden = hasNumbers
 
-    const usual = definition.displayField ?? ''
-    fill(this.categoryField, categoryFieldsOf(definition), entry.categoryField ?? usual, this.nls.chooseField)
-    const label = entry.labelField ?? usualLabelField(definition)
-    fill(this.labelField, labelFieldsOf(definition), label, this.nls.chooseField)
+    const { chooseField } = this.nls
+    fill(this.categoryField, categoryFieldsOf(definition), entry.categoryField ?? '', chooseField)
+    fill(this.labelField, labelFieldsOf(definition), entry.labelField ?? '', chooseField)
     this.dataFields.setFields(valueFieldsOf(definition))
     this.dataFields.selectFields(valueFields)
-    this.operation.value = operation
+    this.operation.value = operation ?? ''
     this.sortOrder.value = sortOrder
     this.kinds.setValue(entry)
 
-    if (symbol) this.symbolPicker.showBySymbol(fromJson(symbol))
-    // A table has nothing to show on the map, but its charts are stored like all others.
-    else this.symbolPicker.showByType(getSymbolTypeByGeometryType(definition.geometryType ?? '') || 'marker')
-    this.symbol = symbol ?? (this.symbolPicker.getSymbol()?.toJson() as SymbolJSON)
-    this.colorPicker.setColor(new Color(highLightColor ?? defaultHighlight))
+    this.symbolPicker.showBySymbol(fromJson(symbol))
+    this.symbol = symbol
+    this.colorPicker.setColor(new Color(highLightColor))
 
     this.attached('symbolNode').hidden = !definition.geometryType
     this.attached<HTMLButtonElement>('btnFilter').disabled = false

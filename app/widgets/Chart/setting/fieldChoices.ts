@@ -7,7 +7,6 @@ export interface FieldChoice {
 }
 
 export interface LayerFields extends LayerDefinition {
-  displayField?: string | null
   name?: string
 }
 
@@ -25,11 +24,4 @@ export const categoryFieldsOf = (layer: LayerFields) => fieldsOfKinds(layer, 'st
 export function labelFieldsOf(layer: LayerFields): FieldChoice[] {
   const fields = layer.fields?.filter(({ type }) => !/(GlobalID|GUID)$/.test(type ?? ''))
   return fieldsOfKinds({ ...layer, fields }, 'string', 'id', 'date', 'number')
-}
-
-/** What names the layer's records, else their number. */
-export function usualLabelField(layer: LayerFields): string {
-  const { displayField, fields } = layer
-  if (displayField) return displayField
-  return fields?.find(({ type }) => /OID$/.test(type ?? ''))?.name ?? ''
 }

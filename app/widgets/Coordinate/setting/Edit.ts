@@ -4,6 +4,7 @@ import srUtils from 'kesto/SpatialReference/srUtils'
 import make from 'toolkit/make'
 import { readNumber } from 'toolkit/numbers'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
+import completeSystem from '../completeSystem'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import template from './Edit.html?raw'
 import type texts from './nls/strings.json'
@@ -102,6 +103,8 @@ export default class Edit extends EntryEditor<typeof texts> {
     // Only web Mercator maps know the degrees of their own places.
     const isAngular = isGeographic || !this._isDefaultSR() || srUtils.isWebMercator(wkid)
     const groups = [isGeographic ? [] : linearUnits, ...(isAngular ? [angularUnits, gridReferences] : [])]
+    // What was chosen here comes before what was stored.
+    const unit = this.outputUnit.value || this._config?.outputUnit
     this.outputUnit.replaceChildren(
       new Option(this.nls.Default, ''),
       ...groups
@@ -111,7 +114,6 @@ export default class Edit extends EntryEditor<typeof texts> {
           ...units.map((unit) => new Option(nameOfUnit(unit, this.nls), unit)),
         ]),
     )
-    const unit = this._config?.outputUnit
     if (unit) this.outputUnit.value = unit
     if (this.outputUnit.selectedIndex < 0) this.outputUnit.value = ''
   }
@@ -129,33 +131,16 @@ export default class Edit extends EntryEditor<typeof texts> {
   }
 
   override getConfig(): OutputSystem & Record<string, unknown> {
-    const wkid = srUtils.standardizeWkid(this.wkid.value)
-    const defaultUnit = srUtils.getCSUnit(wkid) ?? ''
-    const outputUnit = this.outputUnit.value || defaultUnit
-    const isProjectedCS = !!srUtils.isProjectedCS(wkid)
-    const isGeographicUnit = srUtils.isGeographicUnit(outputUnit)
-    const spheroidCS = isProjectedCS ? srUtils.getGeoCSByProj(wkid) : wkid
-    // Angles are those of the system below, most of them degrees.
-    const givenUnit = isProjectedCS && isGeographicUnit ? srUtils.getCSUnit(spheroidCS ?? 0) : defaultUnit
     const transformationWkid = toInteger(this.transformationWkid.value)
-    return {
-      wkid,
+    const system = {
+      wkid: this.wkid.value,
       label: this.wkidLabel.textContent!,
-      outputUnit,
+      outputUnit: this.outputUnit.value,
       transformationWkid: Number.isNaN(transformationWkid) ? null : transformationWkid,
       transformationLabel: this.transformationLabel.textContent!,
       transformForward: this.transformForward.getValue(),
-      options: {
-        sameSRWithMap: this._isDefaultSR(),
-        isGeographicCS: !!srUtils.isGeographicCS(wkid),
-        isProjectedCS,
-        isGeographicUnit,
-        isProjectUnit: srUtils.isProjectUnit(outputUnit),
-        spheroidCS,
-        defaultUnit,
-        unitRate: srUtils.getUnitRate(givenUnit ?? defaultUnit, outputUnit),
-      },
     }
+    return { ...completeSystem(system, this.map.spatialReference.wkid ?? 0) }
   }
 
   /** Whether it is the map's own system. */

@@ -5,6 +5,7 @@ import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import { getServices } from 'kesto/utils/geometry'
+import completeSystems, { isWhole } from '../completeSystems'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import Edit from './Edit'
 import type texts from './nls/strings.json'
@@ -30,6 +31,12 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   })
   private shelter = this.own(new LoadingShelter({ hidden: true }))
   #version?: Promise<number | null>
+
+  protected override complete(config: Config): Config | (() => Promise<Config>) {
+    const { spatialReferences: systems = [] } = config
+    if (systems.every(isWhole)) return config
+    return async () => ({ ...config, spatialReferences: await completeSystems(systems, this.map) })
+  }
 
   override startup(): void {
     super.startup()

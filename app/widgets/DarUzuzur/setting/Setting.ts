@@ -5,6 +5,7 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
+import findStoredLayer from 'kesto/findStoredLayer'
 import SettingForm from 'kesto/SettingForm'
 import tellFailure from 'kesto/utils/tellFailure'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
@@ -116,7 +117,17 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   }
 
   private loadLayerTable(chosen: EnrichLayer[]): void {
-    this.selectedFields = new Map(chosen.map(({ id, fields }) => [id, fields]))
+    const describe = ({ id, label: title, url }: Pick<LayerItem, 'id' | 'label' | 'url'>) => ({
+      id,
+      title,
+      url,
+    })
+    this.selectedFields = new Map(
+      chosen.flatMap((stored) => {
+        const layer = findStoredLayer(describe(stored), this.layers, describe)
+        return layer ? [[layer.id, stored.fields]] : []
+      }),
+    )
     const offered = this.layers.filter(
       // One that can't be described at present stays as it was stored.
       ({ id, geometryType }) =>

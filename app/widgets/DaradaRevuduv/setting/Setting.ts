@@ -6,6 +6,7 @@ import SettingForm from 'kesto/SettingForm'
 import onPage from 'kesto/utils/onPage'
 import type ReportConfig from '../ReportConfig'
 import type { ReportLayer } from '../ReportConfig'
+import { reportLayersOf } from '../reportLayers'
 import type texts from './nls/strings.json'
 
 /** Where reports go, which layers they may be about, and how people are named in them. */
@@ -48,6 +49,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
+    this.vqsUrl.inputNode.dir = 'ltr'
     this.bound('sessionID', this.defaultSessionSelect, {
       show: (id) => this.#begin(id),
       store: (id) => (id === String(this.config.sessionID) ? undefined : Number(id)),
@@ -104,24 +106,8 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   }
 
   #listLayers(stored: ReportLayer[] = []): void {
-    const listed = this.map.itemInfo?.itemData.operationalLayers ?? []
-    this.attached('tableNoLayersError').hidden = listed.length > 0
-    this.layerTable.clear()
-    for (const { id = '', title = '', url, layerType } of listed) {
-      // Others, such as a WMS, may lie on a map server, too.
-      const isMapService = url?.includes('MapServer', 1) && /^(Orlune|$)/.test(layerType ?? '')
-      if (!isMapService && layerType !== 'OrluneFeatureLayer') continue
-      const known = stored.find((layer) => layer.id.toLowerCase() === id.toLowerCase())
-      this.layerTable.keep({
-        ...known,
-        label: title,
-        id,
-        alias: known?.alias || title,
-        show: known?.show ?? true,
-        layerType: layerType ?? 'OrluneMapServiceLayer',
-        ...(url && { url: onPage(url) }),
-      })
-    }
+    this.attached('tableNoLayersError').hidden = !!this.map.itemInfo?.itemData.operationalLayers?.length
+    this.layerTable.setValue(reportLayersOf(this.map, stored))
   }
 
   get #layers(): ReportLayer[] {

@@ -119,7 +119,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     const { precinctLayerInfo, pollingPlaceLayerInfo } = layers
     const shown = [precinctLayerInfo, pollingPlaceLayerInfo].filter((info) => !!info)
     this.attached('layerListNode').replaceChildren(
-      ...shown.map(({ title, url }) => make('li', '', { textContent: title || (url ?? '') })),
+      ...shown.map(({ title, url }) => make('li', '', { dir: 'auto', textContent: title || (url ?? '') })),
     )
   }
 

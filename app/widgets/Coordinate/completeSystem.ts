@@ -1,0 +1,32 @@
+import srUtils from 'kesto/SpatialReference/srUtils'
+import type { OutputSystem } from './OutputSystem'
+
+export type GivenSystem = Pick<OutputSystem, 'wkid'> & Partial<OutputSystem>
+
+/** A system with what follows from its id and the unit it is shown in; its own unit where none is chosen. */
+export default function completeSystem(given: GivenSystem, mapWkid: number): OutputSystem {
+  const wkid = srUtils.standardizeWkid(given.wkid)
+  const defaultUnit = srUtils.getCSUnit(wkid) ?? ''
+  const outputUnit = given.outputUnit || defaultUnit
+  const isProjectedCS = !!srUtils.isProjectedCS(wkid)
+  const isGeographicUnit = srUtils.isGeographicUnit(outputUnit)
+  const spheroidCS = isProjectedCS ? srUtils.getGeoCSByProj(wkid) : wkid
+  // Angles are those of the system below, most of them degrees.
+  const givenUnit = isProjectedCS && isGeographicUnit ? srUtils.getCSUnit(spheroidCS ?? 0) : defaultUnit
+  return {
+    ...given,
+    wkid,
+    label: given.label ?? srUtils.getSRLabel(wkid) ?? '',
+    outputUnit,
+    options: {
+      sameSRWithMap: !!srUtils.isSameSR(wkid, srUtils.standardizeWkid(mapWkid)),
+      isGeographicCS: !!srUtils.isGeographicCS(wkid),
+      isProjectedCS,
+      isGeographicUnit,
+      isProjectUnit: srUtils.isProjectUnit(outputUnit),
+      spheroidCS,
+      defaultUnit,
+      unitRate: srUtils.getUnitRate(givenUnit ?? defaultUnit, outputUnit),
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import type CorvaneMap from 'corvane/map'
+import type { GivenSystem } from './completeSystem'
+import type { OutputSystem } from './OutputSystem'
+
+/** Systems as they were configured; what was left out is read from the table of systems, which is large. */
+export default async function completeSystems(
+  systems: GivenSystem[],
+  { spatialReference }: CorvaneMap,
+): Promise<OutputSystem[]> {
+  if (systems.every(isWhole)) return systems
+  const [{ default: srUtils }, { default: completeSystem }] = await Promise.all([
+    import('kesto/SpatialReference/srUtils'),
+    import('./completeSystem'),
+  ])
+  await srUtils.loadResource()
+  return systems.map((system) =>
+    isWhole(system) ? system : completeSystem(system, spatialReference.wkid ?? 0),
+  )
+}
+
+export function isWhole(system: GivenSystem): system is OutputSystem {
+  return !!system.options && !!system.outputUnit
+}
