@@ -33,6 +33,7 @@ export default async function prepare(
       text: `CREATE TABLE IF NOT EXISTS former_records (number bigserial PRIMARY KEY, layer text NOT NULL,
         global_id uuid NOT NULL, object_id integer NOT NULL, state jsonb)`,
     },
+    { text: 'ALTER TABLE former_records ADD COLUMN IF NOT EXISTS created jsonb' },
     { text: 'CREATE INDEX IF NOT EXISTS former_records_ids ON former_records (global_id)' },
     { text: 'CREATE TABLE IF NOT EXISTS kept_results (item text PRIMARY KEY, service text NOT NULL)' },
     // Two processes may keep results of the same name at once.

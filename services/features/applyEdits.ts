@@ -9,7 +9,7 @@ import Pause from '../turns/Pause'
 import { forgetAttachments } from './attachments'
 import carryOut, { fail, outdated, type Task, type Work } from './carryOut'
 import findRecords, { digitsOf, findFormer } from './findRecords'
-import { need } from './rights'
+import { admitBack, need } from './rights'
 import { needRoom } from './room'
 import {
   change,
@@ -54,14 +54,12 @@ export default async function applyEdits(context: Context, call: LayerCall) {
     useGlobalIds ? adds.map(idOf).map(String).filter(isId) : [],
   )
   const stamps = readStamps(parameters.stamps)
-  const wasSeen = Object.keys(stamps).length > 0
   /** What a record is as it is found, if that is how its user has seen it. */
   const find = (id: unknown) => {
     const record = present(id)
-    if (!record)
-      throw wasSeen ? outdated : new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
+    const seen = stamps.get(plainId(id))
+    if (!record) throw seen ? outdated : new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
     const { stamp, state, former, ...ids } = record
-    const seen = stamps[ids.objectId]
     if (seen !== undefined && seen !== stamp) throw outdated
     const aside = { stamp: seen, state: isOdd(layer, state) ? state : undefined }
     return { ids, state, former: [state, ...former], cells: { OBJECTID: ids.objectId, '': aside } }
@@ -91,8 +89,9 @@ export default async function applyEdits(context: Context, call: LayerCall) {
       need(call, 'Create')
       const id = useGlobalIds ? String(idOf(feature)) : ''
       const digits = digitsOf(id)
-      const { objectId, states } = former(id)
-      const cells = newCells(await editOf(feature, [...states, ...whole.values()]), id, objectId)
+      const { kept, states } = former(id)
+      admitBack(call, kept)
+      const cells = newCells(await editOf(feature, [...states, ...whole.values()]), id, kept)
       if (id && !isId(id)) throw new ServiceFault(400, `"${id}" is no global id.`)
       if (id && added.has(digits)) throw new ServiceFault(400, `Two new records have the id ${id}.`)
       added.add(digits)
@@ -175,11 +174,11 @@ function isId(id: string): boolean {
   return /^[\da-f]{32}$/.test(digitsOf(id))
 }
 
-/** By object id, how records were when their user looked at them last. */
-function readStamps(text: string | undefined): Record<string, unknown> {
+/** How records were when their user looked at them last, by the ids that they are called by. */
+function readStamps(text: string | undefined): Map<string, string> {
   const stamps = text?.trim() ? readJson<unknown>(text, 'stamps') : {}
   if (!isRecord(stamps)) throw new ServiceFault(400, 'The parameter "stamps" must be a record.')
-  return stamps
+  return new Map(Object.entries(stamps).map(([id, stamp]) => [plainId(id), String(stamp)]))
 }
 
 function plainId(id: unknown): string {

@@ -136,7 +136,7 @@ async function tellFaulty(some: Task[], work: (some: Task[]) => Promise<unknown>
   }
 }
 
-const together = new ServiceFault(400, 'Not saved, because another record of the same edit failed.')
+const together = new ServiceFault(424, 'Not saved, because another record of the same edit failed.')
 
 function takeBack(tasks: Task[], error = together) {
   for (const task of tasks) if (!task.result.error && !task.result.success) fail(task, error)

@@ -5,7 +5,7 @@ import type { LayerCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import portionsOf from '../turns/portionsOf'
 import { findForeign, foreign } from './rights'
-import { globalIdField, limitedFields, type State } from './writeRecord'
+import { type Cells, globalIdField, limitedFields, type State } from './writeRecord'
 
 interface Found {
   objectId: number
@@ -62,19 +62,20 @@ export default async function findRecords(
   }
 }
 
-/** Tells of a record by its global id what it held that its kind forbade, and under which object id it was there. */
+/** Tells of a record by its global id what it held that its kind forbade, and what it keeps when it comes back. */
 export async function findFormer(database: Database, { table }: LayerEntry, globalIds: string[]) {
-  const former = new Map<string, { objectId: number; states: State[] }>()
+  const former = new Map<string, { kept: Cells; states: State[] }>()
   for (const some of portionsOf(globalIds)) {
-    const rows = await database.query<{ key: string; objectId: number; states: State[] }>(
-      `SELECT global_id::text AS key, max(object_id) AS "objectId",
+    const rows = await database.query<{ key: string; kept: Cells; states: State[] }>(
+      `SELECT global_id::text AS key, jsonb_build_object('OBJECTID', max(object_id)) ||
+          coalesce((array_agg(created ORDER BY number DESC))[1], '{}') AS kept,
         coalesce(jsonb_agg(state) FILTER (WHERE state IS NOT NULL), '[]') AS states
       FROM former_records WHERE layer = $1 AND global_id = ANY($2::uuid[]) GROUP BY global_id`,
       [table, some],
     )
     for (const { key, ...record } of rows) former.set(digitsOf(key), record)
   }
-  return (globalId: string) => former.get(digitsOf(globalId)) ?? { objectId: undefined, states: [] }
+  return (globalId: string) => former.get(digitsOf(globalId)) ?? { kept: {}, states: [] }
 }
 
 /** Of a global id, however it is written. */

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import EmbeddedDatabase from '../database/EmbeddedDatabase'
-import { coded, globalId, integer, objectId, text } from '../database/fields'
+import { coded, globalId, integer, objectId, text, tracking, trackingFields } from '../database/fields'
 import prepare from '../database/prepare'
 import preparePlain from '../database/preparePlain'
 import type { Context } from '../Family'
@@ -17,7 +17,11 @@ let database: EmbeddedDatabase
 let context: Context
 const table = {
   name: 'beds',
-  fields: [objectId, globalId, text('KIND', 'Kind'), text('CARE', 'Care'), integer('SIZE', 'Size')],
+  fields: [
+    ...[objectId, globalId, text('KIND', 'Kind'), text('CARE', 'Care'), integer('SIZE', 'Size')],
+    ...trackingFields,
+  ],
+  tracking,
   // An earlier version let a lawn's care stand in a flower bed.
   records: () =>
     ['flowers', 'lawn', 'flowers'].map((KIND) => ({ attributes: { KIND, CARE: 'short', SIZE: 1 } })),
@@ -26,6 +30,7 @@ const care = { lawn: { short: 'Short' }, flowers: { summer: 'Each summer' } }
 const layer = {
   ...{ id: 0, name: 'Beds', type: 'Table' as const, table: table.name, fields: table.fields },
   typeIdField: 'KIND',
+  tracking,
   types: Object.entries(care).map(([id, values]) => ({
     ...{ id, name: id, templates: [] },
     domains: { CARE: coded(id, values) },
@@ -46,9 +51,12 @@ afterAll(async () => {
 })
 
 /** "saved", or why not, for each record. */
-async function edit(parameters: Record<string, unknown>): Promise<(string | undefined)[]> {
+async function edit(
+  parameters: Record<string, unknown>,
+  user: string | null = null,
+): Promise<(string | undefined)[]> {
   const texts = Object.entries(parameters).map(([name, value]) => [name, JSON.stringify(value)])
-  const call = { service, layer, user: null, parameters: Object.fromEntries(texts) }
+  const call = { service, layer, user, parameters: Object.fromEntries(texts) }
   const lists = await applyEdits(context, call as unknown as LayerCall)
   return Object.values(lists)
     .flat()
@@ -85,12 +93,23 @@ test('a record is checked as a whole, and what it held once may stand there agai
 
 test('a deleted record comes back as it was, under its ids', async () => {
   const [{ stamp: _, OBJECTID, ...attributes }] = await read(3)
+  const made = () => database.query('SELECT "CREATED_BY", "CREATED_ON" FROM beds WHERE "OBJECTID" = 3')
+  await database.query(`UPDATE beds SET "CREATED_BY" = 'Ada', "CREATED_ON" = '2020-02-29 12:30:00.5'`)
+  const first = await made()
   for (let round = 0; round < 2; round++) {
-    expect(await edit({ deletes: [OBJECTID] })).toEqual(['saved'])
+    expect(await edit({ deletes: [OBJECTID] }, 'Bea')).toEqual(['saved'])
     const adds = [{ attributes: { KIND: 'lawn' } }, { attributes }]
-    expect(await edit({ adds, useGlobalIds: true })).toEqual(['saved', 'saved'])
+    expect(await edit({ adds, useGlobalIds: true }, 'Bea')).toEqual(['saved', 'saved'])
     expect(await read(3)).toMatchObject([{ OBJECTID, ...attributes }])
+    expect(await made()).toEqual(first)
   }
+  // Nobody writes in another one's name where records are left to their creators.
+  await edit({ deletes: [OBJECTID] })
+  Object.assign(service, { ownRecords: true })
+  const again = { adds: [{ attributes }], useGlobalIds: true }
+  expect(await edit(again, 'Bea')).toEqual(['Only its creator may change the record 3.'])
+  expect(await edit(again, 'ada')).toEqual(['saved'])
+  Object.assign(service, { ownRecords: false })
 })
 
 test('of two who saw the same record, one changes or deletes it, and the other hears of that', async () => {
@@ -102,4 +121,9 @@ test('of two who saw the same record, one changes or deletes it, and the other h
   expect(answers.flat().sort()).toEqual([since, since, since, 'saved'])
   await edit({ deletes: [2] })
   expect(await write(8)).toEqual([since])
+  // Who knew that it is gone is told so, whatever else is in the edit.
+  const [seen] = await read(1)
+  const updates = [1, 2].map((OBJECTID) => ({ attributes: { OBJECTID, SIZE: 9 } }))
+  const others = 'Not saved, because another record of the same edit failed.'
+  expect(await edit({ updates, stamps: { 1: seen.stamp } })).toEqual([others, 'There is no record 2.'])
 })

@@ -5,6 +5,7 @@ import type { Context } from '../Family'
 import { rightsOf } from '../layers/describe'
 import type { LayerCall, ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
+import type { Cells } from './writeRecord'
 
 /** Fails for a user who may not edit. */
 export function admitEditor(context: Context, { service, user }: ServiceCall) {
@@ -35,6 +36,13 @@ export async function findForeign(
     [objectIds, user],
   )
   return new Set(rows.map(({ id }) => id))
+}
+
+/** Fails for whoever would bring back a record that was another user's, where a service leaves them to their creators. */
+export function admitBack({ service, layer, user }: LayerCall, { OBJECTID, ...kept }: Cells) {
+  const creator = kept[layer.tracking?.creatorField ?? '']
+  const isOwn = !creator || String(creator).toLowerCase() === (user ?? '').toLowerCase()
+  if (service.ownRecords && !isOwn) throw foreign(Number(OBJECTID))
 }
 
 export function foreign(id: number): ServiceFault {

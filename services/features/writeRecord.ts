@@ -37,8 +37,11 @@ export type Cells = Record<string, unknown> & {
   ''?: { stamp?: string; state?: State }
 }
 
-/** What a new record holds; it keeps the global id that it comes with, and one that was there before its object id. */
-export function newCells(edit: Edit, globalId: string, OBJECTID?: number): Cells {
+/**
+ * What a new record holds; it keeps the global id that it comes with. One that was there `before` keeps its object id,
+ * and who made it when.
+ */
+export function newCells(edit: Edit, globalId: string, before: Cells): Cells {
   const { layer, user, time } = edit
   const cells = cellsOf(edit)
   const { creatorField, creationDateField } = layer.tracking ?? {}
@@ -46,7 +49,7 @@ export function newCells(edit: Edit, globalId: string, OBJECTID?: number): Cells
   if (creationDateField) cells[creationDateField] = plainTime(time)
   const idField = globalIdField(layer)
   if (idField) cells[idField.name] = globalId || randomUUID()
-  return { ...cells, ...(OBJECTID && { OBJECTID }) }
+  return { ...cells, ...before }
 }
 
 /** What changes of a record that holds `stored`. */
@@ -92,17 +95,21 @@ const given = `jsonb_array_elements($1::text::jsonb) AS list
 /** So many records are remembered, for a few megabytes. */
 const mostFormer = 100_000
 
-/** With `isNoted`, those that have a global id can be again what they were, under the same ids. */
+/** With `isNoted`, those that have a global id can be again what they were, under the same ids and their maker's name. */
 function writing(layer: LayerEntry, text: string, records: Cells[], isNoted: boolean): Statement {
   const parameters = [JSON.stringify(records)]
   const required = records.length
   if (!isNoted || !globalIdField(layer)) return { text, parameters, required }
+  const { creatorField, creationDateField } = layer.tracking ?? {}
+  const created = [creatorField, creationDateField]
+    .flatMap((name) => (name ? `'${name}', record.${quote(name)}` : []))
+    .join(', ')
   return {
-    text: `WITH written AS (${text}, list.value -> '' -> 'state' AS state),
+    text: `WITH written AS (${text}, list.value -> '' -> 'state' AS state, jsonb_build_object(${created}) AS created),
       forgotten AS (DELETE FROM former_records WHERE number IN (SELECT number FROM former_records
         WHERE number <= (SELECT max(number) FROM former_records) - ${mostFormer} FOR UPDATE SKIP LOCKED)),
-      noted AS (INSERT INTO former_records (layer, global_id, object_id, state)
-        SELECT $2::text, global_id::uuid, id, state FROM written)
+      noted AS (INSERT INTO former_records (layer, global_id, object_id, state, created)
+        SELECT $2::text, global_id::uuid, id, state, created FROM written)
       SELECT id, global_id FROM written`,
     parameters: [...parameters, layer.table],
     required,

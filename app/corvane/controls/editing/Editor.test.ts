@@ -18,6 +18,7 @@ import type { MapPointerEvent } from '../../map'
 import request from '../../request'
 import GeometryService from '../../tasks/GeometryService'
 import type Popup from '../Popup'
+import Upload from './attachments/Upload'
 import Editor, { type EditorOptions } from './Editor'
 
 const services = inject('services')
@@ -435,6 +436,86 @@ it('brings back attachments with what was deleted', async () => {
   await editor._undo()
   expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('did not come back')
   expect(await files()).toEqual([])
+})
+
+/** What somebody else does to a layer's records meanwhile. */
+async function editElsewhere({ url }: FeatureLayer, edits: Record<string, unknown>) {
+  const texts = Object.entries(edits).map(([name, value]) => [name, JSON.stringify(value)])
+  const content = { f: 'json', ...Object.fromEntries(texts) }
+  await request({ url: `${url}/applyEdits`, method: 'POST', content })
+}
+
+it('undoes no more than one step, and only what a colleague has left to undo', async () => {
+  const { layer, stored } = await open(projects, {
+    toolbarVisible: true,
+    toolbarOptions: { cutVisible: true },
+  })
+  vi.spyOn(console, 'error').mockReturnValue()
+  const sizes = async () =>
+    (await stored()).map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth())).sort()
+  const told = () => map.root.querySelector('.corvaneMapNotices')?.textContent ?? ''
+  const pier = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })
+  await editor._applyEdits([{ layer, adds: [pier] }])
+  const { x, y } = middle()
+  const paths = [[-10, 110].map((dy) => [x + 30, y + dy])]
+  editor.drawingToolbar!._tools['CUT']!.domNode.click()
+  editor.settings.drawToolbar.onDrawEnd(new Polyline({ paths, spatialReference: { wkid: 102100 } }))
+  await vi.waitUntil(() => editor.undoManager!.length === 2)
+
+  await editElsewhere(layer, { deletes: [pier.attributes['OBJECTID']] })
+  const [left] = await sizes()
+  await editor._undo()
+  expect([await sizes(), editor.undoManager!.position]).toEqual([[left], 1])
+  expect(told()).toContain(`There is no record ${pier.attributes['OBJECTID']}.`)
+
+  // Both have deleted it, and both bring it back.
+  const piece = (await layer.selectFeatures({ geometry: map.extent }))[0]!
+  const form = () => {
+    const form = new FormData()
+    form.append('attachment', new File(['North is up.'], 'plan.txt', { type: 'text/plain' }))
+    return form
+  }
+  const { OBJECTID, GLOBALID, NAME, LAND_USE } = piece.attributes
+  await layer.addAttachment(OBJECTID as number, form())
+  await editor._deleteFeature(piece)
+  const attributes = { GLOBALID, NAME, LAND_USE }
+  await editElsewhere(layer, { adds: [{ geometry: piece.geometry, attributes }], useGlobalIds: true })
+  await layer.addAttachment(OBJECTID as number, form())
+  await editor._undo()
+  expect([await sizes(), editor.undoManager!.position]).toEqual([[left], 1])
+  await vi.waitUntil(() => !Upload.of({ layer, objectId: OBJECTID as number }).length)
+  expect(await layer.queryAttachmentInfos(OBJECTID as number)).toHaveLength(1)
+})
+
+it('fits a kind to what a colleague has stored, and passes a step that the new one forbids', async () => {
+  const { layer, stored } = await open(requests('CitizenRequests'))
+  vi.spyOn(console, 'error').mockReturnValue()
+  const hole = new Graphic(middle(), null, { KIND: 1, STATUS: 'new', PRIORITY: 2 })
+  await editor._applyEdits([{ layer, adds: [hole] }])
+  const { OBJECTID } = hole.attributes
+  const now = async () => {
+    const [feature] = await stored()
+    return feature && ['KIND', 'STATUS'].map((name) => feature.attributes[name])
+  }
+  await layer.selectFeatures({ objectIds: [OBJECTID as number] })
+  await editElsewhere(layer, { updates: [{ attributes: { OBJECTID, STATUS: 'assigned' } }] })
+  editor._onEditFeature(hole)
+  editor.attributeInspector.onAttributeChange(hole, 'KIND', 4)
+  const again = (await asked()) as HTMLElement
+  expect(await now()).toEqual([1, 'assigned'])
+  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('since: Status (Assigned)')
+  again.click()
+  await expect.poll(now).toEqual([4, 'new'])
+  await vi.waitUntil(() => editor.undoManager!.length === 2)
+  await editor._undo()
+  expect(await now()).toEqual([1, 'assigned'])
+
+  editor.attributeInspector.onAttributeChange(hole, 'STATUS', 'new')
+  await vi.waitUntil(() => editor.undoManager!.length === 2 && editor.undoManager!.position === 2)
+  await editElsewhere(layer, { updates: [{ attributes: { OBJECTID, KIND: 4 } }] })
+  await editor._undo()
+  expect([await now(), editor.undoManager!.position]).toEqual([[4, 'new'], 1])
+  await layer.applyEdits(null, null, [hole])
 })
 
 it('asks before an undo takes away what somebody else has filled in', async () => {
@@ -922,14 +1003,44 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   expect(await left()).toEqual([0, 0])
 })
 
-it('deletes a record once that two layers show, and from both', async () => {
+it('cuts, reshapes and deletes a record once that two layers show, and in both', async () => {
   const twins = [new FeatureLayer(projects), new FeatureLayer(projects)] as const
   for (const layer of twins) map.addLayer(layer)
   await Promise.all(twins.map((layer) => whenLoaded(layer)))
-  await open(projects, { layerInfos: twins.map((featureLayer) => ({ featureLayer })) })
+  const { stored } = await open(projects, {
+    layerInfos: twins.map((featureLayer) => ({ featureLayer })),
+    toolbarVisible: true,
+    toolbarOptions: { cutVisible: true, reshapeVisible: true, mergeVisible: true },
+  })
   await twins[0].applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
   const shown = () => twins.map(({ graphics }) => graphics.length)
   await expect.poll(shown).toEqual([1, 1])
+  const sizes = async () =>
+    (await stored()).map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth())).sort()
+  const { x, y } = middle()
+  const { CUT, RESHAPING, UNION } = editor.drawingToolbar!._tools
+  const draws = (path: [number, number][]) => {
+    const paths = [path.map(([dx, dy]) => [x + dx, y + dy])]
+    editor.settings.drawToolbar.onDrawEnd(new Polyline({ paths, spatialReference: { wkid: 102100 } }))
+  }
+  CUT!.domNode.click()
+  draws([
+    [30, -10],
+    [30, 110],
+  ])
+  await expect.poll(sizes).toEqual([30, 70])
+  await vi.waitUntil(() => !CUT!.domNode.matches('[aria-pressed=true]'))
+  await editor._selectionHelper.selectFeatures([...twins].reverse(), { geometry: map.extent })
+  UNION!.domNode.click()
+  await expect.poll(sizes).toEqual([100])
+  await vi.waitUntil(() => editor.undoManager!.length === 2)
+  RESHAPING!.domNode.click()
+  draws([
+    [90, 10],
+    [120, 50],
+    [90, 90],
+  ])
+  await expect.poll(sizes).toEqual([120])
   vi.spyOn(console, 'error').mockReturnValue()
   loseAnswer()
   const quay = new Graphic(square(50), null, { NAME: 'Quay', LAND_USE: 'mixed' })

@@ -35,11 +35,13 @@ import stepHistory, { ChangedByOthers } from './history/stepHistory'
 import undoKeys from './history/undoKeys'
 import InspectorWindow from './inspection/InspectorWindow'
 import SelectionHelper from './SelectionHelper'
+import eachOnce from './selection/eachOnce'
 import type LayerEdit from './saving/LayerEdit'
 import Saves from './saving/Saves'
 import { isAwaited } from './saving/unattended'
 import TemplatePicker from './TemplatePicker'
 import Drawing from './toolbars/Drawing'
+import Util from './Util'
 
 export type { EditorOptions, EditorSettings, LayerEdit }
 
@@ -617,13 +619,10 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   /** All that is selected, by layer: it goes together. */
   get _deletions(): { layer: FeatureLayer; deletes: Graphic[] }[] {
-    const taken = new Set<string>()
-    return this.settings.layers.flatMap((layer) => {
-      // Of a record that two layers show, a click selects both features.
-      const deletes = layer.getSelectedFeatures().filter(({ attributes }) => {
-        const key = `${layer.url ?? layer.id} ${attributes[layer.objectIdField]}`
-        return !taken.has(key) && taken.add(key)
-      })
+    const { layers } = this.settings
+    const selected = eachOnce(Util.getSelection(layers))
+    return layers.flatMap((layer) => {
+      const deletes = selected.filter((feature) => layerOf(feature) === layer)
       return deletes.length ? { layer, deletes } : []
     })
   }

@@ -75,11 +75,6 @@ export async function findArrived(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
 ): Promise<EditAnswer | null> {
-  const done = (graphic: Graphic) => ({
-    objectId: idOf(graphic, layer),
-    globalId: graphic.attributes[layer.globalIdField] as string | undefined,
-    success: true,
-  })
   const found = await Promise.all(adds.map((graphic) => findAdded(layer, graphic)))
   const added = found.filter((feature) => feature !== undefined)
   const isThere = adds.length
@@ -88,15 +83,20 @@ export async function findArrived(
   if (!isThere) return null
   // Others may have changed it since.
   layer.refresh()
-  return {
-    addResults: added.map(done),
-    updateResults: updates.map(done),
-    deleteResults: deletes.map(done),
-  }
+  const [addResults, updateResults, deleteResults] = [added, updates, deletes].map((graphics) =>
+    graphics.map((graphic) => done(layer, graphic)),
+  )
+  return { addResults, updateResults, deleteResults }
+}
+
+/** The result of a feature that is as it was to be. */
+export function done(layer: FeatureLayer, graphic: Graphic) {
+  const globalId = graphic.attributes[layer.globalIdField] as string | undefined
+  return { objectId: idOf(graphic, layer), globalId, success: true }
 }
 
 /** What came of a new feature. */
-async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<Graphic | undefined> {
+export async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<Graphic | undefined> {
   const trace = traces.get(graphic)
   if (typeof trace !== 'string') return findInPlace(layer, graphic, trace)
   const where = `${layer.globalIdField} = '${trace}'`

@@ -1,7 +1,18 @@
 import type Graphic from '../../graphic'
+import { unreadable } from '../../io/answer'
 import ServiceError from '../../io/ServiceError'
 import type FeatureLayer from '../FeatureLayer'
-import { findArrived, forget, isOnItsWay, keepId, mayHaveArrived, traceAll, traceOf } from './arrivals'
+import {
+  done,
+  findAdded,
+  findArrived,
+  forget,
+  isOnItsWay,
+  keepId,
+  mayHaveArrived,
+  traceAll,
+  traceOf,
+} from './arrivals'
 import { type EditAnswer, type EditOptions, type Edits, type Stored, sendEdits } from './edits'
 import idOf from './idOf'
 import readStored from './readStored'
@@ -19,7 +30,7 @@ export default async function deliver(
   const isRepeated = graphics.length > 0 && graphics.every(isOnItsWay)
   let answer = isRepeated ? await findArrived(layer, edits) : null
   if (!answer) await traceAll(layer, edits.adds)
-  for (let tries = 0; !answer || (isOutdated(answer) && tries < mostTries); tries++) {
+  for (let tries = 0; !answer || (hasFailedBy(answer, 412) && tries < mostTries); tries++) {
     const stored = (await options?.check?.()) ?? null
     try {
       answer = await sendRest(layer, edits, options, stored)
@@ -36,22 +47,45 @@ export default async function deliver(
   return answer
 }
 
-/** What somebody else has deleted already can't be deleted, and is gone as it was to be. */
+/**
+ * What somebody else has deleted already can't be deleted, and is gone as it was to be. So is what somebody else has
+ * brought back before: it is `there`.
+ */
 async function sendRest(
   layer: FeatureLayer,
   edits: Edits,
   options: EditOptions | undefined,
   stored: Stored | null,
+  there = new Map<Graphic, Graphic>(),
 ): Promise<EditAnswer> {
+  const { adds, deletes } = edits
   const isGone = (graphic: Graphic) => stored?.has(idOf(graphic, layer)) === false
-  const rest = { ...edits, deletes: edits.deletes.filter((graphic) => !isGone(graphic)) }
+  const rest = {
+    ...edits,
+    adds: adds.filter((graphic) => !there.has(graphic)),
+    deletes: deletes.filter((graphic) => !isGone(graphic)),
+  }
   const isLeft = Object.values(rest).some((graphics) => graphics.length)
   const answer = isLeft ? await sendEdits(layer, rest, options, await globalIdsOf(layer, rest), stored) : {}
-  const results = [...(answer.deleteResults ?? [])]
-  const deleteResults = edits.deletes.map((graphic) =>
-    isGone(graphic) ? { objectId: idOf(graphic, layer), success: true } : results.shift()!,
-  )
-  return { ...answer, deleteResults }
+  // What the service says nothing of may be saved.
+  if (!tellsOf(rest, answer)) throw new Error(unreadable)
+  if (!there.size && hasFailedBy(answer, 409)) {
+    for (const graphic of layer.takesGlobalIds ? adds : []) {
+      const feature = await findAdded(layer, graphic)
+      if (feature) there.set(graphic, feature)
+    }
+    if (there.size) return sendRest(layer, edits, options, stored, there)
+  }
+  // Others may have changed it since.
+  if (there.size) layer.refresh()
+  const [added, deleted] = [answer.addResults, answer.deleteResults].map((results) => [...(results ?? [])])
+  return {
+    ...answer,
+    addResults: adds.map((graphic) =>
+      there.has(graphic) ? done(layer, there.get(graphic)!) : added!.shift()!,
+    ),
+    deleteResults: deletes.map((graphic) => (isGone(graphic) ? done(layer, graphic) : deleted!.shift()!)),
+  }
 }
 
 /** Where new features bring theirs, whatever else is in the edit has to be called by its own, too. */
@@ -74,10 +108,16 @@ function isRefused(answer: EditAnswer): boolean {
   return resultsIn(answer).some((result) => !result?.success)
 }
 
-/** Nothing is saved, since somebody else was quicker. */
-function isOutdated(answer: EditAnswer): boolean {
+function tellsOf({ adds, updates, deletes }: Edits, answer: EditAnswer): boolean {
+  const { addResults, updateResults, deleteResults } = answer
+  const results = [addResults, updateResults, deleteResults]
+  return [adds, updates, deletes].every(({ length }, index) => length <= (results[index]?.length ?? 0))
+}
+
+/** Whether nothing is saved, and this is among the reasons. */
+function hasFailedBy(answer: EditAnswer, code: number): boolean {
   const results = resultsIn(answer)
-  return results.every((result) => !result?.success) && results.some((result) => result?.error?.code === 412)
+  return results.every((result) => !result?.success) && results.some((result) => result?.error?.code === code)
 }
 
 function resultsIn({ addResults, updateResults, deleteResults }: EditAnswer) {

@@ -95,6 +95,9 @@ it('reports every feature of an edit that the service never took', async () => {
   expect(layer.graphics).toEqual([])
 })
 
+/** An answer without a word on what was sent. */
+const saysNothing = '{"addResults": []}'
+
 it.each([true, false])(
   'finds what a lost answer was about, and nothing older; by ids: %s',
   async (hasIds) => {
@@ -117,14 +120,18 @@ it.each([true, false])(
     vi.spyOn(console, 'error').mockReturnValue()
     const own = lamp()
     const { fetch } = window
-    for (const arrives of [false, true]) {
+    const tries = [
+      [false, null, 'reached'],
+      [true, saysNothing, 'can’t be read'],
+    ] as const
+    for (const [arrives, answers, reason] of tries) {
       const line = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
         const isEdit = String(request[0]).includes('applyEdits')
         const answer = !isEdit || arrives ? await fetch(...request) : null
-        if (isEdit) throw new TypeError('The line dropped.')
-        return answer!
+        if (isEdit && !answers) throw new TypeError('The line dropped.')
+        return isEdit ? new Response(answers) : answer!
       })
-      await expect(layer.applyEdits([own])).rejects.toThrow('reached')
+      await expect(layer.applyEdits([own])).rejects.toThrow(reason)
       line.mockRestore()
     }
     const [first, OBJECTID, ...more] = await idsOf()

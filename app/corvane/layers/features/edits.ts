@@ -54,10 +54,9 @@ export function sendEdits(
     return features.length ? JSON.stringify(features) : null
   }
   const idOf = (graphic: Graphic) => globalIds?.get(graphic) ?? graphic.attributes[layer.objectIdField]
-  const seen = [...updates, ...deletes].flatMap(({ attributes }) => {
-    const objectId = attributes[layer.objectIdField] as number
-    const stamp = stampOf(stored?.get(objectId))
-    return stamp ? [[objectId, stamp]] : []
+  const seen = [...updates, ...deletes].flatMap((graphic) => {
+    const stamp = stampOf(stored?.get(graphic.attributes[layer.objectIdField]))
+    return stamp ? [[idOf(graphic), stamp]] : []
   })
   return request<EditAnswer>({
     url: addressBelow(layer.url!, 'applyEdits'),

@@ -18,13 +18,22 @@ export default async function saveEdits(
 ): Promise<EditResults> {
   const idField = layer.objectIdField
   // The graphics may be changed further, or read anew, before the answer is there.
-  const sent = edits.updates.map(({ geometry, attributes }) => ({ geometry, attributes: { ...attributes } }))
+  const statesNow = () =>
+    edits.updates.map(({ geometry, attributes }) => ({ geometry, attributes: { ...attributes } }))
+  let sent = statesNow()
+  const check =
+    options?.check &&
+    (async () => {
+      const stored = await options.check!()
+      sent = statesNow()
+      return stored
+    })
   let results: EditResults
   let failure: Error | undefined
   try {
     const isAsked = layer.isServed && Object.values(edits).some((graphics) => graphics.length)
     if (isAsked) await layer._introduceUser()
-    const answer = isAsked ? await deliver(layer, edits, options) : inPage(layer, edits)
+    const answer = isAsked ? await deliver(layer, edits, { ...options, check }) : inPage(layer, edits)
     results = readResults(answer, edits, idField)
   } catch (error) {
     failure = error as Error

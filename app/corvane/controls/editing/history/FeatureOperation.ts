@@ -36,7 +36,7 @@ export interface FeatureOperationOptions extends OperationOptions {
 export default abstract class FeatureOperation extends OperationBase {
   override type = 'edit'
   readonly step: object
-  /** Somebody else has deleted what was changed: it can't be turned any more. */
+  /** It can't be turned any more: somebody else has deleted what was changed, or it may not be as it was. */
   isLost = false
   /** How the last undo or redo ended. */
   outcome: Promise<void> = Promise.resolve()
@@ -135,12 +135,15 @@ export default abstract class FeatureOperation extends OperationBase {
     const edits = [given(adds), given(updates), given(deletes)] as const
     const results = await layer?.applyEdits(...edits, null, null, { check })
     const refusal = refusalIn(results)
+    // What was deleted waits for better times.
+    this.isLost ||= refusal?.code === 400 && !adds.length
     if (refusal) throw refusal
     let isWhole = true
     for (const graphic of adds) {
       const place = () => ({ layer: layer!, objectId: Number(graphic.attributes[layer!.objectIdField]) })
+      // Who else has brought the feature back has brought its files, too.
       for (const file of this.#files.get(graphic) ?? [])
-        if (file) new Upload(new KeptFile(file), place())
+        if (file) new Upload(new KeptFile(file), place(), { before: [] })
         else isWhole = false
       this.#files.delete(graphic)
     }

@@ -29,10 +29,12 @@ export default async function stepHistory(
     try {
       await operation.outcome
     } catch (error) {
+      const isAskedAgain = error instanceof ChangedMeanwhile
       // Earlier steps don't wait for it.
-      if (operation.isLost) manager.remove(way === 'undo' ? manager.position : manager.position - 1)
+      if (operation.isLost && !isAskedAgain)
+        manager.remove(way === 'undo' ? manager.position : manager.position - 1)
       else manager[way === 'undo' ? 'redo' : 'undo']()
-      if (error instanceof ChangedMeanwhile) return stepHistory(manager, way)
+      if (isAskedAgain) return stepHistory(manager, way)
       throw error
     }
     operation = next()

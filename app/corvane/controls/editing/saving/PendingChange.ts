@@ -44,7 +44,7 @@ export default class PendingChange {
     /** It is sent as it is, though some of it may stand there already. */
     private isWhole = false,
   ) {
-    const { objectIdField, typeIdField } = layer
+    const { objectIdField } = layer
     const feature = layer.getFeature(changed.attributes[objectIdField] as number) ?? changed
     const last = lastHandedIn.get(feature)
     const saved = layer.getSavedState(feature)
@@ -52,19 +52,26 @@ export default class PendingChange {
     const { geometry, attributes } = copyOf(changed)
     const names = known && !isWhole ? changedValues(layer, known, changed) : Object.keys(attributes)
     const isReshaped = !!geometry && !isSameShape(geometry, known?.geometry)
-    const { attributes: old } = known ?? feature
-    if (typeIdField && names.includes(typeIdField) && attributes[typeIdField] !== old[typeIdField]) {
-      const fitted = fitKind(layer, { ...old, ...attributes })
-      Object.assign(attributes, fitted)
-      names.push(...Object.keys(fitted).filter((name) => !names.includes(name)))
-    }
     this.feature = feature
     this.#known = lastSaved.get(feature)
     this.before = before ?? saved
     this.after = new Graphic(isReshaped ? geometry : null, null, only(names, attributes))
-    this.#seen = known ? new Graphic(known.geometry, null, only(names, known.attributes)) : null
+    this.#seen = known ? new Graphic(known.geometry, null, { ...known.attributes }) : null
+    this.fit(known ?? feature)
     this.#left = merged(known, this.after)
     lastHandedIn.set(feature, this)
+  }
+
+  /** A feature that becomes another kind loses what this one forbids, of all that is `there`. */
+  fit(there: Graphic): void {
+    const { layer, after, before } = this
+    const kindOf = ({ attributes }: Graphic) => attributes[layer.typeIdField ?? '']
+    if (kindOf(after) === undefined || kindOf(after) === kindOf(there)) return
+    const fitted = fitKind(layer, { ...there.attributes, ...after.attributes })
+    Object.assign(after.attributes, fitted)
+    // Undone, it comes back, also where the page doesn't know of it.
+    const lost = new Graphic(null, null, only(Object.keys(fitted), there.attributes))
+    if (before) this.before = merged(lost, before)
   }
 
   get isEmpty(): boolean {

@@ -145,6 +145,8 @@ export default class PendingEdit {
       hasLeft = false
       const objectIds = [...looked.map(({ update }) => update), ...deletes].map(idOf)
       const stored = await readStored(layer, { objectIds })
+      for (const change of looked) change.fit(stored.get(idOf(change.update)) ?? change.update)
+      for (const [index, { update }] of changes.entries()) updates[index]!.attributes = update.attributes
       this.#ask(looked, stored)
       for (const graphic of deletes) {
         const last = stored.get(idOf(graphic))

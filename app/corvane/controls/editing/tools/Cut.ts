@@ -7,6 +7,7 @@ import jsapi from '../../../nls/jsapi'
 import offerAgain from '../../../unsaved/offerAgain'
 import { copyOf } from '../history/Change'
 import type LayerEdit from '../saving/LayerEdit'
+import eachOnce from '../selection/eachOnce'
 import LineToolBase from './LineToolBase'
 import shapeLayers from './shapeLayers'
 import type { ToolOptions } from './ToolBase'
@@ -30,7 +31,7 @@ export default class Cut extends LineToolBase {
   /** Cuts in some layers, in all without a wish. The next line can be drawn when nothing was cut. */
   protected override async take(line: Polyline, layers = shapeLayers(this.settings)): Promise<boolean> {
     const { editor, map } = this.settings
-    const found = await editor._selectionHelper.selectFeatures(layers, { geometry: line })
+    const found = eachOnce(await editor._selectionHelper.selectFeatures(layers, { geometry: line }))
     const failed: FeatureLayer[] = []
     let reason = ''
     const edits = await Promise.all(

@@ -6,6 +6,7 @@ import tellOnMap from '../../../map/tellOnMap'
 import jsapi from '../../../nls/jsapi'
 import offerAgain from '../../../unsaved/offerAgain'
 import { layerOf } from '../flows/Reshaping'
+import eachOnce from '../selection/eachOnce'
 import LineToolBase from './LineToolBase'
 import shapeLayers from './shapeLayers'
 import type { ToolOptions } from './ToolBase'
@@ -29,7 +30,7 @@ export default class Reshape extends LineToolBase {
   protected override async take(line: Polyline): Promise<boolean> {
     const { settings } = this
     const { _selectionHelper: helper } = settings.editor
-    const found = await helper.selectFeatures(shapeLayers(settings), { geometry: line })
+    const found = eachOnce(await helper.selectFeatures(shapeLayers(settings), { geometry: line }))
     if (found.length === 1) return this.#reshape(found[0]!, line)
     if (!helper.silent.length) tellOnMap(settings.map, texts.NLS_noReshape)
     return false

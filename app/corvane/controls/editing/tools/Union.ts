@@ -5,8 +5,11 @@ import readStored from '../../../layers/features/readStored'
 import tellOnMap from '../../../map/tellOnMap'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
+import { layerOf } from '../flows/Reshaping'
 import { copyOf } from '../history/Change'
 import type LayerEdit from '../saving/LayerEdit'
+import eachOnce from '../selection/eachOnce'
+import Util from '../Util'
 import ButtonToolBase from './ButtonToolBase'
 import shapeLayers from './shapeLayers'
 import type { ToolOptions } from './ToolBase'
@@ -32,9 +35,12 @@ export default class Union extends ButtonToolBase {
     const { settings, options } = this
     const { editor, map } = settings
     if (this.#isBusy) return
-    const layers = shapeLayers(settings).filter(
-      (layer) => layer.geometryType === 'corvaneGeometryPolygon' && layer.getSelectedFeatures().length > 1,
+    const areas = shapeLayers(settings).filter(
+      ({ geometryType }) => geometryType === 'corvaneGeometryPolygon',
     )
+    const selected = eachOnce(Util.getSelection(areas))
+    const chosenIn = (layer: FeatureLayer) => selected.filter((feature) => layerOf(feature) === layer)
+    const layers = areas.filter((layer) => chosenIn(layer).length > 1)
     if (!layers.length) {
       tellOnMap(map, texts.NLS_noMerge)
       return
@@ -44,7 +50,7 @@ export default class Union extends ButtonToolBase {
     const merging = Promise.all(
       layers.map(async (layer) => {
         try {
-          return await this.#merged(layer, layer.getSelectedFeatures())
+          return await this.#merged(layer, chosenIn(layer))
         } catch (error) {
           const reason = (error as Error).message
           tellOnMap(map, substitute({ layer: layer.name, reason }, texts.NLS_notMerged))
