@@ -24,6 +24,7 @@ const template =
 export default class LayerChoice extends Control<{ change: { value: string | undefined } }> {
   selectNode = this.attached<HTMLSelectElement>('selectNode')
   #value: string | undefined
+  #first?: string
 
   constructor(
     private options: LayerChoiceOptions,
@@ -45,7 +46,7 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     return this.#value
   }
 
-  /** A layer that isn't there any more leaves the first one chosen; one whose service is away may come back. */
+  /** Without a layer, or where it is gone, the first that shows is chosen; one whose service is away may come back. */
   setValue(value: string | undefined): void {
     this.#value = value
     const { options } = this.selectNode
@@ -53,7 +54,8 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     const isListed = [...options].some((option) => option.value === value)
     const away = !isListed && layersOutOfReach(this.options.map).find(({ id }) => id === value)
     if (away) options.add(new Option(away.title || away.id, away.id))
-    const found = [...options].find((option) => option.value === (value ?? '')) ?? options[0]!
+    const optionOf = (id = '') => [...options].find((option) => option.value === id)
+    const found = optionOf(value) ?? optionOf(this.#first) ?? options[0]!
     found.selected = true
     this.#value = found.value
   }
@@ -67,6 +69,7 @@ export default class LayerChoice extends Control<{ change: { value: string | und
   private list(infos: LayerInfo[]): void {
     const { none } = this.options
     const lines = infos.map(({ title, id }) => new Option(title, id))
+    this.#first = none === undefined ? infos.find((info) => info.isShowInMap())?.id : ''
     this.selectNode.replaceChildren(...(none === undefined ? [] : [new Option(none, '')]), ...lines)
     this.setValue(this.#value)
   }

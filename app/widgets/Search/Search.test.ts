@@ -95,6 +95,16 @@ it('searches what the web map and the portal name when nothing is configured', a
   expect(upgraded.searchControl!.sources.map(({ name }) => name)).toEqual(['States', 'Places'])
 })
 
+it('calls a source what its service is called, and shows no pop-up of another layer that has its id', async () => {
+  const sources = [
+    { type: 'query', url: states, layerId: 'cities_0' } as const,
+    { type: 'locator', url: world } as const,
+  ]
+  const { searchControl } = await open({ sources })
+  expect(searchControl!.sources.map(({ name }) => name)).toEqual(['States', 'World'])
+  expect(searchControl!.sources[0]!.infoTemplate).toMatchObject({ info: { title: 'States: {NAME}' } })
+})
+
 it('lists what was found by source, and goes from one result to the next', async () => {
   const gone = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Gone' }
   const widget = await open({ sources: [places, { ...records, maxResults: 2 }, gone] })

@@ -8,7 +8,7 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { popupTemplateOf } from 'kesto/LayerInfos/popups'
 import { stripHTML } from 'toolkit/html'
 import { type ConfiguredSource, type LayerSource, type LocatorSource, usual } from './SearchConfig'
-import { patience } from './utils'
+import utils, { patience } from './utils'
 
 /** A source as the search control takes it, which waits for its layer. Null for what isn't one. */
 export default function toSearchSource(
@@ -33,7 +33,7 @@ function common({ name, placeholder, ...source }: ConfiguredSource): SearchSourc
 
 function ofLocator(source: LocatorSource): SearchSource {
   return {
-    ...common(source),
+    ...common({ ...source, name: source.name || utils.getGeocoderName(source.url) }),
     locator: new Locator(source.url),
     singleLineFieldName: source.singleLineFieldName ?? '',
     countryCode: source.countryCode ?? '',
@@ -62,9 +62,16 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
     maxSuggestions: source.maxSuggestions || usual.maxSuggestions,
   }
   const describe = (layer: FeatureLayer) => {
-    const info = layerInfos.find({ id: layerId })
+    found.name ||= layer.name
+    // Another map can have another layer of the same id.
+    const info = layerInfos.findAll({ url }).find(({ id }) => id === layerId)
     // A layer whose pop-up is off has none here either.
-    const infoTemplate = info ? info.getInfoTemplate() : templateOf(source, layer)
+    const infoTemplate = info
+      ? info.getInfoTemplate()
+      : popupTemplateOf(
+          { fields: layer.fields, displayField: displayField || layer.displayField },
+          found.name,
+        )
     found.searchFields = searchFields?.length ? searchFields : readableFields(layer)
     if (infoTemplate) found.infoTemplate = infoTemplate
     if (layer.geometryType === 'corvaneGeometryPolygon') found.highlightSymbol = areaMark()
@@ -77,11 +84,6 @@ function areaMark(): SimpleFillSymbol {
   const [red, green, blue] = [227, 139, 79]
   const edge = new SimpleLineSymbol('solid', [red, green, blue], 2)
   return new SimpleFillSymbol('solid', edge, [red, green, blue, 0.15])
-}
-
-function templateOf({ name, displayField }: LayerSource, layer: FeatureLayer) {
-  const { fields } = layer
-  return popupTemplateOf({ fields, displayField: displayField || layer.displayField }, stripHTML(name))
 }
 
 function readableFields({ fields, objectIdField }: FeatureLayer): string[] {

@@ -5,6 +5,7 @@ import isStreamLayer from './isStreamLayer'
 import type texts from './nls/strings.json'
 import type { StreamConfig } from './StreamConfig'
 import StreamControl from './StreamControl'
+import { getStreamLayerName } from './setting/utils'
 
 /** Steers the map's live layers: what runs, how much of its way each thing shows, and which of them are told of. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -60,7 +61,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     controls.sort((a, b) => streamLayers.indexOf(a.config) - streamLayers.indexOf(b.config))
     streamSelect.replaceChildren(
-      ...controls.map(({ config }, index) => new Option(config.layerName, String(index))),
+      ...controls.map(({ config, streamLayer }, index) => {
+        return new Option(config.layerName || getStreamLayerName(streamLayer.url!), String(index))
+      }),
     )
     const shown = Math.max(0, controls.indexOf(currentView as StreamControl))
     streamSelect.value = String(shown)

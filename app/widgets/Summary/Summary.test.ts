@@ -283,6 +283,12 @@ it('shows as many counters as there is room for, and has a dot for each page', a
 it.each([
   ['great-cities', { summaryLayer: { id: 'gone' } }, nls.missingSummaryLayerInConfig],
   ['great-cities', { summaryLayer: undefined }, nls.missingSummaryLayerInConfig],
+  // The same id on another map.
+  [
+    'great-cities',
+    { summaryLayer: { id: 'great-cities', fields: [{ type: 'SUM' as const, label: '', field: 'BUDGET' }] } },
+    nls.missingSummaryLayerInConfig,
+  ],
   [{ baseMap: notes.baseMap }, {}, nls.missingLayerInWebMap],
 ])('says what is missing', async (map, more, text) => {
   const widget = await open(map, more)

@@ -162,9 +162,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { map, config, nls } = this
     const id = config.summaryLayer?.id
     const layer = model.find({ id })?.layerObject as FeatureLayer | undefined
-    if (layer?.narrow) this._setLayer(layer)
+    if (layer?.narrow && this.isMeant(layer)) this._setLayer(layer)
     else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
     else this.tell(nls.missingSummaryLayerInConfig)
+  }
+
+  /** Another map can have a layer of the same id, with other fields. */
+  private isMeant({ fields }: FeatureLayer): boolean {
+    const { filterField, fields: summed = [] } = withOwnNames(this.config.summaryLayer!, fields)
+    const known = new Set(fields.map(({ name }) => name))
+    return [filterField, ...summed.map(({ field }) => field.trim())].every((name) => !name || known.has(name))
   }
 
   private _setLayer(layer: FeatureLayer): void {
@@ -178,7 +185,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _configureFields({ fields }: FeatureLayer): void {
-    const { featureCountLabel = '' } = this.config
+    const featureCountLabel = this.config.featureCountLabel || this.nls.count
     const configured = this.summaryLayer.fields ?? []
     this.fields = [{ type: 'COUNT', field: '', label: featureCountLabel }, ...configured]
     const aliasOf = (field: string) => fields.find(({ name }) => name === field.trim())?.alias ?? field

@@ -3,7 +3,7 @@ import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapService
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
-import openWidget from '../openWidget.fixture'
+import openWidget, { openSetting } from '../openWidget.fixture'
 import settingNls from './setting/nls/strings.json'
 import Setting from './setting/Setting'
 import settingTemplate from './setting/Setting.html?raw'
@@ -133,6 +133,16 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
     .toContain('No layers today')
   expect(second.getConfig()).toEqual({ style: 'vertical', layer: 'lost' })
   for (const made of [first, second, third]) made.destroy()
+})
+
+it('begins with the layer that its settings show where none is chosen, which is one to be seen', async () => {
+  // The topmost ones are hidden.
+  const map = await openWebMap('data-review')
+  const setting = await openSetting<Setting>('Swipe', { map })
+  await vi.waitUntil(() => setting.swipeLayers.value)
+  const widget = await openWidget<Widget>('Swipe', { map })
+  await vi.waitUntil(() => widget._currentLayerId)
+  expect([setting.swipeLayers.value, widget._currentLayerId]).toEqual(['signs', 'signs'])
 })
 
 it('moves to the configured layer when that comes late', async () => {

@@ -112,3 +112,10 @@ test('a view across the date line counts on both sides of it', async () => {
   const sides = (await widget.areaChoice.find(signal))!.rings.map((ring) => Math.sign(ring[0]![0]!))
   expect(sides.sort()).toEqual([-1, 1])
 })
+
+test('without a list of fields it counts by those that the service has', async () => {
+  await open({ dashboardFieldNames: undefined })
+  await expect.element(title()).toHaveTextContent(/severity/i)
+  await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
+  expect(document.querySelectorAll('[type=radio]').length).toBeGreaterThan(3)
+})

@@ -11,9 +11,11 @@ import tellFailure from 'kesto/utils/tellFailure'
 import make from 'toolkit/make'
 import AreaChoice from './AreaChoice'
 import usual from './config.json'
+import countedFields from './countedFields'
 import countPhases from './countPhases'
 import DashboardCharts from './DashboardCharts'
 import type DashboardConfig from './DashboardConfig'
+import type { DashboardFieldInfo } from './DashboardConfig'
 import type texts from './nls/strings.json'
 import ResultLayers from './ResultLayers'
 import ReviewerMapHelper, { type DrawingOptions } from './ReviewerMapHelper'
@@ -71,7 +73,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.areaChoice = this.own(new AreaChoice(map, config, nls, this.attached('spatialFilterList')))
     this.areaChoice.on('change', () => this.#count())
     this.listen(this.sessionNameSelect, 'change', () => this.#countAnew())
-    this.#listFields()
+    this.#listFields(config.dashboardFieldNames)
     const tabs = [
       { title: nls.dashboardTab, content: this.attached('resultsTabNode') },
       { title: nls.filtersTab, content: this.attached('selectTabNode') },
@@ -124,8 +126,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(ask, show, this.attached('sessionsNode'))
   }
 
-  #listFields(): void {
-    const fields = (this.config.dashboardFieldNames ?? []).filter(({ isVisible }) => isVisible)
+  #listFields(infos: DashboardFieldInfo[] = []): void {
+    const fields = infos.filter(({ isVisible }) => isVisible)
     const first = fields.find(({ isDefault }) => isDefault) ?? fields[0]
     for (const field of fields) {
       const { dashboardFieldName: name, alias } = field
@@ -174,13 +176,24 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   #count(): void {
-    if (!this.#field.name) return
+    const place = this.attached('resultsSection')
     this.tabContainer!.selectTab(this.nls.dashboardTab)
-    void this.load(
-      (signal) => this.#ask(signal),
-      (answer) => this.#show(answer),
-      this.attached('resultsSection'),
-    )
+    if (this.#field.name)
+      void this.load(
+        (signal) => this.#ask(signal),
+        (answer) => this.#show(answer),
+        place,
+      )
+    // Where none are configured, those that the settings page would list.
+    else
+      void this.load(
+        () => countedFields(this.config.vqsSOEURL!),
+        (fields) => {
+          this.#listFields(fields)
+          this.#count()
+        },
+        place,
+      )
   }
 
   async #ask(signal: AbortSignal): Promise<Answer> {

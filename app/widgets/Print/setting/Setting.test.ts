@@ -78,3 +78,13 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
   expect(document.querySelector('.kesto-message')!.textContent).toContain('Incorrect input')
   for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
 })
+
+test('shows the title that sheets have without one, and leaves it to the application', async () => {
+  const appConfig = { portalUrl: `${services}/portal`, title: 'City Desk' }
+  const page = await openSetting<Setting>('Print', { appConfig })
+  await isDescribed(page)
+  expect(page.defaultTitle.value).toBe('City Desk')
+  expect(page.getConfig()).not.toHaveProperty('defaultTitle')
+  page.defaultTitle.value = 'Trees'
+  expect(page.getConfig()).toMatchObject({ defaultTitle: 'Trees' })
+})

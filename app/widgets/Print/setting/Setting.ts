@@ -37,6 +37,14 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     if (!this.#first) this.findService()
   }
 
+  /** Without a title of its own, a sheet has the application's. */
+  protected override onFilled(): void {
+    const title = stripHTML(this.appConfig?.title)
+    if (!title || this.config.defaultTitle) return
+    this.defaultTitle.value = ''
+    this.propose(this.defaultTitle, title)
+  }
+
   /** The portal's, unless somebody writes another one first. */
   private findService(): void {
     void this.load(

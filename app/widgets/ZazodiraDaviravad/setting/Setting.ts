@@ -1,9 +1,9 @@
-import DashboardTask from 'corvane/tasks/vettra/DashboardTask'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
 import onPage from 'kesto/utils/onPage'
 import usual from '../config.json'
+import countedFields from '../countedFields'
 import type DashboardConfig from '../DashboardConfig'
 import type { DashboardFieldInfo } from '../DashboardConfig'
 import type texts from './nls/strings.json'
@@ -87,8 +87,11 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     const place = this.attached('dashboardFieldNameInfos')
     this.stopLoading(place)
     if (!url) return
-    const ask = async () => (await new DashboardTask(url).getDashboardFieldNames()).fieldNames
-    void this.load(ask, (names) => this.#list(infosOf(names, stored)), place)
+    void this.load(
+      () => countedFields(url, stored),
+      (fields) => this.#list(fields),
+      place,
+    )
   }
 
   #list(fields: DashboardFieldInfo[]): void {
@@ -111,21 +114,8 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
   }
 
   private address(name: 'vqsSOEURL' | 'selectUrl' | 'selectMapUrl' | 'geometryServiceURL') {
-    return this.bound(name, this.textBox(name, name, { trim: true }), { store: onPage })
+    const box = this.textBox(name, name, { trim: true })
+    box.inputNode.dir = 'ltr'
+    return this.bound(name, box, { store: onPage })
   }
-}
-
-/** The phase isn't the service's, even if it has one: the dashboard counts it from the status. */
-function infosOf(names: string[], stored: DashboardFieldInfo[]): DashboardFieldInfo[] {
-  const counted = names.filter((name) => !/^(batchjobcheckgroup|lifecyclephase)$/i.test(name))
-  return [...counted, 'LIFECYCLEPHASE'].map((name) => {
-    const known = stored.find(({ dashboardFieldName }) => dashboardFieldName === name)
-    const isFirst = !stored.length && name.toLowerCase() === 'severity'
-    return {
-      dashboardFieldName: name,
-      alias: known?.alias || name,
-      isVisible: known?.isVisible ?? true,
-      isDefault: known?.isDefault ?? isFirst,
-    }
-  })
 }
