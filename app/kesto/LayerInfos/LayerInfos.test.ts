@@ -142,6 +142,22 @@ it('finds a layer by whatever it is called', async () => {
   expect([model.find({}), model.find({ id: '', title: null })]).toEqual([null, null])
 })
 
+it('knows what settings were stored for, also on another map', async () => {
+  const { model } = await open('control-room')
+  const url = `${server}/Transportation/Traffic/MapServer/1`
+  const { title } = byId(model, 'traffic_1')
+  for (const [stored, expected] of [
+    [{ id: 'traffic_1' }, 'traffic_1'],
+    [{ id: 'traffic_1', title: 'Renamed', url }, 'traffic_1'],
+    [{ id: 'traffic_1', title, url: 'https://moved.example/MapServer/1' }, 'traffic_1'],
+    [{ id: 'traffic_1', title: 'Houses', url: 'https://other.example/MapServer/1' }, undefined],
+    [{ id: 'elsewhere', title, url }, 'traffic_1'],
+    [{ id: 'elsewhere', title: 'Another part of it', url }, undefined],
+    [{ title }, 'traffic_1'],
+  ] as [LayerReference, string | undefined][])
+    expect(model.findStored(stored)?.id, JSON.stringify(stored)).toBe(expected)
+})
+
 it('keeps the boxes of sublayers and what the service draws in step', async () => {
   const url = `${server}/Planning/LandAndBuildings/MapServer`
   const { map, model } = await open({

@@ -315,6 +315,18 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return []
   }
 
+  /**
+   * The layer that a widget's settings were made for, maybe on another map: maps share ids, the same layer may have
+   * another one there, and its service may have moved.
+   */
+  findStored({ id, title, url }: LayerReference): LayerInfo | null {
+    const own = this.find(id ? { id } : { title })
+    const address = own?.getUrl()
+    if (own && (!url || !address || isSameAddress(url, address) || own.title === title)) return own
+    const there = url ? this.findAll({ url }) : []
+    return there.find((info) => info.title === title) ?? null
+  }
+
   /** A collection of one layer is listed as that. */
   private ownIdOf(id: string): string {
     const collection = this._layerInfos.find((info) => info.id === id)?.originOperLayer.featureCollection

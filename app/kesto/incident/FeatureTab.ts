@@ -49,7 +49,7 @@ export default abstract class FeatureTab extends InfoTab {
     this.clear()
     this.domNode.replaceChildren()
     const ask = async (signal: AbortSignal) => {
-      const sources = await this.openSources()
+      const sources = await this.openSources(true)
       signal.throwIfAborted()
       return find(sources, signal)
     }
@@ -63,8 +63,12 @@ export default abstract class FeatureTab extends InfoTab {
 
   private show(found: Found[]): void {
     const isEmpty = !found.length
-    if (isEmpty) this.say(this.parent.nls.noFeaturesFound)
+    const { missing } = this.tab
+    if (isEmpty) this.say(this.parent.nls.noFeaturesFound, ...(missing ? [missing] : []))
     const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
+    if (missing && !isEmpty) {
+      before.unshift(this.part('div', 'col', { textContent: missing }))
+    }
     const columns = before.length + found.length
     if (!columns) return
     const strip = new Strip(columns, columnWidth, (index) => {

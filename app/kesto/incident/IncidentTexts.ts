@@ -22,6 +22,7 @@ export type IncidentTexts = Record<
   | 'noBuffer'
   | 'actionLabel'
   | 'noFeaturesFound'
+  | 'count'
   | 'downloadCSV'
   | 'get_directions'
   | 'showOnMap'

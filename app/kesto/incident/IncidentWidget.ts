@@ -307,12 +307,13 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (this.state !== 'closed') this._performAnalysis()
   }
 
-  /** Those of the map as soon as it has them. Fails where one is missing: what wasn't looked at isn't empty. */
+  /** Those of the map as soon as it has them; the tab says which are missing: what wasn't looked at isn't empty. */
   async layersOf(tab: Tab): Promise<LayerInfo[]> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
     const { layers, missing } = findLayers(model, tab)
     tab.tabLayers = layers
-    if (missing.length) throw new Error(this.nls.missingLayer.replace('${layer}', () => missing.join(', ')))
+    const { missingLayer } = this.nls
+    tab.missing = missing.length ? missingLayer.replace('${layer}', () => missing.join(', ')) : ''
     return layers
   }
 

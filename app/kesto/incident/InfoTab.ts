@@ -14,6 +14,8 @@ import Source from './Source'
 export interface Tab extends TabConfig {
   /** None until the map's layers are known. */
   tabLayers?: LayerInfo[]
+  /** Which others it is configured for, in a sentence. */
+  missing?: string
   /** Whether the incident has changed since the tab was filled. */
   updateFlag: boolean
   info?: InfoTab
@@ -79,9 +81,11 @@ export default abstract class InfoTab extends Control {
     return button
   }
 
-  /** The tab's layers, once the map has them. */
-  protected async openSources(): Promise<Source[]> {
+  /** The tab's layers, once the map has them: all, or those that are there if that is of use. */
+  protected async openSources(isPartOfUse = false): Promise<Source[]> {
     const layers = await this.parent.layersOf(this.tab)
+    const { missing } = this.tab
+    if (missing && !(isPartOfUse && layers.length)) throw new Error(missing)
     const { missingLayer } = this.parent.nls
     const opened = await Promise.all(layers.map((info) => Source.open(info, missingLayer)))
     const sources = opened.filter((source) => source !== null)

@@ -91,7 +91,7 @@ export default class SummaryInfo extends InfoTab {
   private begin(sources: Source[], area: Polygon): Totals {
     const { distanceUnits, distanceSettings } = this.parent.config
     const units = { length: distanceSettings[distanceUnits], area: squareUnits[distanceUnits] }
-    const totals = new Totals(statisticsOf(this.tab, sources), area, units)
+    const totals = new Totals(statisticsOf(this.tab, sources, this.parent.nls.count), area, units)
     this.totals = totals
     const unit = this.parent.nls[distanceUnits]
     const unitOf: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }

@@ -17,8 +17,8 @@ export interface Statistic {
   alias: Markup
 }
 
-/** What is told of a tab's layers, which are summed up together. */
-export function statisticsOf(tab: TabConfig, sources: Source[]): Statistic[] {
+/** What is told of a tab's layers, which are summed up together: at least how many features there are. */
+export function statisticsOf(tab: TabConfig, sources: Source[], count: string): Statistic[] {
   const isSame = (a: Statistic, b: Statistic) =>
     a.type === b.type && (a.field === b.field || /count|area|length/.test(a.type))
   const all: Statistic[] = []
@@ -26,7 +26,8 @@ export function statisticsOf(tab: TabConfig, sources: Source[]): Statistic[] {
     const own = statisticsOfOne(tab, source)
     all.push(...own.filter((one) => !all.some((other) => isSame(one, other))))
   }
-  return all
+  const [{ layer }] = sources as [Source]
+  return all.length ? all : [{ type: 'count', field: layer.objectIdField, alias: escapeHTML(count) }]
 }
 
 /** What was chosen; else the sums of all numbers that the pop-up, or the layer, shows. */

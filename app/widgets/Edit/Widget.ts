@@ -225,12 +225,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   #createPicker(layers: LayerInfo[]): TemplatePicker {
-    const { toolbarVisible, useFilterEdit } = this.config.editor
+    const { toolbarVisible, useFilterEdit, layerInfos } = this.config.editor
     this._layerObjectsParaForTempaltePicker = layers
       .map(({ featureLayer }) => featureLayer)
       .filter((layer) => layer.getEditCapabilities().canCreate)
     const picker = new TemplatePicker({
       featureLayers: this._layerObjectsParaForTempaltePicker,
+      // They may have been chosen on another map.
+      emptyMessage: layerInfos?.length && !layers.length ? this.nls.noLayers : undefined,
       grouping: true,
       rows: 'auto',
       columns: 'auto',

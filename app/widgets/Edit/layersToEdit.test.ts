@@ -4,6 +4,7 @@ import type CorvaneMap from 'corvane/map'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import openWidget from '../openWidget.fixture'
 import type { FieldEntry, LayerEntry } from './EditConfig'
 import layersToEdit from './layersToEdit'
 
@@ -30,6 +31,12 @@ test('offers what can be seen and edited: all of it, what is configured, or noth
   const before = structuredClone(entries)
   expect(idsOf(entries)).toEqual(['greenery', 'lamps'])
   expect(entries).toEqual(before)
+})
+
+test('says that its layers are those of another map', async () => {
+  const layerInfos = [{ featureLayer: { id: 'elsewhere' } }]
+  const { domNode } = await openWidget('Edit', { map, config: { editor: { layerInfos } } })
+  await expect.poll(() => domNode.textContent).toContain('None of the layers that this tool is meant for')
 })
 
 test('shows the fields that are configured, in their order, else those of the web map', () => {

@@ -4,6 +4,7 @@ import type Layer from 'corvane/layers/layer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import BaseWidget from 'kesto/BaseWidget'
 import make from 'toolkit/make'
+import usual from './config.json'
 import type texts from './nls/strings.json'
 
 export interface ImageMeasurementConfig extends Record<string, unknown> {
@@ -16,9 +17,11 @@ export interface ImageMeasurementConfig extends Record<string, unknown> {
 /** Measures in the pictures of one of the map's layers: places, distances, areas, and how high things are. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-ImageMeasurement'
+  static override usual = usual
 
   override name = 'ImageMeasurement'
   declare config: ImageMeasurementConfig
+  declare usual: typeof usual
   /** There once its layer has loaded. */
   imageServiceMeasureWidget: ImageServiceMeasure | null = null
 
@@ -57,7 +60,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private build(layer: ImageServiceLayerMixin | undefined): void {
-    const { layerTitle: _title, ...options } = this.config.ImageMeasurement ?? {}
+    const configured = { ...this.usual.ImageMeasurement, ...this.config.ImageMeasurement }
+    const { layerTitle: _title, ...options } = configured
     this.imageServiceMeasureWidget?.destroy()
     const control = new ImageServiceMeasure(
       { ...options, map: this.map, layer, layout: 'toolbar' },

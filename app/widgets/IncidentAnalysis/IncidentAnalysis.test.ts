@@ -284,6 +284,7 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
       { type: 'closest', layers: both, label: 'Nearest' },
       { type: 'summary', layers: both, label: 'Count', advConfig: { fields: count } },
       { type: 'closest', layers: 'Cities,Lakes', label: 'Gone' },
+      { type: 'summary', layers: 'Cities,Lakes', label: 'No sum' },
     ],
   })
   await widget.setIncident(oslo)
@@ -298,7 +299,14 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
   expect(inCountries).toBeGreaterThan(0)
   await expect.poll(figures).toEqual([String(inCities! + inCountries!)])
   await userEvent.click(tab('Gone'))
-  await expect.element(page.getByText('The layer “Lakes” can’t be reached.')).toBeVisible()
+  const text = () => panel().textContent
+  const failure = 'The layer “Lakes” can’t be reached.'
+  await expect.poll(text).toContain(failure)
+  expect(panel().querySelectorAll('.IMTcolRec')).toHaveLength(1)
+  // A part would be taken for the whole.
+  await userEvent.click(tab('No sum'))
+  await expect.poll(text).toContain(failure)
+  expect(figures()).toEqual([])
 })
 
 test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {

@@ -260,6 +260,34 @@ test('says which layer is missing, and which stream has lost its service', async
   expect([shown(), buses.visible]).toEqual([0, false])
 })
 
+test('on another map it sums up the same layers and says which aren’t there', async () => {
+  const map = await openWebMap('control-room')
+  const server = `${services}/server/rest/services`
+  const of = (id: string, layer: string, url: string) => ({ id, layer, label: layer, url, symbolData: {} })
+  await open(
+    [
+      of('known-there-by-this', 'Citizen Requests', `${services}${requests}`),
+      // The map calls another layer that.
+      of('traffic_1', 'Houses', `${server}/Planning/LandAndBuildings/MapServer/1`),
+      of('lamps', 'Street Lamps', `${server}/PublicSpace/FeatureServer/2`),
+    ],
+    {},
+    map,
+  )
+  const lines = () =>
+    page
+      .getByRole('listitem')
+      .elements()
+      .map(({ textContent }) => textContent)
+  await vi.waitFor(() =>
+    expect(lines()).toEqual([
+      expect.stringMatching(/Citizen Requests\s*\d/),
+      'Housesnot available',
+      'Street Lampsnot available',
+    ]),
+  )
+})
+
 test('markup of a configuration shows, without what could do harm', async () => {
   const svg = '<svg width="45" height="45"><circle r="9" onclick="alert(1)"></circle></svg>'
   const record = { ...recordOf('crews'), label: '<b>Crews</b><img src="x" onerror="alert(1)">' }

@@ -10,6 +10,7 @@ import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { sanitizeHTML, sanitizeLabel } from 'toolkit/html'
 import make from 'toolkit/make'
+import usual from './config.json'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
 import ClusterLayer from './js/ClusterLayer'
@@ -29,6 +30,7 @@ const UNIQUE_APPEND_VAL_CL = '_infoSummaryClusters'
 /** Lists layers with the number of their features in what the map shows, always up to date. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-InfoSummary'
+  static override usual = usual
 
   declare config: InfoSummaryConfig
   /** In the order of the configuration. */
@@ -170,10 +172,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.note.clear()
   }
 
-  /** Says of a layer that the web map names, but its service doesn't give, that it is missing. */
+  /** Says which layer isn't there, unless it is still on its way, or somebody has taken it off the map. */
   private listMissing({ id, parentLayerID, label, layer }: LayerRecord): void {
-    const { errors = [] } = (this.map.webMapResponse ?? {}) as Partial<WebMapResponse>
-    if (!errors.some((failed) => failed.id === id || failed.id === parentLayerID)) return
+    const { webMapResponse, itemInfo } = this.map
+    const { errors = [] } = (webMapResponse ?? {}) as Partial<WebMapResponse>
+    const { operationalLayers = [] } = itemInfo?.itemData ?? {}
+    const top = parentLayerID ?? id
+    const isTop = (other: { id?: string }) => other.id === top || other.id === id
+    const isExpected = operationalLayers.some(isTop) && !errors.some(isTop)
+    if (isExpected && !this.model!.find({ id: top })) return
     const line = make('li', 'rec missing')
     line.append(
       make('span', 'recLabel', { innerHTML: sanitizeLabel(label || layer, layer) }),

@@ -3,11 +3,15 @@ import whenLoaded from 'corvane/layers/whenLoaded'
 import ImageServiceMeasureTool, { type MeasureUnits } from 'corvane/toolbars/ImageServiceMeasureTool'
 import CheckBox from 'kesto/controls/CheckBox'
 import SettingForm from 'kesto/SettingForm'
+import usual from '../config.json'
 import type { ImageMeasurementConfig } from '../Widget'
 import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<ImageMeasurementConfig, typeof texts> {
   static override baseClass = 'kesto-widget-ImageMeasurement-setting'
+  static override usual = usual
+
+  declare usual: typeof usual
 
   /** What can be measured, by the titles of the layers. */
   _supportedOperationMap: Record<string, string[]> = {}
@@ -36,14 +40,13 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   }
 
   protected override complete(config: ImageMeasurementConfig) {
-    config.ImageMeasurement ??= {}
+    const ImageMeasurement = { ...this.usual.ImageMeasurement, ...config.ImageMeasurement }
     return async () => {
       await this._populateLayers()
       this._populateUnitDropdowns()
-      const { layerTitle } = config.ImageMeasurement!
-      this.layer.setValue(layerTitle)
+      this.layer.setValue(ImageMeasurement.layerTitle)
       this._populateOperations()
-      return config
+      return { ...config, ImageMeasurement }
     }
   }
 

@@ -26,8 +26,9 @@ export interface CollectionPart {
 }
 
 /** Finds a configured layer; none where the map lacks it, perhaps only for now. */
-export default function findSource(model: LayerInfos, { id, itemId }: LayerRecord): Source | null {
-  const found = model.find({ id })
+export default function findSource(model: LayerInfos, record: LayerRecord): Source | null {
+  const { id, itemId, layer: title, url: stored } = record
+  const found = model.findStored({ id, title, url: stored })
   // A collection stands for its first layer, which lies lowest.
   const info = found?.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
   if (!info) return null

@@ -10,8 +10,9 @@ import { drawIcon, sizes, usualSymbol } from './symbolChoices'
 interface Options {
   options: LayerOption[]
   nls: typeof texts
-  /** What is stored of the line; a new one takes the first layer. */
+  /** What is stored of the line, and the layer that it is for; a new one takes the first layer. */
   record?: LayerRecord
+  option?: LayerOption
 }
 
 /** What stands in one line of the table, and the layer that it is saved as. */
@@ -25,7 +26,7 @@ export default class LayerLine extends Control<{ change: [] }> {
   #record: LayerRecord
   #nls: typeof texts
 
-  constructor({ options, nls, record }: Options) {
+  constructor({ options, nls, record, option }: Options) {
     super()
     this.#nls = nls
     this.selectNode.ariaLabel = nls.layerName
@@ -35,7 +36,7 @@ export default class LayerLine extends Control<{ change: [] }> {
       new CheckBox({ checked: record?.refresh ?? false, onChange: () => this.emit('change') }),
     )
     this.refreshBox.boxNode.ariaLabel = nls.layerRefresh
-    this.option = record ? options.find((option) => isOf(option, record)) : options[0]
+    this.option = record ? option : options[0]
     this.#record = record ?? recordOf(this.option!)
     if (!this.option) this.selectNode.prepend(new Option(this.#record.layer, '', true, true))
     else this.selectNode.value = String(options.indexOf(this.option))
@@ -47,7 +48,7 @@ export default class LayerLine extends Control<{ change: [] }> {
       // The one that the map has lost can't be chosen again.
       this.selectNode.querySelector('option[value=""]')?.remove()
       // Who chose another layer by mistake finds the stored one as it was.
-      if (this.option) this.#record = record && isOf(this.option, record) ? record : recordOf(this.option)
+      if (this.option) this.#record = record && this.option === option ? record : recordOf(this.option)
       this.showIcon()
       this.showRefresh()
     })
@@ -83,11 +84,6 @@ export default class LayerLine extends Control<{ change: [] }> {
     this.refreshBox.setStatus(isCollection)
     this.refreshBox.domNode.title = isCollection ? this.#nls.enableRefresh : this.#nls.disableRefresh
   }
-}
-
-/** Older configurations know layers by their titles alone. */
-function isOf({ title, layer }: LayerOption, record: LayerRecord): boolean {
-  return record.id ? layer.id === record.id : title === record.layer
 }
 
 function recordOf(option: LayerOption): LayerRecord {

@@ -5,8 +5,10 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import usual from '../config.json'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type { LayerRecord } from '../InfoSummaryConfig'
+import findSource from '../js/findSource'
 import LayerLine from './LayerLine'
 import layerOptions, { type LayerOption } from './layerOptions'
 import MySymbolPicker from './MySymbolPicker'
@@ -17,6 +19,7 @@ type Row = HTMLTableRowElement
 /** Which layers the panel lists, how they look there, and its header. */
 export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts> {
   static override baseClass = 'kesto-widget-InfoSummary-setting'
+  static override usual = usual
 
   displayLayerTable = this.own(
     new SimpleTable<LayerLine>(
@@ -24,7 +27,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
         fields: [
           { name: 'layer', title: this.nls.layerName, type: 'empty', class: 'label' },
           { name: 'label', title: this.nls.layerLabel, type: 'empty', class: 'label' },
-          { name: 'image', title: this.nls.iconColumnText, type: 'empty', class: 'imageTest', width: 60 },
+          { name: 'image', title: this.nls.iconColumnText, type: 'empty', class: 'imageTest', width: 80 },
           { name: 'refresh', title: this.nls.layerRefresh, type: 'empty', width: 90 },
           {
             name: 'actions',
@@ -42,6 +45,8 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     ),
   )
   layer_options: LayerOption[] = []
+  private model!: LayerInfos
+  private panelIcon = ''
 
   layerInfos = this.bound('layerInfos', {
     getValue: () => this.displayLayerTable.getValue().map((line) => line.getRecord()),
@@ -53,7 +58,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     { store: (text: string) => (text.includes('<') ? sanitizeHTML(text) : text) },
   )
   mainPanelIcon = this.bound('mainPanelIcon', {
-    getValue: () => this.icon,
+    getValue: () => this.panelIcon,
     setValue: (markup = '') => this.showIcon(markup),
   })
   refreshInterval = this.bound(
@@ -77,7 +82,6 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     }),
   )
 
-  private icon = ''
   private popup?: Popup
 
   override postCreate(): void {
@@ -103,7 +107,8 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     return async (): Promise<InfoSummaryConfig> => {
       const { map, nls } = this
       if (!map?.itemId) throw new Error(nls.noWebMap)
-      const { options, refused } = await layerOptions(await LayerInfos.getInstance(map, map.itemInfo))
+      this.model = await LayerInfos.getInstance(map, map.itemInfo)
+      const { options, refused } = await layerOptions(this.model)
       this.layer_options = options
       this.attached('refusedNode').textContent = refused.length
         ? nls.layer_type_not_supported + refused.join(', ')
@@ -132,7 +137,10 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   }
 
   private addLine(record?: LayerRecord): LayerLine {
-    const line = new LayerLine({ options: this.layer_options, nls: this.nls, record })
+    const { layer_options: options, nls, model } = this
+    const info = record && findSource(model, record)?.info
+    const option = options.find((each) => each.info === info)
+    const line = new LayerLine({ options, nls, record, option })
     const { tr } = this.displayLayerTable.keep(line)
     const parts = [line.selectNode, line.labelNode, line.imageNode, line.refreshBox.domNode]
     for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
@@ -165,7 +173,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   // The rest of the panel
 
   private showIcon(markup: string): void {
-    this.icon = markup
+    this.panelIcon = markup
     this.attached('panelMainIcon').innerHTML = sanitizeHTML(markup)
   }
 

@@ -9,6 +9,8 @@ import findSource from '../js/findSource'
 /** A layer that can be listed, with what is saved of it. */
 export interface LayerOption {
   title: string
+  /** What it is on the map. */
+  info: LayerInfo
   layer: Omit<LayerRecord, 'layer' | 'label' | 'refresh' | 'symbolData'>
   /** Whether its server draws it with other symbols, too. */
   supportsDynamic: boolean
@@ -46,7 +48,7 @@ async function optionOf(model: LayerInfos, info: LayerInfo, parent?: LayerInfo):
     const { geometryType, renderer, url } = source.layer
     const isCollection = source.type === 'Feature Collection'
     const layer = plain({ url: url ?? undefined, ...ids, geometryType, renderer: renderer?.toJson() })
-    return { title, layer, supportsDynamic: !isCollection, isCollection }
+    return { title, info: source.info, layer, supportsDynamic: !isCollection, isCollection }
   }
   const { url, subLayerId, layer: service } = source
   // Without its description it can be listed, though not drawn.
@@ -64,7 +66,13 @@ async function optionOf(model: LayerInfos, info: LayerInfo, parent?: LayerInfo):
     subLayerId,
     infoTemplate: template instanceof PopupTemplate ? { info: template.info } : undefined,
   })
-  return { title, layer, supportsDynamic: service.supportsDynamicLayers, isCollection: false }
+  return {
+    title,
+    info: source.info,
+    layer,
+    supportsDynamic: service.supportsDynamicLayers,
+    isCollection: false,
+  }
 }
 
 /** As it will be stored. */
