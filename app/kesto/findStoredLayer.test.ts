@@ -9,6 +9,11 @@ test.each([
   ['one that was renamed', [{ ...houses, title: 'Buildings' }], 0],
   ['one whose service has moved', [at('land_1', 'Houses', 'New/MapServer/1')], 0],
   ['one that another map has under another id', [at('x', 'All Houses', 'Town/MapServer/1')], 0],
+  [
+    'the namesake among several',
+    [at('x', 'Old', 'Town/MapServer/1'), at('y', 'Houses', 'Town/MapServer/1')],
+    1,
+  ],
   ['not what another map has under the id', [at('land_1', 'Counties', 'Land/MapServer/1')], -1],
 ])('settings are for %s', (_what, layers, index) => {
   expect(findStoredLayer(houses, layers, (layer) => layer)).toBe(layers[index])

@@ -4,6 +4,7 @@ import { addressBelow, isSameAddress } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
+import findStoredLayer from '../findStoredLayer'
 import type LayerInfo from './LayerInfo'
 import LayerInfoFactory from './LayerInfoFactory'
 import type LayerInfoForMapService from './LayerInfoForMapService'
@@ -315,16 +316,15 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return []
   }
 
-  /**
-   * The layer that a widget's settings were made for, maybe on another map: maps share ids, the same layer may have
-   * another one there, and its service may have moved.
-   */
-  findStored({ id, title, url }: LayerReference): LayerInfo | null {
+  /** The layer that a widget's settings were made for, maybe on another map. */
+  findStored({ id, title, url }: LayerReference): LayerInfo | undefined {
     const own = this.find(id ? { id } : { title })
-    const address = own?.getUrl()
-    if (own && (!url || !address || isSameAddress(url, address) || own.title === title)) return own
-    const there = url ? this.findAll({ url }) : []
-    return there.find((info) => info.title === title) ?? null
+    const candidates = [...(own ? [own] : []), ...(url ? this.findAll({ url }) : [])]
+    return findStoredLayer({ id, title, url }, candidates, (info) => ({
+      id: info === own ? id : info.id,
+      title: info.title,
+      url: info.getUrl(),
+    }))
   }
 
   /** A collection of one layer is listed as that. */
