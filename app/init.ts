@@ -55,6 +55,8 @@ export default async function start(): Promise<void> {
 
 function takeTexts(texts: Texts): void {
   globalThis.kestoNls = texts as typeof kestoNls
+  // Others look for the filter's errors among its other texts.
+  Object.assign(kestoNls.filterBuilder, kestoNls.filterBuilder.error)
   Object.assign(loadingTexts, kestoNls.waiting)
 }
 

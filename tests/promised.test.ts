@@ -121,6 +121,20 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [true, 1, 'Made-up records', true, true],
   ],
   [
+    'corvane/layers/FeatureLayer: what became of edits, in their order and by name',
+    `const { default: FeatureLayer } = await import('corvane/layers/FeatureLayer')
+    const { default: Graphic } = await import('corvane/graphic')
+    const fields = [{ name: 'ID', type: 'corvaneFieldTypeOID' }]
+    const layerDefinition = { geometryType: 'corvaneGeometryPoint', objectIdField: 'ID', fields }
+    const layer = new FeatureLayer({ layerDefinition, featureSet: null })
+    layer.setEditable(true)
+    const graphic = new Graphic(map.extent.getCenter(), null, {})
+    const results = await layer.applyEdits([graphic])
+    const [[added], updates, deletes] = results
+    return [added.success, added.objectId === graphic.attributes.ID, updates, deletes, results.adds[0] === added]`,
+    [true, true, [], [], true],
+  ],
+  [
     'corvane/controls/Directions: its request, its state, its maneuvers',
     `const { default: Directions } = await import('corvane/controls/Directions')
     const { default: Point } = await import('corvane/geometry/Point')

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, inject, test } from 'vitest'
-import { inPage, inTurn } from './openPage'
+import { confirmSettings, frameWithMap, save } from './builderPage'
+import { inPage, inTurn, openApplication } from './openPage'
 
 const application = inject('application')
 const properties = { hasLocale: false, hasUIFile: false, hasConfig: false, hasStyle: false }
@@ -22,13 +23,16 @@ const files = {
     export default class Widget extends BaseWidget {
       baseClass = 'outside'
       greeting = 'Hello <b>all</b>'
+      label = 'Nobody'
+      config = { from: 'nowhere', sign: '.' }
       templateString =
-        '<p data-attach-point="first">\${greeting}, \${label}</p><ul data-attach-point="list"></ul>'
+        '<p data-attach-point="first">\${greeting}, \${label} from \${config.from}\${config.sign}</p><ul data-attach-point="list"></ul>'
       list
       postCreate() {
         this.first.append('!')
         this.list.append(document.createElement('li'))
       }
+      startup() {}
     }`,
   'widgets/Outside/setting/Setting.js': `
     import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
@@ -39,6 +43,26 @@ const files = {
       setConfig({ name }) { this.nameBox.value = name }
       getConfig() { return { name: this.nameBox.value } }
     }`,
+  'themes/OutsideTheme/nls/strings.json': '{ "close": "Put away" }',
+  'themes/OutsideTheme/panels/OutsidePanel/Panel.js': `
+    import BaseWidgetFrame from 'kesto/BaseWidgetFrame'
+    import BaseWidgetPanel from 'kesto/BaseWidgetPanel'
+
+    class Frame extends BaseWidgetFrame {
+      templateString = '<section><h3>Tool</h3><div data-attach-point="containerNode"></div></section>'
+    }
+    export default class Panel extends BaseWidgetPanel {
+      baseClass = 'outside-panel'
+      animationDuration = 5000
+      openAnimation = 'fadeIn'
+      templateString =
+        '<div><button data-attach-point="closeNode">\${nls.close} \${label}</button><div data-attach-point="containerNode"></div></div>'
+      createFrame() { return new Frame() }
+      startup() {
+        super.startup()
+        this.closeNode.addEventListener('click', () => this.panelManager.closePanel(this))
+      }
+    }`,
   'widgets/Outside/Finder.js': `
     export default class Finder {
       static add(browser) { browser.plugIn = new Finder() }
@@ -48,7 +72,13 @@ const files = {
 
 const config = JSON.parse(readFileSync(`${application}/config.json`, 'utf8'))
 config.widgetOnScreen.widgets = [
-  { id: 'outside', uri: 'widgets/Outside/Widget', openAtStart: true, position: { left: 9, top: 9 } },
+  {
+    id: 'outside',
+    uri: 'widgets/Outside/Widget',
+    openAtStart: true,
+    position: { left: 9, top: 9 },
+    config: { from: 'here' },
+  },
 ]
 const open = inTurn('', { files }, () => Promise.resolve())
 
@@ -66,9 +96,20 @@ const promises: Record<string, [code: string, result: unknown]> = {
     `const { innerHTML, classList } = await wait(() => document.querySelector('#outside li')?.closest('#outside'))
     return [innerHTML, classList.contains('outside')]`,
     [
-      '<p data-attach-point="first">Hello &lt;b&gt;all&lt;/b&gt;, Outside!</p><ul data-attach-point="list"><li></li></ul>',
+      '<p data-attach-point="first">Hello &lt;b&gt;all&lt;/b&gt;, Outside from here.!</p><ul data-attach-point="list"><li></li></ul>',
       true,
     ],
+  ],
+  "kesto/BaseWidgetPanel and its frames: a theme's own template, options and texts": [
+    `const uri = 'themes/OutsideTheme/panels/OutsidePanel/Panel'
+    await wait(() => _panelManager.map)
+    const element = { id: 'inside', uri: 'widgets/Outside/Widget', label: 'Tools' }
+    const panel = await _panelManager.showPanel({ ...element, panel: { uri, options: { animationDuration: 0 } } })
+    const widget = await wait(() => panel.domNode.querySelector('h3 + div > #inside'))
+    const { textContent } = panel.closeNode
+    panel.closeNode.click()
+    return [textContent, panel.domNode.classList.contains('outside-panel'), !!widget, panel.state]`,
+    ['Put away Tools', true, true, 'closed'],
   ],
   'widgets/Draw/Widget': [
     `const manager = (await get('kesto/WidgetManager')).getInstance()
@@ -112,6 +153,11 @@ const promises: Record<string, [code: string, result: unknown]> = {
     return wait(() => globalThis.isAsked)`,
     true,
   ],
+  'kestoNls: texts of the filter': [
+    `const { filterBuilder } = kestoNls
+    return ['invalidSQL', 'cantParseSQL'].map((name) => filterBuilder[name] === filterBuilder.error[name])`,
+    [true, true],
+  ],
   'corvane/tasks/GenerateRendererTask': [
     `${answer({
       generateRenderer: { type: 'uniqueValue', field1: 'A', uniqueValueInfos: [{ value: 3 }, { value: 5 }] },
@@ -133,6 +179,21 @@ const promises: Record<string, [code: string, result: unknown]> = {
     return new Task('/a').updateLifecycleStatus(1, 2, 'me', new Filters())`,
     { featureEditResults: [] },
   ],
+  'kesto/PopupActions/PopupAction': [
+    `const PopupAction = await get('kesto/PopupActions/PopupAction')
+    const Graphic = await get('corvane/graphic')
+    const map = await wait(() => globalThis._viewerMap?.loaded && _viewerMap)
+    const { infoWindow } = map
+    const heard = []
+    const buttonInfo = { label: 'Mine', baseClass: 'mine', onClick: ({ attributes }) => heard.push(attributes.A) }
+    const action = new PopupAction({ popupUnion: { bigScreen: infoWindow }, buttonInfo })
+    action.on('selectionChange', ({ attributes }, { target }) => heard.push(attributes.A, target === infoWindow))
+    infoWindow.setFeatures([new Graphic(map.extent.getCenter(), null, { A: 1 })])
+    infoWindow.domNode.querySelector('.mine').click()
+    action.destroy()
+    return [heard, infoWindow.domNode.querySelector('.mine')]`,
+    [[1, true, 1], null],
+  ],
   'kesto/CSVUtils': [
     `const CSVUtils = await get('kesto/CSVUtils')
     const fields = [{ name: 'A', alias: 'First' }, { name: 'B' }]
@@ -144,8 +205,9 @@ const promises: Record<string, [code: string, result: unknown]> = {
       saved.push(event.target.download)
     }, { once: true })
     await CSVUtils._download('a.csv', text)
-    return [text, saved]`,
-    ['First,B\r\n0,"x, y"\r\n', ['a.csv']],
+    const { data, outFields } = await CSVUtils._getExportData({ fields, graphics: [{ attributes: { A: 1 } }] })
+    return [text, saved, data, outFields.length]`,
+    ['First,B\r\n0,"x, y"\r\n', ['a.csv'], [{ A: 1 }], 2],
   ],
   'kesto/exportUtils': [
     `const exportUtils = await get('kesto/exportUtils')
@@ -197,5 +259,35 @@ const helpers = `
 test.each(Object.entries(promises))('%s', async (_, [code, result]) => {
   const { page, errors } = await open(config)
   expect(await inPage(page, helpers + code)).toEqual(result)
+  expect(errors).toEqual([])
+})
+
+test('the builder shows a settings page of others what is set, and gets it back', async () => {
+  const stored = { name: 'Ann' }
+  const [widget] = config.widgetOnScreen.widgets
+  const { page, errors } = await openApplication('builder/#tools', {
+    config: { ...config, widgetOnScreen: { widgets: [{ ...widget, config: stored }] } },
+    files,
+  })
+  await frameWithMap(page)
+  await confirmSettings(page, 'outside settings')
+  const { widgetOnScreen } = await save(page)
+  expect(widgetOnScreen.widgets[0].config).toEqual(stored)
+  expect(errors).toEqual([])
+})
+
+test('texts that lie beside a built application are read in the language of the page', async () => {
+  const folder = 'widgets/Outside/'
+  const translated = {
+    ...files,
+    [`${folder}manifest.json`]: JSON.stringify({
+      ...manifest,
+      properties: { ...properties, hasLocale: true },
+    }),
+    [`${folder}nls/strings.json`]: '{ "_widgetLabel": "Outside" }',
+    [`${folder}nls/de/strings.json`]: '{ "_widgetLabel": "Draußen" }',
+  }
+  const { page, errors } = await openApplication('?locale=de', { config, files: translated })
+  await expect.poll(() => page.locator('.outside p').textContent()).toContain('Draußen')
   expect(errors).toEqual([])
 })

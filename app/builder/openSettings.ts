@@ -1,6 +1,7 @@
 import type { WidgetElement } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { isEqual } from 'kesto/utils/values'
+import { before } from 'toolkit/aspect'
 import { listen } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
 import PageKeeper from 'toolkit/PageKeeper'
@@ -29,7 +30,7 @@ export default async function openSettings(
   // Pages change what they are given, also when the user cancels. Loading notes the version of the settings.
   const edition = structuredClone(element)
   edition.config = await manager.tryLoadWidgetConfig(edition)
-  const before = structuredClone(edition.config)
+  const stored = structuredClone(edition.config)
   const page = await manager.loadWidgetSettingPage(edition)
   if (!isWanted()) {
     page.destroy()
@@ -48,8 +49,8 @@ export default async function openSettings(
     askForOwn(kept, element)
     leave()
     const bases = [new URL(shared.getAmdFolderFromUri(element.uri!), folder).href, folder]
-    const config = asWritten(edited, before, bases)
-    if (isEqual(config, before)) return
+    const config = asWritten(edited, stored, bases)
+    if (isEqual(config, stored)) return
     for (const twin of [element, ...twinsOf(element, application.current)])
       application.publish('widgetChanged', { ...twin, version: edition.version, config })
   }
@@ -79,7 +80,14 @@ export default async function openSettings(
     ],
   })
   page.on('allow-ok', (isComplete) => (isComplete ? dialog.enableButton(0) : dialog.disableButton(0)))
+  // Pages of ours show by themselves what is set; others wait for it.
+  let isShown = false
+  const shown = before(page, 'setConfig', () => {
+    isShown = true
+  })
   page.startup()
+  shown.remove()
+  if (!isShown) page.setConfig(edition.config ?? {})
 }
 
 /** What somebody added to a tool is theirs, and comes back unless they let it go. */

@@ -8,6 +8,7 @@ import BaseWidgetFrame from './BaseWidgetFrame'
 import LoadingIndicator from './controls/LoadingIndicator'
 import type PanelManager from './PanelManager'
 import { place } from './placing'
+import takeHanded from './utils/takeHanded'
 import type WidgetManager from './WidgetManager'
 
 export interface PanelOptions {
@@ -56,12 +57,12 @@ export default class BaseWidgetPanel extends Control {
     super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
     Object.assign(this, options)
     this.domNode.id = this.id
-    // Long texts are scrolled by keyboard, too, where nothing in them takes the focus.
-    this.containerNode.tabIndex = 0
   }
 
   override startup(): void {
     super.startup()
+    // Long texts are scrolled by keyboard, too, where nothing in them takes the focus.
+    this.containerNode.tabIndex = 0
     this.loadAllWidgetsInOrder()
   }
 
@@ -69,6 +70,7 @@ export default class BaseWidgetPanel extends Control {
   loadAllWidgetsInOrder(): void {
     for (const element of this.shownWidgets) {
       const frame = this.createFrame(element)
+      takeHanded(frame, {})
       this.frames.push(frame)
       frame.placeAt(this)
       frame.startup()

@@ -5,7 +5,7 @@ import type TimeExtent from 'corvane/TimeExtent'
 import type Query from 'corvane/tasks/query'
 import codeName, { fieldsToRead } from 'rules/fields/codeName'
 import { type Column, csvHead, csvLines } from './export/csv'
-import runExport, { type Course, inParts } from './export/runExport'
+import runExport, { type Course, inParts, inSilence } from './export/runExport'
 import saveFile from './export/saveFile'
 import fieldFormatter from './utils/fieldFormatter'
 import type { FieldInfo } from './utils/fields'
@@ -59,7 +59,7 @@ const CSVUtils = {
     options: ExportOptions = {},
   ): CancellablePromise<void> {
     return runExport(`${filename}.csv`, (course) => {
-      const { data, outFields } = CSVUtils._getExportData(layer, options, course)
+      const { data, outFields } = partsOf(layer, options, course)
       return CSVUtils._write(filename, outFields, data, course, (records) =>
         readable(layer, records, outFields, options),
       )
@@ -85,20 +85,15 @@ const CSVUtils = {
     return CSVUtils.exportCSVByAttributes(filename, layer, attributes, options)
   },
 
-  /** The records, part after part, and the columns. */
-  _getExportData(
+  /** All records at once, and the columns. */
+  async _getExportData(
     layer: ExportedLayer,
-    { datas, fromClient, outFields, filterExpression, query }: ExportOptions,
-    course: Course,
-  ): { data: AsyncIterable<Attributes[]>; outFields: FieldInfo[] } {
-    const columns = (outFields?.length ? outFields : layer.fields) ?? []
-    const isInPage = fromClient || layer.isServed === false || !layer.url
-    const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : null
-    const where = filterExpression || layer.getDefinitionExpression?.() || '1=1'
-    const data = known
-      ? inParts(known, course)
-      : readAttributes(layer, { timeExtent: layer._time, ...query, where }, columns, course)
-    return { data, outFields: columns }
+    options: ExportOptions = {},
+  ): Promise<{ data: Attributes[]; outFields: FieldInfo[] }> {
+    const { data, outFields } = partsOf(layer, options, inSilence)
+    const all: Attributes[] = []
+    for await (const records of data) for (const record of records) all.push(record)
+    return { data: all, outFields }
   },
 
   /** As people read them, by the columns' titles; of columns with one title the last counts. */
@@ -143,6 +138,22 @@ const CSVUtils = {
 }
 
 export default CSVUtils
+
+/** The records, part after part, and the columns. */
+function partsOf(
+  layer: ExportedLayer,
+  { datas, fromClient, outFields, filterExpression, query }: ExportOptions,
+  course: Course,
+): { data: AsyncIterable<Attributes[]>; outFields: FieldInfo[] } {
+  const columns = (outFields?.length ? outFields : layer.fields) ?? []
+  const isInPage = fromClient || layer.isServed === false || !layer.url
+  const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : null
+  const where = filterExpression || layer.getDefinitionExpression?.() || '1=1'
+  const data = known
+    ? inParts(known, course)
+    : readAttributes(layer, { timeExtent: layer._time, ...query, where }, columns, course)
+  return { data, outFields: columns }
+}
 
 async function* readAttributes(
   layer: ExportedLayer,

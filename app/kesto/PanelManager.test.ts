@@ -55,6 +55,14 @@ test('without an animation every step has happened when the call returns', async
   expect(told).toEqual([])
 })
 
+test('what a configuration calls a panel’s template is no markup', async () => {
+  const element = inTrialPanel(trialWidget('a'))
+  const templateString = '<div><img src="x" alt="stranger"></div>'
+  element.panel!.options = { ...element.panel!.options, templateString }
+  const { domNode } = await manager.showPanel(element)
+  expect(domNode.querySelector('img')).toBeNull()
+})
+
 test('a second click doesn’t bring back a panel that fades away', async () => {
   const panel = await show('a', 60)
   const fold = document.createElement('button')

@@ -15,6 +15,7 @@ import { raise, restoreLayer } from './placing'
 import room from './room'
 import tellMissing from './tellMissing'
 import { setVerticalCenter } from './utils/dom'
+import takeHanded from './utils/takeHanded'
 import WidgetManager from './WidgetManager'
 
 export interface PhonePosition extends Position {
@@ -104,7 +105,7 @@ export default class PanelManager {
     if (era !== this.#era) throw new Error(`The panel "${id}" isn't wanted any more.`)
     let panel: BaseWidgetPanel
     try {
-      panel = new PanelClass({
+      const handed = {
         label: element.label,
         config: element,
         uri,
@@ -116,7 +117,11 @@ export default class PanelManager {
         gid: element.gid,
         nls,
         ...options,
-      })
+        // Markup is the class's own: options may come from anybody.
+        templateString: undefined,
+      }
+      panel = new PanelClass(handed)
+      takeHanded(panel, handed)
       console.info(`panel [${id}] created.`)
     } catch (error) {
       console.error(`create panel error: ${error}, panelId: ${id}`)

@@ -16,6 +16,7 @@ import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
 import tellMissing from './tellMissing'
 import { lacksPanel, processWidgetSetting, replacePlaceHolder } from './utils/manifest'
+import takeHanded from './utils/takeHanded'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
   loadUsual,
@@ -145,26 +146,31 @@ export default class WidgetManager extends Evented<{
         ? mergeTemplateValuesToWidgetConfig(element.id, resources.config, _appData)
         : resources.config
     const config = chosen && i18n ? replacePlaceHolder(chosen, i18n) : chosen
+    const { id, name, icon, uri, folderUrl, position, openAtStart } = element
+    const handed = {
+      rawConfig: element.config,
+      nls: i18n ?? {},
+      label: element.label ?? name,
+      ...(this.map ? { map: this.map } : {}),
+      appConfig: this.appConfig,
+      widgetManager: this,
+    }
     const widget = new WidgetClass({
       ...element,
-      rawConfig: element.config,
+      ...handed,
       config: config ?? {},
-      nls: i18n ?? {},
       // Markup is the folder's or the class's own: an element may come from anybody.
       templateString: template || undefined,
       ...(usual && { usual }),
       class: lacksPanel(element) ? 'kesto-widget kesto-widget-free' : 'kesto-widget',
-      label: element.label ?? element.name,
-      ...(this.map ? { map: this.map } : {}),
-      appConfig: this.appConfig,
-      widgetManager: this,
     })
     ;(widget as { clazz?: WidgetClass }).clazz = WidgetClass
     widget.own(after(widget, 'startup', () => this._postWidgetStartup(widget)))
     before(widget, 'destroy', () => this._onDestroyWidget(widget))
     widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
     try {
-      widget.takeTemplate(template || widget.templateString)
+      const ofElement = { id, name, icon, uri, folderUrl, position, openAtStart }
+      takeHanded(widget, { ...ofElement, ...handed, config: { ...usual, ...config } }, template)
       widget.postCreate()
     } catch (error) {
       // Half made, it would go on listening.
@@ -383,17 +389,17 @@ export default class WidgetManager extends Evented<{
       loadUsual(element, PageClass.usual),
     ])
     try {
+      const handed = { nls: i18n, appConfig: this.appConfig, map: this.map }
       const page = new PageClass({
-        nls: i18n,
+        ...handed,
         ...(usual && { usual }),
-        appConfig: this.appConfig,
         class: 'kesto-widget-setting',
-        map: this.map,
         ...element,
         templateString: template || undefined,
       })
       page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
-      page.takeTemplate(template || page.templateString)
+      const { id, folderUrl, config } = element
+      takeHanded(page, { ...handed, id, folderUrl, ...(typeof config === 'object' && { config }) }, template)
       page.postCreate()
       return page
     } catch (error) {

@@ -47,7 +47,7 @@ export async function loadClass<Base extends abstract new (...given: never[]) =>
 ): Promise<unknown> {
   const found = await loadModule(id)
   if (found !== base && !((found as Base | undefined)?.prototype instanceof base))
-    throw new Error(`The module "${id}" is neither a widget nor a panel.`)
+    throw new Error(`The default export of the module "${id}" is neither a widget nor a panel.`)
   return found
 }
 

@@ -80,8 +80,8 @@ export default class Control<Events extends object = Record<string, any>> extend
   }
 
   /**
-   * A class that others have written may say its template in a plain field, which is there only after the constructor.
-   * Whoever makes such a control hands it in next, or nothing where the control has all of its own.
+   * A class that others have written may say its template and style class in plain fields, which are there only after
+   * the constructor. Whoever makes such a control hands the template in next, or nothing where it has all of its own.
    */
   takeTemplate(template = this.#template): void {
     if (template !== this.#template) {
@@ -90,12 +90,13 @@ export default class Control<Events extends object = Record<string, any>> extend
       takeOver(this.domNode, former)
     }
     this.#nameAttached()
+    this.#addClasses(this.baseClass ?? '')
   }
 
   startup(): void {
     this.started = true
-    // So may its style classes.
-    if (this.baseClass) this.#addClasses(this.baseClass)
+    // Controls that nobody hands a template may have it in a field, too.
+    this.#addClasses(this.baseClass ?? '')
   }
 
   resize(): void {}

@@ -78,14 +78,15 @@ async function readBundle(url: string): Promise<Texts> {
   // Its translation is there, so that both are asked for at once.
   const isKnown = translation && translatedName(path.replace(/nls\/[^/]+$/, ''))
   const ahead = isKnown ? readTranslation(url, translation) : undefined
-  const { _locales = [], ...texts } = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
-  const found = findLocale(_locales)
-  return found ? mergeTexts(texts, await (ahead ?? readTranslation(url, found))) : texts
+  const { _locales, ...texts } = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
+  // The build lists them; what was put beside a built application may have the page's language all the same.
+  const found = _locales ? findLocale(_locales) : translation
+  return found ? mergeTexts(texts, await (ahead ?? readTranslation(url, found, !!_locales))) : texts
 }
 
-function readTranslation(url: string, name: string): Promise<Texts> {
+function readTranslation(url: string, name: string, isListed = true): Promise<Texts> {
   return readJSON<Texts>(url.replace(/[^/]+$/, (file) => `${name}/${file}`)).catch((error) => {
-    console.error(`The texts of "${name}" for ${url} can't be read.`, error)
+    if (isListed) console.error(`The texts of "${name}" for ${url} can't be read.`, error)
     return {}
   })
 }

@@ -540,7 +540,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   /**
    * Saves all of these, or none, unless the options say otherwise. What was saved is shown; of what wasn't, the state
-   * before. Every feature has its result, also in "edits-complete".
+   * before. Every feature has its result, also in "edits-complete"; the three lists are there by name and in order.
    */
   applyEdits(
     adds?: Graphic[] | null,
@@ -555,8 +555,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     const edits = { adds: adds ?? [], updates: updates ?? [], deletes: deletes ?? [] }
     this.onBeforeApplyEdits(edits.adds, edits.updates, edits.deletes)
     const result = saveEdits(this, edits, this.#loader, this.#selection, options).then((results) => {
-      callback?.(results.adds, results.updates, results.deletes)
-      return results
+      const lists = [results.adds, results.updates, results.deletes] as const
+      callback?.(...lists)
+      return Object.assign([...lists], results)
     })
     if (errback) result.catch(errback)
     return result

@@ -30,8 +30,10 @@ export interface ButtonInfo {
 
 /** One action's button, once in each of a map's two pop-ups. */
 export default class PopupAction extends Evented<{
-  selectionChange: { feature: Graphic | undefined; event: PopupEvent }
+  selectionChange: [feature: Graphic | undefined, event: PopupEvent]
 }> {
+  readonly popupUnion: PopupUnion
+  readonly buttonInfo: ButtonInfo
   popup?: InfoWindowBase
   popupMobile?: PopupUnion['mobile']
   /** The buttons, and their labels in the two pop-ups. */
@@ -43,11 +45,10 @@ export default class PopupAction extends Evented<{
   _popupSelectionChangeEvt?: PopupEvent
   #handles: Handle[] = []
 
-  constructor(
-    readonly popupUnion: PopupUnion,
-    readonly buttonInfo: ButtonInfo,
-  ) {
+  constructor({ popupUnion, buttonInfo }: { popupUnion: PopupUnion; buttonInfo: ButtonInfo }) {
     super()
+    this.popupUnion = popupUnion
+    this.buttonInfo = buttonInfo
     this.popup = popupUnion.bigScreen
     this.popupMobile = popupUnion.mobile
     this.popupButtonNode = this.addButton(this.popup?.domNode.querySelector('.actionList'))
@@ -92,7 +93,7 @@ export default class PopupAction extends Evented<{
     const feature = event.target.getSelectedFeature?.()
     this._selectedFeature = feature
     if (feature) this._popupSelectionChangeEvt = event
-    this.emit('selectionChange', { feature, event })
+    this.emit('selectionChange', feature, event)
   }
 
   show(): void {

@@ -37,13 +37,16 @@ export default abstract class WidgetAction {
     this.popupUnion = popupUnion
     this.appConfig = appConfig
     this.findWidget()
-    this.button = new PopupAction(popupUnion, {
-      label,
-      baseClass,
-      onClick: (feature, showEvent) => void this.choose(feature, showEvent),
+    this.button = new PopupAction({
+      popupUnion,
+      buttonInfo: {
+        label,
+        baseClass,
+        onClick: (feature, showEvent) => void this.choose(feature, showEvent),
+      },
     })
     this.button.hide()
-    this.button.on('selectionChange', ({ feature }) => void this.decide(feature))
+    this.button.on('selectionChange', (feature) => void this.decide(feature))
     this.#handle = topic.subscribe('appConfigChanged', (config: LiveAppConfig) => {
       this.appConfig = config
       this.findWidget()

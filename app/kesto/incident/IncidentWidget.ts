@@ -25,7 +25,7 @@ import type { LiveAppConfig, Position } from '../AppConfig'
 import BaseWidget from '../BaseWidget'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
-import PopupAction from '../PopupActions/PopupAction'
+import PopupAction, { type ButtonInfo } from '../PopupActions/PopupAction'
 import room from '../room'
 import styleColor from '../styleColor'
 import ShownLayers from '../utils/ShownLayers'
@@ -148,18 +148,19 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   override onOpen(): void {
     const { nls, map } = this
-    const popup = { [appInfo.isRunInMobile ? 'mobile' : 'bigScreen']: map.infoWindow }
-    const action = new PopupAction(popup, {
+    const popupUnion = { [appInfo.isRunInMobile ? 'mobile' : 'bigScreen']: map.infoWindow }
+    const buttonInfo: ButtonInfo = {
       label: nls.actionLabel,
       baseClass: 'set-as-incident',
       onClick: (feature) => {
         map.infoWindow.hide()
         if (feature?.geometry) void this.setIncident(feature.geometry)
       },
-    })
+    }
+    const action = new PopupAction({ popupUnion, buttonInfo })
     const offer = (feature?: Graphic) => (feature?.geometry ? action.show() : action.hide())
     offer(action._selectedFeature)
-    action.on('selectionChange', ({ feature }) => offer(feature))
+    action.on('selectionChange', offer)
     this.taken = handles(this.takeRoom(), { remove: () => action.destroy() })
     this.letMove()
     if (this.shownTab) void this.showLayers(this.shownTab)
