@@ -90,7 +90,8 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
   await notice.waitFor()
   await inPage(page, findControl)
   await page.clock.install()
-  for (const failure of failures) {
+  // One that says nothing of itself may find addresses all the same.
+  for (const failure of failures.filter((name) => name !== 'empty')) {
     const clear = await disturb(page, address, failure)
     // Whoever waits for it hears of it, too.
     const refused = inPage(page, "return _directions().then(() => '', ({ message }) => message)")

@@ -13,6 +13,8 @@ const answers = {
   broken: (route: Route) => route.fulfill({ status: 500, contentType: 'text/plain', body: 'Broken' }),
   html: (route: Route) => route.fulfill(html),
   error: (route: Route) => route.fulfill({ status: 200, json: record }),
+  /** Of a record nothing but the braces. */
+  empty: (route: Route) => route.fulfill({ status: 200, json: {} }),
   async half(route: Route) {
     const response = await route.fetch()
     const body = await response.body()

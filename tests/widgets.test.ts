@@ -145,7 +145,7 @@ const lightBaseMap = 'role=link[name="Light"s]'
 /** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
 const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [
   ['Analysis', /portals\/self/, 'may run analyses', 'text="Create Buffers"'],
-  ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
+  ['BasemapGallery', /community\/groups/, /server|service|loaded/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
   ['Geoprocessing', /Nearby\/GPServer\/\?/, /server|service/, 'input[aria-label="How far"]'],
   [
@@ -162,6 +162,7 @@ const requests: [id: string, address: RegExp, says: string | RegExp, arrives: st
     'The features could not be counted.',
     '#Summary_counter0:not([aria-label="-"])',
   ],
+  ['DistrictLookup', /Districts\/MapServer\/0\?/, /server|service|layer/, 'text="Haymarket Depot"'],
   ['DistrictLookup', /MapServer\/0\/query\?/, /server|service/, 'text="Haymarket Depot"'],
   ['DistrictLookup', /queryRelatedRecords/, /server|service/, 'text="Haymarket Depot"'],
   [
@@ -195,6 +196,9 @@ async function open(page: Page, id: string) {
   if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
 }
 
+/** What says nothing of itself is taken for an old service there, and for nobody who has signed in. */
+const takeEmpty = ['Analysis', 'Geoprocessing']
+
 const tools = [...new Set(requests.map(([id]) => id))]
 /** On a busy machine a script may be late; its tool asks for it again. */
 function passOver(page: Page): Promise<void> {
@@ -226,6 +230,7 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
   const again = page.getByRole('button', { name: 'Try again' }).and(ofTool)
   let clear = async () => {}
   for (const failure of failures) {
+    if (failure === 'empty' && takeEmpty.includes(id)) continue
     // Between two failures nothing may slip through.
     const next = await disturb(page, address, failure)
     await clear()

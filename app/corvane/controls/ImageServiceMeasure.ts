@@ -351,7 +351,9 @@ export default class ImageServiceMeasure extends Control<Events> {
     void this.load(
       async (signal) => {
         try {
-          return await abortable(tool.measure(graphic.geometry!, operation), signal)
+          const answer = await abortable(tool.measure(graphic.geometry!, operation), signal)
+          if (!Object.values(answer ?? {}).some(Boolean)) throw new Error()
+          return answer
         } catch (error) {
           // What the service says of it comes after the general.
           const reason = (error as Error).message

@@ -114,7 +114,7 @@ export default class QueryTask extends Task {
   ): CancellablePromise<RelatedRecords> {
     const read = ({ relatedRecordGroups, ...set }: RelatedAnswer): RelatedRecords =>
       Object.fromEntries(
-        (relatedRecordGroups ?? []).map((group) => [
+        (relatedRecordGroups === null ? [] : known(relatedRecordGroups)).map((group) => [
           group.objectId,
           new FeatureSet({ ...set, features: group.relatedRecords }),
         ]),

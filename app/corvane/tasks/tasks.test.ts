@@ -234,6 +234,13 @@ describe('a query task', () => {
     expect(await cities.executeForIds(new Query())).toEqual([])
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"features":null}'))
     expect((await cities.execute(new Query())).features).toEqual([])
+    const related = () => cities.executeRelationshipQuery(new RelationshipQuery())
+    for (const answer of ['{}', '[]']) {
+      vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(answer))
+      await expect(related()).rejects.toThrow('can’t be read')
+    }
+    vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"relatedRecordGroups":[]}'))
+    expect(await related()).toEqual({})
   })
 
   it('asks on both sides of the date line', async () => {

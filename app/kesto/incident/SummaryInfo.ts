@@ -48,8 +48,8 @@ export default class SummaryInfo extends InfoTab {
             this.showTotals()
           }
       } catch (error) {
-        // A part of the sum would be taken for the whole.
-        content.replaceChildren(first)
+        // A part of the sum would be taken for the whole. After another try the place is no longer this one's.
+        if (!signal.aborted) content.replaceChildren(first)
         throw error
       }
       signal.throwIfAborted()

@@ -1,5 +1,6 @@
 import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
 import addressWithToken from 'corvane/io/addressWithToken'
+import { unreadable } from 'corvane/io/answer'
 import readDescription from 'corvane/readDescription'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import { isSameAddress } from 'corvane/urlUtils'
@@ -72,9 +73,10 @@ async function recordOf(
   item: PortalItem,
   reference?: Wkid | null,
 ): Promise<BasemapRecord | undefined> {
-  const data = await portal.getItemData<WebMap>(item.id)
+  const data = await portal.getItemData<WebMap | null>(item.id)
+  if (!data?.baseMap) throw new Error(unreadable)
   const spatialReference = await referenceOf(item, data)
-  if (!data.baseMap || !isSameReference(reference, spatialReference)) return
+  if (!isSameReference(reference, spatialReference)) return
   const { title, thumbnailUrl } = item
   const layers = [...data.baseMap.baseMapLayers]
   return { title, thumbnailUrl: getStanderdUrl(thumbnailUrl), layers, spatialReference }

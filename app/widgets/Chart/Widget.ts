@@ -3,11 +3,11 @@ import type Graphic from 'corvane/graphic'
 import Incomplete from 'corvane/io/Incomplete'
 import ServiceError from 'corvane/io/ServiceError'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import describeRecords from 'corvane/layers/features/describeRecords'
 import joinConditions from 'corvane/layers/features/joinConditions'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
-import readDescription from 'corvane/readDescription'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type Query from 'corvane/tasks/query'
@@ -143,9 +143,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private async readDefinition({ url }: ChartTask, signal: AbortSignal): Promise<LayerDefinition> {
     try {
-      const definition = await readDescription<LayerDefinition>(url, { signal })
-      if (!Array.isArray(definition?.fields)) throw new Error(`${url} describes no layer.`)
-      return definition
+      return await describeRecords<LayerDefinition>(url, { signal })
     } catch (error) {
       throw this.toMessage(error)
     }

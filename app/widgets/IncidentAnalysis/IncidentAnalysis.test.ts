@@ -319,6 +319,21 @@ test('a layer that is late is not taken for an empty one, and is looked at when 
   await expect.poll(figures).toHaveLength(4)
 })
 
+test('sums that were slow are there after another try', async () => {
+  const widget = await open()
+  const letCome = holdRequests(/\/query/)
+  await widget.setIncident(oslo)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  await userEvent.click(tab('Towns'))
+  await expect.poll(figures).toHaveLength(4)
+  vi.advanceTimersByTime(13_000)
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }))
+  letCome()
+  await expect.element(page.getByRole('button', { name: 'Download' })).toBeVisible()
+  expect(figures()).toHaveLength(4)
+})
+
 test('without a buffer the tabs say so, also after they had one', async () => {
   const widget = await open()
   await widget.setIncident(oslo)

@@ -116,7 +116,7 @@ export default class Print extends Control {
       this.layerInfosObj = await LayerInfos.getInstance(map, map.itemInfo)
       if (printServices.isPortalTool(printTaskURL, appConfig.portalUrl)) return null
       const templates = this.readTemplates(signal)
-      const description = await printServices.ask(printTaskURL, signal)
+      const description = await printServices.describe(printTaskURL, signal)
       this.templateInfos = await templates
       return description
     } finally {

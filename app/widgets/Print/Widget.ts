@@ -51,7 +51,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Whether the service prints by jobs. */
   async isAsync(url: string, signal?: AbortSignal): Promise<boolean> {
     if (printServices.isPortalTool(url, this.appConfig.portalUrl)) return false
-    const { executionType } = await printServices.ask(url, signal)
+    const { executionType } = await printServices.describe(url, signal)
     return executionType === 'corvaneExecutionTypeAsynchronous'
   }
 }

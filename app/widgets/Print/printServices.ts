@@ -1,3 +1,4 @@
+import { unreadable } from 'corvane/io/answer'
 import readDescription from 'corvane/readDescription'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
@@ -23,8 +24,15 @@ const printServices = {
     return address === portalUrlUtils.getNewPrintUrl(portalUrl) || address.endsWith('sharing/tools/newPrint')
   },
 
+  /** What a service says of its task; an answer without parameters describes none. */
+  async describe(url: string, signal?: AbortSignal): Promise<PrintServiceDescription> {
+    const description = await printServices.ask<PrintServiceDescription | null>(url, signal)
+    if (!Array.isArray(description?.parameters)) throw new Error(unreadable)
+    return description
+  },
+
   /** What a service answers without being given anything. */
-  ask<T = PrintServiceDescription>(url: string, signal?: AbortSignal): Promise<T> {
+  ask<T>(url: string, signal?: AbortSignal): Promise<T> {
     return readDescription<T>(url, { signal, timeout: patience })
   },
 }

@@ -1,12 +1,12 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
 import Incomplete from 'corvane/io/Incomplete'
+import describeRecords from 'corvane/layers/features/describeRecords'
 import type { FieldJSON } from 'corvane/layers/Field'
 import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/description'
 import readPages from 'corvane/layers/features/readPages'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
-import readDescription from 'corvane/readDescription'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import QueryTask, { type RelatedRecords } from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -275,13 +275,13 @@ export default class SingleTask {
 
   /** The layer's description, in which each relationship knows its table. */
   async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
-    const describe = (address: string) => readDescription<LayerDefinitionJSON>(address, { signal })
+    const describe = (address: string) => describeRecords(address, { signal })
     const layer = await describe(url)
     const service = url.slice(0, url.lastIndexOf('/'))
     const relationships = await Promise.all(
       (layer.relationships ?? []).map(async (relationship) => {
         const table = await describe(`${service}/${relationship.relatedTableId}`)
-        const { name, fields = [], typeIdField, types } = table
+        const { name, fields, typeIdField, types } = table
         return {
           ...{ ...relationship, typeIdField, types },
           name: name ?? relationship.name,

@@ -2,17 +2,16 @@ import type { SearchSource } from 'corvane/controls/Search'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
-import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
 import { isSameAddress } from 'corvane/urlUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import askedLayer from 'kesto/places/askedLayer'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
 import { layerDetails } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
+import Source from 'kesto/places/Source'
 import styleColor from 'kesto/styleColor'
 import ShownLayers from 'kesto/utils/ShownLayers'
 import type Handle from 'toolkit/Handle'
@@ -23,7 +22,7 @@ import chartDataOf from './chartDataOf'
 import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
-import type { ChartEntry } from './RelatedTableChartsConfig'
+import type { ChartEntry, PolygonLayerInfo } from './RelatedTableChartsConfig'
 import wholeChart from './usual'
 
 /** How much larger than a chart's feature the view of the map is. */
@@ -38,7 +37,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   finder!: PlaceFinder
 
   private charts: ChartEntry[] = []
-  private layers: (FeatureLayer | null)[] = []
+  private layers: (Source<PolygonLayerInfo> | null)[] = []
   private layersOnMap = new ShownLayers()
   private marks = new GraphicsLayer()
   private results: ChartResult[] = []
@@ -118,17 +117,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _loadFeatureLayers(): void {
-    this.layers = this.charts.map((entry) => this.makeLayer(entry))
-  }
-
-  private makeLayer({ layerDetails: { polygonLayerInfo: info } }: ChartEntry): FeatureLayer | null {
-    return info.url ? askedLayer(info.url, info) : null
-  }
-
-  private layerOf(index: number): FeatureLayer | null {
-    // One that could not be read gets another try.
-    if (this.layers[index]?.loadError) this.layers[index] = this.makeLayer(this.charts[index]!)
-    return this.layers[index] ?? null
+    this.layers = this.charts.map(({ layerDetails: { polygonLayerInfo: info } }) =>
+      info.url ? new Source(info) : null,
+    )
   }
 
   // Where
@@ -202,7 +193,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     place: Geometry,
     signal: AbortSignal,
   ): Promise<ChartResult> {
-    const layer = this.layerOf(index)
+    const layer = this.layers[index]?.layer
     if (!layer) return { entry }
     try {
       const selectedFeature = await findFeature(layer, place, this.map, signal)

@@ -1,3 +1,4 @@
+import shareAnswer from 'toolkit/shareAnswer'
 import Extent from '../../geometry/Extent'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
@@ -95,13 +96,12 @@ export interface FeatureCollectionJSON {
 }
 
 /** Descriptions on their way: many layers of a map may show parts of the same data. */
-const running = new Map<string, Promise<LayerDefinitionJSON>>()
+const running = new Map<string, () => Promise<LayerDefinitionJSON>>()
 
 export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
-  const known = running.get(url)
-  if (known) return known
-  const reading = readDescription<LayerDefinitionJSON>(url)
-  running.set(url, reading)
+  const read = running.get(url) ?? shareAnswer(() => readDescription<LayerDefinitionJSON>(url))
+  running.set(url, read)
+  const reading = read()
   const end = () => running.delete(url)
   reading.then(end, end)
   return reading

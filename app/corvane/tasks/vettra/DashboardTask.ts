@@ -49,7 +49,7 @@ export default class DashboardTask extends _VQSBaseTask {
   /** What reports can be counted by. */
   getDashboardFieldNames(): CancellablePromise<{ fieldNames: string[] }> {
     const read = ({ reviewerResultsBy }: { reviewerResultsBy?: { name: string }[] }) => ({
-      fieldNames: (reviewerResultsBy ?? []).map(({ name }) => name),
+      fieldNames: needed(reviewerResultsBy).map(({ name }) => name),
     })
     return this.askExtension('getDashboardFieldNames', '/Dashboard', read)
   }

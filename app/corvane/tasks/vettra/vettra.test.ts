@@ -105,6 +105,12 @@ describe('whatever the service says', () => {
     handle.remove()
   })
 
+  it('an answer without fields to count by is a failure', async () => {
+    answer = {}
+    const dashboard = new DashboardTask('http://a.example/MapServer/exts/X')
+    await expect(dashboard.getDashboardFieldNames()).rejects.toMatchObject(unexpected)
+  })
+
   it('nothing to update is no failure', async () => {
     answer = {}
     const changed = await task.updateLifecycleStatus(1, 2, '', new ReviewerFilters())

@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
+import describeRecords from 'corvane/layers/features/describeRecords'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import readDescription from 'corvane/readDescription'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
@@ -169,8 +169,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
 
   private async describe(url: string, signal: AbortSignal): Promise<LayerFields> {
     try {
-      const definition = await readDescription<LayerFields>(url, { signal })
-      if (!Array.isArray(definition?.fields)) throw new Error(`${url} describes no layer.`)
+      const definition = await describeRecords<LayerFields>(url, { signal })
       this.definitions.set(url, definition)
       return definition
     } catch (cause) {

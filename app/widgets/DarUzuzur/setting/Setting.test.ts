@@ -72,12 +72,13 @@ test('the advanced settings are kept only when they will do', async () => {
   expect(saved<DarUzuzurConfig>(setting)).toMatchObject({ latFields: ['Breite', 'Nord'], maxRowCount: 500 })
 })
 
-test('layers whose services fail are named, stay chosen, and are asked again', async () => {
+test.each([
+  ['fail', '', 500],
+  ['say nothing', '{}', 200],
+])('layers whose services %s are named, stay chosen, and are asked again', async (_, answer, status) => {
   const ask = globalThis.fetch
   const resting = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
-    return /MapServer\/\d+\?/.test(String(address))
-      ? new Response('', { status: 500 })
-      : ask(address, options)
+    return /MapServer\/\d+\?/.test(String(address)) ? new Response(answer, { status }) : ask(address, options)
   })
   const setting = await open()
   await expect

@@ -1,3 +1,4 @@
+import { unreadable } from 'corvane/io/answer'
 import type { FieldJSON } from 'corvane/layers/Field'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
@@ -80,11 +81,13 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   async _getLayerInfo(layer: LayerItem): Promise<void> {
     const { geometryTypes, layersOnly } = this.options
     try {
-      const { fields = [], geometryType } = await readDescription<{
-        fields?: FieldJSON[]
+      const { type, fields, geometryType } = await readDescription<{
+        type?: string
+        fields?: FieldJSON[] | null
         geometryType?: string
       }>(layer.url, { timeout: patience })
-      if (!layersOnly) layer.children = fields.flatMap((field) => fieldItem(field, layer))
+      if (!type && !geometryType) throw new Error(unreadable)
+      if (!layersOnly) layer.children = (fields ?? []).flatMap((field) => fieldItem(field, layer))
       layer.geometryType = geometryType ?? ''
       layer.visible = !geometryTypes || geometryTypes.includes(layer.geometryType)
     } catch (error) {

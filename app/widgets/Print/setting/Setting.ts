@@ -69,7 +69,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
       return
     }
     void this.load(
-      (signal) => printServices.ask(url, signal),
+      (signal) => printServices.describe(url, signal),
       (description) => this._handlePrintInfo(description),
       this.attached('offeredNode'),
     )

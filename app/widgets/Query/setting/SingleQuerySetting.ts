@@ -1,6 +1,6 @@
+import describeRecords from 'corvane/layers/features/describeRecords'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import readDescription from 'corvane/readDescription'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Filter from 'kesto/controls/Filter'
@@ -119,7 +119,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     const { url } = config
     this.urlTextBox.value = url
     return async (signal) => {
-      const layer = this.layers.get(url) ?? (await readDescription<LayerDefinitionJSON>(url, { signal }))
+      const layer = this.layers.get(url) ?? (await describeRecords(url, { signal }))
       this.layers.set(url, layer)
       this.layer = layer
       const { filter, ...stored } = withOwnNames(config as StoredQuery, layer.fields)

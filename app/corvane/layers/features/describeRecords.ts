@@ -1,0 +1,16 @@
+import readDescription from '../../readDescription'
+import type { RequestOptions } from '../../request'
+import { withoutQuery } from '../../urlUtils'
+import type { LayerDefinitionJSON } from './description'
+
+type Described<T extends object> = T & Required<Pick<LayerDefinitionJSON, 'fields'>>
+
+/** The description of a layer or table whose records are wanted; an answer that names no fields describes none. */
+export default async function describeRecords<T extends object = LayerDefinitionJSON>(
+  url: string,
+  options?: Pick<RequestOptions, 'signal'>,
+): Promise<Described<T>> {
+  const description = await readDescription<Described<T> | null>(url, options)
+  if (!Array.isArray(description?.fields)) throw new Error(`${withoutQuery(url)} describes no layer.`)
+  return description
+}
