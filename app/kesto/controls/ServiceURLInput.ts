@@ -42,6 +42,10 @@ export default class ServiceURLInput extends ValidationTextBox {
     ])
       this.domNode.append(make('span', className))
     if (options.verify ?? true) this.on('change', ({ value }) => void this.verify(value.trim()))
+    // A pasted address is whole: who goes on to OK finds the answer there.
+    this.listen(this.inputNode, 'input', (event) => {
+      if ((event as InputEvent).inputType === 'insertFromPaste') this.tell()
+    })
     this.own({ remove: () => this.#asking?.abort() })
   }
 

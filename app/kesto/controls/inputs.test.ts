@@ -137,6 +137,13 @@ test('a service address is asked, and only the answer to the last one counts', a
   expect(onError).toHaveBeenCalledTimes(3)
   expect(input.domNode.className).toContain('kesto-serviceurl-input-invalid')
 
+  // One that is pasted needn't wait until the user leaves the field.
+  input.inputNode.value = url
+  input.inputNode.dispatchEvent(new InputEvent('input', { inputType: 'insertFromPaste' }))
+  expect(input.getStatus()).toBe('validating')
+  await vi.waitFor(() => expect(input.getStatus()).toBe('valid'))
+  input.value = ''
+
   // Out of reach for a while.
   onFetch.mockReturnValueOnce(false)
   input.value = url

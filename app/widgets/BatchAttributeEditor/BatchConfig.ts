@@ -4,6 +4,8 @@ export interface LayerRecord {
   id?: string | null
   /** The layer's title; it counts where the map has no layer of that id. */
   name?: string
+  /** Its address, by which it is known again under another title. */
+  url?: string | null
   /** Holds what related features have in common. */
   queryField?: string | null
   /** What selected features are drawn with. */

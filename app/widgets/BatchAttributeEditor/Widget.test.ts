@@ -31,6 +31,14 @@ test('what another map has under the same id is left alone', async () => {
   expect(widget.updateLayers.map(({ id }) => id)).toEqual(['signs'])
 })
 
+test('a layer that was renamed in the web map is known again by its address', async () => {
+  const map = await openWebMap('public-space')
+  onTestFinished(() => map.destroy())
+  const updateLayers = [{ id: 'signs', name: 'Old Signs', url: (map.getLayer('signs') as FeatureLayer).url }]
+  const widget = await openWidget<Widget>('BatchAttributeEditor', { map, config: { updateLayers } })
+  expect(widget.updateLayers.map(({ id }) => id)).toEqual(['signs'])
+})
+
 test('who clicks beside what was meant clicks again', async () => {
   const map = await openWebMap('public-space')
   const updateLayers = [{ id: 'lamps', name: 'Street Lamps' }]

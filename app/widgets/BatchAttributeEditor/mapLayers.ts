@@ -1,12 +1,14 @@
 import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import { isSameAddress } from 'corvane/urlUtils'
 import type { LayerRecord } from './BatchConfig'
 
 /** A feature layer of the web map, with what that says of it. */
 export interface MapLayer {
   id: string
   title: string
+  url: string
   layer: FeatureLayer
   /** The fields of its pop-up; all of its own where it has none. */
   fieldInfos: PopupFieldInfo[]
@@ -19,7 +21,7 @@ export function featureLayersOf(map: CorvaneMap): MapLayer[] {
     if (layer?.type !== 'Feature Layer' || !layer.url || !layer.loaded) return []
     const own = layer.fields.map(({ name, alias }) => ({ fieldName: name, label: alias, visible: true }))
     const fieldInfos = (popupInfo?.fieldInfos ?? own).filter(({ fieldName }) => layer.getField(fieldName))
-    return { id, title: title || layer.name || id, layer, fieldInfos }
+    return { id, title: title || layer.name || id, url: layer.url, layer, fieldInfos }
   })
 }
 
@@ -37,7 +39,11 @@ export function isAwaited(record: LayerRecord, map: CorvaneMap): boolean {
   return entriesOf(map).some((entry) => isNamed(record, entry) && !map.getLayer(entry.id ?? '')?.loaded)
 }
 
-function isNamed({ id, name }: LayerRecord, entry: { id?: string; title?: string }): boolean {
+function isNamed(
+  { id, name, url }: LayerRecord,
+  entry: { id?: string; title?: string; url?: string | null },
+): boolean {
+  if (isSameAddress(url, entry.url)) return true
   return name && entry.title ? name === entry.title : !!id && id === entry.id
 }
 

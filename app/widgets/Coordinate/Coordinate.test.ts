@@ -100,8 +100,8 @@ it.each([
   expect(readout()).toContain(text)
 })
 
-it('finds out what a system without more than its id is like', async () => {
-  await open([{ wkid: 4326 } as OutputSystem])
+it.each([undefined, 'MILE'])('finds out what a system is like whose unit is %s', async (outputUnit) => {
+  await open([{ wkid: 4326, outputUnit } as OutputSystem])
   expect(widget.selectedItem).toMatchObject({ name: 'WGS 84', outputUnit: 'DEGREE' })
   map.onMouseMove({ mapPoint: new Point(0, 0, map.spatialReference) } as MapPointerEvent)
   expect(readout()).toContain('0.000  0.000 Degrees')

@@ -7,7 +7,8 @@ export type GivenSystem = Pick<OutputSystem, 'wkid'> & Partial<OutputSystem>
 export default function completeSystem(given: GivenSystem, mapWkid: number): OutputSystem {
   const wkid = srUtils.standardizeWkid(given.wkid)
   const defaultUnit = srUtils.getCSUnit(wkid) ?? ''
-  const outputUnit = given.outputUnit || defaultUnit
+  const isKnown = (unit = '') => srUtils.isProjectUnit(unit) || srUtils.isGeographicUnit(unit)
+  const outputUnit = isKnown(given.outputUnit) ? given.outputUnit! : defaultUnit
   const isProjectedCS = !!srUtils.isProjectedCS(wkid)
   const isGeographicUnit = srUtils.isGeographicUnit(outputUnit)
   const spheroidCS = isProjectedCS ? srUtils.getGeoCSByProj(wkid) : wkid

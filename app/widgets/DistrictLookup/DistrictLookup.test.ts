@@ -127,7 +127,13 @@ test('where there is nothing to show the user reads why', async () => {
   await told('Could not find the point associated with the polygon')
   // That map has no ways.
   expect(tabContainer).toBe(null)
-  const bare = await openWebMap('planning')
+  const foreign = await openWebMap('planning')
+  await open({}, foreign)
+  click(foreign, places.haymarket)
+  await told('Polygon layer is not configured properly')
+  const bare = await openWebMap('districts')
+  for (const { layers = [] } of bare.itemInfo!.itemData.operationalLayers!)
+    for (const layer of layers) delete layer.popupInfo
   await open({}, bare)
   click(bare, places.haymarket)
   await told('Popups are not configured')

@@ -9,6 +9,7 @@ import units from 'corvane/units'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
+import layersOutOfReach from 'kesto/layersOutOfReach'
 import allowsRouting from 'kesto/places/allowsRouting'
 import FeaturePane from 'kesto/places/FeaturePane'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
@@ -156,7 +157,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The district
 
   _initWorkflow(place: Graphic): void {
-    const { precincts, pollingPlaces, nls } = this
+    const { precincts, pollingPlaces } = this
     this.marks.clear()
     if (!(place.geometry instanceof Point)) {
       this.found = {}
@@ -169,8 +170,16 @@ export default class Widget extends BaseWidget<typeof texts> {
       void this.load(ask, (found) => this.show(found), this.attached('resultsNode'))
     } else {
       this.found = {}
-      this.tell(nls.allPopupsDisabledMsg)
+      this.tell(this.whyNothing())
     }
+  }
+
+  /** Why neither layer has a pop-up. */
+  private whyNothing(): string {
+    const { map, nls, precincts } = this
+    const { baseURL, layerId } = precincts.info
+    if (layerDetails(map, baseURL, layerId).title) return nls.allPopupsDisabledMsg
+    return layersOutOfReach(map).length ? kestoNls.layerChooserFromMap.failed : nls.invalidPolygonLayerMsg
   }
 
   _clearResults(): void {

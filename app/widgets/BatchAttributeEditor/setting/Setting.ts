@@ -288,9 +288,10 @@ function symbolChooserFor({ record, layer }: LayerRow): SymbolChooser {
 
 /** What is stored of a layer; one that nobody chose a symbol for gets the usual one. */
 function recordOf(entry: LayerRow): LayerRecord {
-  const { id, title: name, record } = entry
+  const { id, title: name, url, record } = entry
   const { queryField = null, selectionSymbol } = record
   return {
+    ...(!record.id && { url }),
     ...record,
     id,
     name,

@@ -1,11 +1,11 @@
 import { substitute } from 'corvane/lang'
-import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
 import findStoredLayer from 'kesto/findStoredLayer'
+import layersOutOfReach from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
 import tellFailure from 'kesto/utils/tellFailure'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
@@ -94,11 +94,11 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     const details = new LayerDetails(this.map)
     const { data } = await details.getAllMapLayers()
     const layers = data.items.flatMap(layersOf)
-    const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
+    const away = layersOutOfReach(this.map)
     // Of a service that failed when the map was opened, the map knows no layers.
     const missing = chosen
       .filter(({ id }) => !layers.some((layer) => layer.id === id))
-      .filter(({ id }) => operationalLayers.some((entry) => `${id}.`.startsWith(`${entry.id}.`)))
+      .filter(({ id }) => away.some((entry) => `${id}.`.startsWith(`${entry.id}.`)))
       .map(({ id, label, url }): LayerItem => ({ type: 'Layer', id, label, url, children: [] }))
     await Promise.all(missing.map((layer) => details._getLayerInfo(layer)))
     this.layers = [...layers, ...missing]
