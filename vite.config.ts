@@ -39,6 +39,9 @@ const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: {
 /** Nothing changes while tests run once. */
 const runsOnce = process.argv[2] === 'run'
 
+/** What takes its time in a build says nothing to those who start the application. */
+const quiet = { checks: { pluginTimings: false } }
+
 export default defineConfig({
   root: app,
   base: './',
@@ -72,7 +75,7 @@ export default defineConfig({
     keptModules(runsOnce),
   ],
   // Workers share parts that are read when they are needed.
-  worker: { format: 'es' },
+  worker: { format: 'es', rolldownOptions: quiet },
   server: {
     fs: { allow: served },
     watch: runsOnce ? null : undefined,
@@ -84,8 +87,7 @@ export default defineConfig({
     target: 'es2022',
     sourcemap: true,
     modulePreload: { polyfill: false },
-    // What takes its time in a build says nothing to those who start the application.
-    rolldownOptions: { checks: { pluginTimings: false } },
+    rolldownOptions: quiet,
   },
   test: {
     // What passes has said what it was expected to say.

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import lineOfJSONError from '../app/toolkit/lineOfJSONError.ts'
+import lineOfJSONError from '../rules/texts/lineOfJSONError.ts'
 
 /** What people write by hand; who made a mistake reads where. */
 export default function readJSON(file: string) {

@@ -101,7 +101,7 @@ async function start(options: Options): Promise<Services> {
       settings = await readSharedSettings(database, options.folder, options.onProgress)
       stores = await sharedStores(database)
     } else {
-      settings = readSettings(options.folder)
+      settings = readSettings(options.folder, options.onProgress)
       database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
       stores = await ownStores(folder)
     }

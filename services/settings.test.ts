@@ -55,6 +55,18 @@ test('settings are read as they are meant, and what says nothing is named', () =
     expect(() => read({ loadBalancers: ['balancer'] })).toThrow('"balancer" in "loadBalancers" is not an IP')
     expect(() => read({ trustedOrigins: ['www.example.org'] })).toThrow('"trustedOrigins" is not the address')
     expect(() => read({ limits: { attachmentsOfRecord: 'many' } })).toThrow('"attachmentsOfRecord"')
+    expect(() => read({ accounts: { publisher: { password: 12345 } } })).toThrow('"password" in "publisher"')
+
+    // One that is misspelt, or another version's, isn't lost.
+    const told: string[] = []
+    const unknown = { limits: { megabytes: 5 }, framingOrigin: framingOrigins }
+    read(unknown)
+    readSettings(folder, (text) => told.push(text))
+    expect(told.join()).toMatch(/"megabytes".*"framingOrigin"/)
+    expect(JSON.parse(readFileSync(settingsFile(folder), 'utf8'))).toMatchObject(unknown)
+
+    writeFileSync(settingsFile(folder), '{\n"accounts": {"publisher": {"password": secret}}}')
+    expect(() => readSettings(folder)).toThrow(/^((?!secret).)*: line 2 is no valid JSON\.$/)
   } finally {
     rmSync(folder, { recursive: true })
   }

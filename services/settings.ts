@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
+import lineOfJSONError from '../rules/texts/lineOfJSONError'
 import type Database from './database/Database'
 import { hashPassword, isHash } from './portal/passwords'
 import readURL from './readURL'
@@ -52,7 +53,20 @@ export default interface Settings {
   framingOrigins?: string[]
 }
 
-const optional = ['loadBalancers', 'callbacks', 'framingOrigins'] as const
+const nobody: Account = { username: '', password: '' }
+/** What each setting is like. */
+const kinds: Required<Settings> = {
+  accounts: { publisher: nobody, viewer: nobody },
+  tokenSecret: '',
+  trustedOrigins: [],
+  weatherService: '',
+  limits: usualLimits,
+  loadBalancers: [],
+  callbacks: [],
+  framingOrigins: [],
+}
+
+type Tell = (text: string) => void
 
 /** Somebody has written a setting that says nothing; what is wrong with it stands in the message. */
 export class SettingsUnfit extends Error {
@@ -68,9 +82,9 @@ export function settingsFile(folder: string): string {
 }
 
 /** Reads the settings; what is missing gets a random value at first start. */
-export function readSettings(folder: string | null): Settings {
+export function readSettings(folder: string | null, tell: Tell = () => {}): Settings {
   const file = folder && settingsFile(folder)
-  const stored = storedIn(folder)
+  const stored = file && existsSync(file) ? understood(parse(file), file, tell) : {}
   const settings = complete(stored)
   const text = JSON.stringify(settings, null, 2) + '\n'
   if (file && JSON.stringify(stored) !== JSON.stringify(settings)) {
@@ -90,19 +104,20 @@ export function readSettings(folder: string | null): Settings {
 export async function readSharedSettings(
   database: Database,
   folder: string | null,
-  tell: (text: string) => void = () => {},
+  tell: Tell = () => {},
 ): Promise<Settings> {
+  const place = 'the table "shared_settings"'
   await database.transaction([
     { text: `SELECT pg_advisory_xact_lock(hashtext('settings'))` },
     { text: 'CREATE TABLE IF NOT EXISTS shared_settings (name text PRIMARY KEY, value jsonb NOT NULL)' },
   ])
-  const read = async (): Promise<Partial<Settings>> => {
+  const read = async (tellOfIt?: Tell) => {
     const rows = await database.query<{ name: string; value: unknown }>('TABLE shared_settings')
-    return Object.fromEntries(rows.map(({ name, value }) => [name, value]))
+    return understood(Object.fromEntries(rows.map(({ name, value }) => [name, value])), place, tellOfIt)
   }
-  const { accounts } = await read()
+  const { accounts } = await read(tell)
   if (!accounts) {
-    const own = readSettings(folder)
+    const own = readSettings(folder, tell)
     const brought = Object.entries({ ...own, accounts: await withHashes(own.accounts) })
     await database.transaction(
       brought.map(([name, value]) => ({
@@ -118,7 +133,7 @@ export async function readSharedSettings(
       [JSON.stringify(await withHashes(accounts)), JSON.stringify(accounts)],
     )
   }
-  return checked(complete(await read()), 'the table "shared_settings"')
+  return checked(complete(await read()), place)
 }
 
 async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<Settings['accounts']> {
@@ -129,8 +144,10 @@ async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<
   return { publisher: await hashed(publisher), viewer: await hashed(viewer) }
 }
 
+/** What nothing here reads stays: it may be another version's. */
 function complete(stored: Partial<Settings>): Settings {
   return {
+    ...stored,
     accounts: {
       publisher: account('publisher', stored.accounts?.publisher),
       viewer: account('viewer', stored.accounts?.viewer),
@@ -139,21 +156,46 @@ function complete(stored: Partial<Settings>): Settings {
     trustedOrigins: stored.trustedOrigins ?? [],
     weatherService: stored.weatherService ?? '',
     limits: { ...usualLimits, ...stored.limits },
-    ...Object.fromEntries(optional.filter((name) => stored[name]).map((name) => [name, stored[name]])),
   }
 }
 
-function storedIn(folder: string | null): Partial<Settings> {
-  const file = folder && settingsFile(folder)
-  return file && existsSync(file) ? parse(file) : {}
-}
-
-function parse(file: string): Partial<Settings> {
+function parse(file: string): unknown {
+  const text = readFileSync(file, 'utf8')
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
-  } catch (error) {
-    throw new SettingsUnfit(file, (error as Error).message)
+    return JSON.parse(text)
+  } catch {
+    // The error's own words quote what stands there, maybe a password, and this goes into a log.
+    throw new SettingsUnfit(file, `line ${lineOfJSONError(text)} is no valid JSON.`)
   }
+}
+
+const examples: Record<string, string> = {
+  string: 'text, such as "..."',
+  number: 'number',
+  list: 'list, such as ["..."]',
+  object: 'record, such as {"...": ...}',
+}
+
+/** Refuses what is of another kind than its setting, and tells of names that are none: they may be misspelt. */
+function understood(stored: unknown, place: string, tell: Tell = () => {}): Partial<Settings> {
+  const compare = (given: unknown, kind: unknown, name: string) => {
+    const type = typeOf(kind)
+    const fits = type === 'number' ? Number(given ?? -1) >= 0 : typeOf(given) === type
+    if (!fits) throw new SettingsUnfit(place, `${name || 'what stands there'} is no ${examples[type]}.`)
+    if (type !== 'object') return
+    for (const [member, value] of Object.entries(given as object)) {
+      const known = new Map(Object.entries(kind as object)).get(member)
+      if (known === undefined) tell(`"${member}" in ${place} is no setting: nothing reads it.`)
+      // A setting that is null is none.
+      else if (value !== null || name) compare(value, known, `"${member}"${name && ` in ${name}`}`)
+    }
+  }
+  compare(stored, kinds, '')
+  return stored as Partial<Settings>
+}
+
+function typeOf(value: unknown): string {
+  return Array.isArray(value) ? 'list' : value === null ? 'null' : typeof value
 }
 
 /** What each text in a list is taken for; nothing where it can't be. */
@@ -175,9 +217,8 @@ const lists = {
 
 function checked(settings: Settings, place: string): Settings {
   const read = Object.entries(lists).flatMap(([name, [what, readText]]) => {
-    const list: unknown = settings[name as keyof typeof lists]
-    if (list === undefined) return []
-    if (!Array.isArray(list)) throw new SettingsUnfit(place, `"${name}" is no list, such as ["..."].`)
+    const list = settings[name as keyof typeof lists]
+    if (!list) return []
     const texts = list.map((text) => {
       const value = readText(String(text))
       if (!value) throw new SettingsUnfit(place, `"${text}" in "${name}" is not ${what}.`)
@@ -185,8 +226,6 @@ function checked(settings: Settings, place: string): Settings {
     })
     return [[name, texts]]
   })
-  const wrong = Object.entries(settings.limits).find(([, value]) => !(Number(value) >= 0))
-  if (wrong) throw new SettingsUnfit(place, `"${wrong[0]}" in "limits" is no number.`)
   return { ...settings, ...Object.fromEntries(read) }
 }
 

@@ -1,5 +1,5 @@
+import lineOfJSONError from 'rules/texts/lineOfJSONError'
 import { readJSON } from 'toolkit/files'
-import lineOfJSONError from 'toolkit/lineOfJSONError'
 import ownFile from 'toolkit/ownFile'
 
 /** Where the application lies that is built here. */

@@ -86,7 +86,8 @@ export default async function openDatabase(
     workshop: new Calculator(join(passing, 'analyses'), { ...workshops, isAhead: true }),
   })
   try {
-    await database.ready
+    // An update may have taken away what engines for analyses begin with, and whoever is first shan't wait for it.
+    await Promise.all([database.ready, preparePlain()])
     await bringUpToDate(database, key, tables, onProgress)
     // There are only so many numbers for what requests bring, and no record is kept in such a system.
     await database.query('DELETE FROM spatial_ref_sys WHERE srid >= $1::int', [firstOwnSystem])

@@ -1,4 +1,4 @@
-import lineOfJSONError from 'toolkit/lineOfJSONError'
+import lineOfJSONError from 'rules/texts/lineOfJSONError'
 import make from 'toolkit/make'
 import { fillTemplate } from 'toolkit/template'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
