@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import application from '../app/config.json'
 import analysis from '../app/configs/analysis.json'
 import charts from '../app/configs/charts.json'
+import city from '../app/configs/city.json'
 import density from '../app/configs/density.json'
 import directions from '../app/configs/directions.json'
 import imagery from '../app/configs/imagery.json'
@@ -88,8 +89,8 @@ test.each([
   },
 )
 
-test('the attribute table shows records on a phone on its side, and is as high as before when that is turned back', async () => {
-  const { page } = await openApplication('', { ...still, config: application })
+test('the attribute table shows large records on a phone on its side, and is as high as before when that is turned back', async () => {
+  const { page } = await openApplication('', { ...still, config: application, before: enlargeText })
   const table = page.locator('.kesto-widget-attributetable')
   await page.locator('.kesto-widget-attributetable-bar').tap()
   await page.locator('.kesto-grid .body .row').nth(2).waitFor()
@@ -107,6 +108,66 @@ test('the attribute table shows records on a phone on its side, and is as high a
   await expect.poll(shown).toBeGreaterThanOrEqual(2)
   await page.setViewportSize(upright)
   await expect.poll(height).toBe(before)
+})
+
+test.each([
+  ['FoldableTheme', application],
+  ['TabTheme', charts],
+  ['LaunchpadTheme', neighbourhood],
+  ['BoxTheme', incident],
+  ['DartTheme', density],
+])('in the %s a tool and the table leave a low phone to each other', async (_theme, config) => {
+  const table = {
+    id: 'table',
+    uri: 'widgets/AttributeTable/Widget',
+    position: { left: 0, right: 0, bottom: 0 },
+  }
+  const { widgets } = config.widgetOnScreen
+  const others = widgets.filter(({ uri }) => uri !== table.uri)
+  const { page } = await openNext({ ...config, widgetOnScreen: { widgets: [...others, table] } })
+  await page.setViewportSize(onItsSide)
+  await page.waitForFunction(isReady)
+  const bar = page.locator('.kesto-widget-attributetable-bar')
+  const isOpen = () => bar.getAttribute('aria-expanded')
+  await bar.tap()
+  await expect.poll(isOpen).toBe('true')
+  await openTool(page, 'Layer List')
+  await expect.poll(() => page.evaluate(faults)).toEqual([])
+  expect(await isOpen()).toBe('false')
+  await bar.tap()
+  await expect.poll(isOpen).toBe('true')
+  await expect.poll(() => page.evaluate(faults)).toEqual(['not open'])
+})
+
+test('above an open table, a low phone still shows the tools that found no place in the header', async () => {
+  const { page } = await openApplication('', { ...still, config: city, viewport: onItsSide })
+  await page.waitForFunction(isReady)
+  await page.locator('.kesto-widget-attributetable-bar').tap()
+  await page.locator('.kesto-grid .body .row').first().waitFor()
+  await page.getByRole('button', { name: 'more', exact: true }).tap()
+  await page.locator('.kesto-header-more-popup').getByRole('button', { name: 'Print' }).tap()
+  await expect.poll(() => page.evaluate(faults)).toEqual([])
+})
+
+test('a form beside a panel that leaves a strip of the map has the whole page', async () => {
+  const { page } = await openApplication('', { ...still, config: analysis })
+  await page.waitForFunction(isReady)
+  await openTool(page, 'Layer List')
+  await page.waitForFunction('_viewerMap.root.clientWidth < 100')
+  await inPage(
+    page,
+    `const { default: Popup } = await import('corvane/controls/Popup')
+    const form = new Popup()
+    const { default: MapManager } = await import('kesto/MapManager')
+    MapManager.getInstance().addWindow(form)
+    form.show(_viewerMap.extent.getCenter())
+    form.maximize()`,
+  )
+  const isWhole = `(() => {
+    const form = document.querySelector('.corvanePopup.isMaximized .corvanePopupBox')
+    return [0.1, 0.9].every((part) => form.contains(document.elementFromPoint(part * innerWidth, innerHeight / 2)))
+  })()`
+  await expect.poll(() => page.evaluate(isWhole)).toBe(true)
 })
 
 test('of several tools in the DartTheme, a phone shows one, and the others as icons that bring them back', async () => {

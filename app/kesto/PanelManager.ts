@@ -127,8 +127,8 @@ export default class PanelManager {
       console.error(`create panel error: ${error}, panelId: ${id}`)
       throw error
     }
-    // A group on the screen stands there for good, and the others around it.
-    panel.own(room.lieOver(panel.domNode, element.isOnScreen && element.widgets ? 'placed' : 'opened'))
+    // The others stand around a placed one.
+    panel.own(room.lieOver(panel.domNode, isPlaced(panel) ? 'placed' : 'opened'))
     panel.setPosition(position)
     setVerticalCenter(panel.domNode)
     void this.openPanel(panel)
@@ -169,6 +169,7 @@ export default class PanelManager {
       transition.fade.cancel()
       this.#transitions.delete(panel)
       panel.domNode.style.opacity = ''
+      this.takePhone(panel)
       panel.emit('opening', {})
       this._activePanel(panel)
       return Promise.resolve(panel)
@@ -176,6 +177,7 @@ export default class PanelManager {
     if (panel.state !== 'closed') return Promise.resolve(panel)
 
     panel.setState('opened')
+    this.takePhone(panel)
     panel.emit('opening', {})
     const done = this.transit(panel, 'open', () => {
       panel.domNode.style.display = ''
@@ -187,6 +189,16 @@ export default class PanelManager {
     attempt(`resize panel ${panel.id}`, () => panel.resize())
     enter(panel.domNode, panel.containerNode)
     return done.then(() => panel)
+  }
+
+  /** A phone has one place for a panel and for what opens below the map: each leaves it to the other. */
+  private takePhone(panel: BaseWidgetPanel): void {
+    if (appInfo.isRunInMobile && !isPlaced(panel)) topic.publish('phoneTaken')
+  }
+
+  leavePhone(): void {
+    if (!appInfo.isRunInMobile) return
+    for (const panel of this.panels) if (!isPlaced(panel)) void this.closePanel(panel)
   }
 
   closePanel(which: BaseWidgetPanel | string): Promise<void> {
@@ -264,6 +276,7 @@ export default class PanelManager {
     const panel = this.find(which)
     if (!panel) return
     if (panel.state === 'closed' || this.isClosing(panel)) void this.openPanel(panel)
+    if (state !== 'minimized') this.takePhone(panel)
     panel.setWindowState(state)
     attempt(`${step} panel ${panel.id}`, () => hook(panel))
   }
@@ -368,6 +381,11 @@ export default class PanelManager {
     panel.titleHeight ??= 35
     return phonePosition(panel.windowState, panel.titleHeight, layout.offsetWidth, layout.offsetHeight)
   }
+}
+
+/** A group on the screen stands there for good. */
+function isPlaced({ config }: BaseWidgetPanel): boolean {
+  return !!config.isOnScreen && !!config.widgets
 }
 
 function isCovered(panel: HTMLElement): boolean {

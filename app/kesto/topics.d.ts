@@ -25,6 +25,8 @@ declare module 'toolkit/topic' {
 
     widgetCreated: [widget: BaseWidget]
     widgetActived: [widget: BaseWidget]
+    /** A panel opens, and there is room for one. */
+    phoneTaken: []
     preloadWidgetsLoaded: []
     openWidget: [id: string]
 

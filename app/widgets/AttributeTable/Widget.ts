@@ -60,7 +60,11 @@ export default class Widget extends BaseWidget<typeof texts> {
       make('span', 'kesto-icon arrow'),
     )
     this.domNode.append(this.#bar, this.#handle, this.#place)
-    this.listen(this.#bar, 'click', () => (this.showing ? this.hide() : this._openTable()))
+    this.listen(this.#bar, 'click', () => {
+      if (this.showing) return this.hide()
+      this.uncover()
+      void this._openTable()
+    })
     this.listen(this.#handle, 'pointerdown', (event) => this._onDragStart(event))
     this.listen(this.#handle, 'keydown', (event) => {
       const step = { ArrowUp: keyStep, ArrowDown: -keyStep }[event.key]
@@ -69,6 +73,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.listen(window, 'resize', () => this.resize())
     this.own(topic.subscribe('changeMapPosition', (position) => this._onMapPositionChange(position)))
+    this.own(topic.subscribe('phoneTaken', () => this.showing && this.hide()))
     this.own(this.#edge)
     this.own(room.standFree(this.#bar))
     this.showFolded()
@@ -175,6 +180,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onOpen(): void {
     const { activeElement } = document
     if (this._isOnlyTable && activeElement instanceof HTMLElement) this.#opener = activeElement
+    if (this._isOnlyTable) this.uncover()
     if (this._isOnlyTable || this.config.initiallyExpand) void this._openTable()
   }
 
@@ -262,9 +268,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** On a phone the panel that somebody asks for the table from lies right over it. */
   private uncover(): void {
-    const { panelManager } = this.widgetManager
-    if (!appInfo.isRunInMobile || !panelManager) return
-    for (const panel of panelManager.panels) void panelManager.closePanel(panel)
+    this.widgetManager.panelManager?.leavePhone()
   }
 
   private onLayerInfosChanged(): void {

@@ -162,7 +162,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     if (!clientHeight) return
     // Texts can be measured now.
     if (!this.space.view) this.fitNew()
-    this.space.rowHeight = Number.parseFloat(getComputedStyle(this.body).lineHeight) || 30
+    this.space.rowHeight = Number.parseFloat(getComputedStyle(this.body).minBlockSize) || 30
     this.space.view = Math.max(0, clientHeight - this.#head.domNode.offsetHeight)
     this.render()
   }

@@ -42,10 +42,14 @@ it('spreads the tiles over pages, which only another grid makes anew', async () 
   expect(shown()[0]).toBe(tile)
   expect(tile!.querySelector('img')!.offsetWidth).toBe(26)
 
-  // A panel beside it has left a strip: then they have the page's room.
-  size(60, 400)
-  await expect.poll(() => shown()[0]!.offsetWidth).toBe(116)
-  expect(shown().length).toBe(16)
+  // A panel beside it, or a table below, has left a strip: then they have the page's room.
+  for (const [width, height] of [[60, 400] as const, [400, 60] as const]) {
+    size(300, 250)
+    await expect.poll(() => shown()[0]!.offsetWidth).toBe(66)
+    size(width, height)
+    await expect.poll(() => shown()[0]!.offsetWidth).toBe(116)
+    expect(shown().length).toBe(16)
+  }
   size(1000, 700)
   await expect.poll(() => shown().length).toBe(16)
   expect([shown()[0]!.textContent, points()]).toEqual(['Widget 0', []])

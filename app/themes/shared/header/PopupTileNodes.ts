@@ -41,8 +41,8 @@ const template = `
 
 const margin = 4
 const zIndex = 111
-/** Of a map, in pixels, on which three tiles stand side by side that a finger hits. */
-const leastWidth = 180
+/** Of a map, in pixels each way, on which three tiles stand side by side that a finger hits. */
+const leastSize = 180
 
 /** The elements that found no place in the header: pages of tiles over the middle of the map. */
 export default class PopupTileNodes extends Control {
@@ -123,10 +123,11 @@ export default class PopupTileNodes extends Control {
     return room ? calculateGrid(room.clientWidth, room.clientHeight) : null
   }
 
-  /** The map; where a panel beside it leaves no room on it for fingers, the whole page. */
+  /** The map; where what lies beside or below it leaves no room on it for fingers, the whole page. */
   private get room(): HTMLElement | null {
     const map = document.getElementById(kestoConfig.mapId)
-    return map && map.clientWidth < leastWidth ? document.getElementById(kestoConfig.layoutId) : map
+    const isSmall = map && Math.min(map.clientWidth, map.clientHeight) < leastSize
+    return isSmall ? document.getElementById(kestoConfig.layoutId) : map
   }
 
   createPages(grid: Grid): void {
