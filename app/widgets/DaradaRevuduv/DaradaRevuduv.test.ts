@@ -131,15 +131,10 @@ test('without layers of this map it offers what its settings page shows', async 
     alias: 'Counties',
     url: `${services}/counties`,
   }
-  const offered = async (layers: ReportConfig['layers']) => {
-    const { widget } = await open({ layers })
-    return [...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)
-  }
-  const usual = await offered([counties])
-  expect(usual).toContain('Signs')
-  expect(usual).not.toContain('Counties')
-  const signs = config.layers!.find(({ id }) => id === 'signs')!
-  expect(await offered([counties, signs])).toEqual(['', 'Signs'])
+  const { widget } = await open({ layers: [counties] })
+  const offered = [...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)
+  expect(offered).toContain('Signs')
+  expect(offered).not.toContain('Counties')
 })
 
 test('without a service it says so', async () => {

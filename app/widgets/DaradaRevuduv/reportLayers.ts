@@ -20,8 +20,9 @@ export function reportLayersOf(map: CorvaneMap, stored: ReportLayer[] = []): Rep
 
 /** The layers that people can choose: where nothing was stored for this map, as the settings page shows them. */
 export function offeredLayers(map: CorvaneMap, stored: ReportLayer[] = []): ReportLayer[] {
-  const known = entriesOf(map).length ? stored.filter((layer) => entryOf(map, layer)) : stored
-  return (known.length ? known : reportLayersOf(map)).filter(({ show }) => show === true)
+  const isForeign = !stored.some((layer) => entryOf(map, layer))
+  const layers = isForeign && entriesOf(map).length ? reportLayersOf(map) : stored
+  return layers.filter(({ show }) => show === true)
 }
 
 export function entryOf(map: CorvaneMap, { id, label: title, url }: ReportLayer) {
