@@ -50,3 +50,10 @@ it.each([
     expect(metresAcross(extent, 0.5) / geodesicDistance(west!, east!)).toBeCloseTo(1, 4)
   },
 )
+
+it('measures at the edge of the world where a map shows more than that', () => {
+  const all = new Extent(-4e7, -4e7, 4e7, 4e7, new SpatialReference(102100))
+  const atEdge = metresAcross(all, 0.5 + 20_037_508 / 8e7)
+  expect(atEdge / metresAcross(all, 0.5)).toBeCloseTo(0.0866, 3)
+  for (const below of [0, 0.9, 1]) expect(metresAcross(all, below) / atEdge).toBeCloseTo(1, 4)
+})

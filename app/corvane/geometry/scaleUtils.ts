@@ -2,6 +2,7 @@ import isInScale from 'rules/scales/isInScale'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import type Extent from './Extent'
 import { mappingBetween, metresPerUnit } from './projection'
+import { worldWidth } from './worlds'
 
 /** Of the screen that scales are reckoned for. */
 export const pixelsPerMetre = 96 / 0.0254
@@ -44,7 +45,9 @@ export function getExtentForScale(map: MapView, scale: number): Extent {
 
 /** Metres on the ground from one side of an extent to the other, at a height counted from its top, 0 to 1. */
 export function metresAcross(extent: Extent, below: number): number {
-  const y = extent.ymax - below * extent.getHeight()
+  // A map that is zoomed far out shows more than the world, whose edge is the nearest ground there.
+  const edge = worldWidth(extent.spatialReference) / 2 || Number.POSITIVE_INFINITY
+  const y = Math.min(edge, Math.max(-edge, extent.ymax - below * extent.getHeight()))
   const width = extent.getWidth() * metresPerUnit(extent.spatialReference)
   return width * lengthAt([extent.getCenter().x, y], [1, 0], extent)
 }
