@@ -1,30 +1,10 @@
-import { isSameAddress } from 'corvane/urlUtils'
+import findStoredLayers, { type LayerNames } from './findStoredLayers'
 
-interface Named {
-  id?: string | null
-  title?: string | null
-  url?: string | null
-}
-
-/**
- * The layer that something was stored for, in the map that is shown now. Ids tell apart the layers of one address,
- * but other maps use the same ids, and others for the same address. A service may have moved since. Older settings know
- * layers by their titles alone.
- */
+/** The layer that a single record was stored for. Whoever has several asks for all at once. */
 export default function findStoredLayer<Layer>(
-  stored: Named,
+  stored: LayerNames,
   layers: Layer[],
-  describe: (layer: Layer) => Named,
+  describe: (layer: Layer) => LayerNames,
 ): Layer | undefined {
-  const isThere = ({ url }: Named) => isSameAddress(url, stored.url)
-  const isNamesake = ({ title }: Named) => title === stored.title
-  const isIt = (layer: Named) =>
-    (stored.id ? layer.id?.toLowerCase() === stored.id.toLowerCase() : isNamesake(layer)) &&
-    (!stored.url || !layer.url || isThere(layer) || isNamesake(layer))
-  const there = layers.filter((layer) => isThere(describe(layer)))
-  return (
-    layers.find((layer) => isIt(describe(layer))) ??
-    there.find((layer) => isNamesake(describe(layer))) ??
-    there[0]
-  )
+  return findStoredLayers([stored], layers, describe)[0]
 }

@@ -152,7 +152,7 @@ it('knows what settings were stored for, also on another map', async () => {
     [{ id: 'traffic_1', title, url: 'https://moved.example/MapServer/1' }, 'traffic_1'],
     [{ id: 'traffic_1', title: 'Houses', url: 'https://other.example/MapServer/1' }, undefined],
     [{ id: 'elsewhere', title, url }, 'traffic_1'],
-    [{ id: 'elsewhere', title: 'Renamed', url }, 'traffic_1'],
+    [{ id: 'elsewhere', title: 'Renamed', url }, undefined],
     [{ title }, 'traffic_1'],
   ] as [LayerReference, string | undefined][])
     expect(model.findStored(stored)?.id, JSON.stringify(stored)).toBe(expected)

@@ -4,7 +4,7 @@ import { addressBelow, isSameAddress } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
-import findStoredLayer from '../findStoredLayer'
+import findStoredLayers from '../findStoredLayers'
 import type LayerInfo from './LayerInfo'
 import LayerInfoFactory from './LayerInfoFactory'
 import type LayerInfoForMapService from './LayerInfoForMapService'
@@ -316,15 +316,24 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return []
   }
 
-  /** The layer that a widget's settings were made for, maybe on another map. */
-  findStored({ id, title, url }: LayerReference): LayerInfo | undefined {
-    const own = this.find(id ? { id } : { title })
-    const candidates = [...(own ? [own] : []), ...(url ? this.findAll({ url }) : [])]
-    return findStoredLayer({ id, title, url }, candidates, (info) => ({
-      id: info === own ? id : info.id,
+  /** The layers and tables that a tool's settings were made for, maybe on another map; each belongs to one record. */
+  findAllStored(references: LayerReference[]): (LayerInfo | undefined)[] {
+    const all = [...this._finalLayerInfos.flatMap((info) => info.subtree), ...this._finalTableInfos]
+    const stored = references.map(({ url, layerId, id, title }) => ({
+      id: id && this.ownIdOf(id),
+      title,
+      url: url && layerId !== undefined && layerId !== '' ? addressBelow(url, layerId) : url,
+    }))
+    return findStoredLayers(stored, all, (info) => ({
+      id: info.id,
       title: info.title,
       url: info.getUrl(),
     }))
+  }
+
+  /** The same for a single record. */
+  findStored(reference: LayerReference): LayerInfo | undefined {
+    return this.findAllStored([reference])[0]
   }
 
   /** A collection of one layer is listed as that. */

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import findStoredLayers, { type LayerNames } from './findStoredLayers'
+
+const at = (id: string, title: string, path = 'Requests') => ({
+  id,
+  title,
+  url: `https://town.example/${path}/MapServer/1`,
+})
+const open = at('requests_1', 'Open requests')
+const closed = at('requests_2', 'Closed requests')
+const { id, title, url } = open
+
+test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: number[]]>([
+  ['the very layers, in any order', [open, closed], [closed, open], [1, 0]],
+  ['one that was renamed', [open], [closed, { ...open, title: 'New' }], [1]],
+  ['one whose service has moved', [open], [at(id, title, 'Moved')], [0]],
+  ['one that was put back', [open, closed], [open, at('x', 'Closed requests')], [0, 1]],
+  ['none that only shows the same address', [open, closed], [open], [0, -1]],
+  ['not what another map has under the id', [open], [at(id, 'Counties', 'Land')], [-1]],
+  ['nothing of that name elsewhere', [open], [at('x', title, 'Land')], [-1]],
+  ['what an id names alone', [{ id: 'REQUESTS_2' }], [open, closed], [1]],
+  ['what id and address name', [{ id, url: 'https://old.example/1' }], [open], [0]],
+  ['what a title names alone', [{ title }], [closed, open], [1]],
+  ['the one of two namesakes that is there', [{ title, url }], [at('x', title, 'Land'), open], [1]],
+  ['neither of two namesakes elsewhere', [{ title, url }], [at('x', title, 'A'), at('y', title, 'B')], [-1]],
+  ['each layer once, the exact one first', [{ ...open, id: 'x' }, open], [open], [-1, 0]],
+])('settings are for %s', (_what, stored, layers, found) => {
+  expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))
+})
