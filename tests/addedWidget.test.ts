@@ -64,6 +64,31 @@ test('a widget folder copied into the built application runs there, on the same 
   expect(errors).toEqual([])
 })
 
+test('a widget with a template of its own hears of clicks, and the tool before it, too', async () => {
+  const files = widgetOf({
+    'manifest.json': JSON.stringify({ ...manifest, properties: { ...manifest.properties, hasStyle: false } }),
+    'Widget.js': `
+      import BaseWidget from 'kesto/BaseWidget'
+      export default class Widget extends BaseWidget {
+        baseClass = 'greeting'
+        templateString = '<p data-attach-point="text"></p>'
+        postCreate() { this.text.textContent = this.id }
+        onActive() { this.text.textContent += ' on' }
+        onDeActive() { this.text.textContent += ' off' }
+      }`,
+  })
+  const config = JSON.parse(readFileSync(`${application}/config.json`, 'utf8'))
+  config.widgetOnScreen.widgets = ['first', 'second'].map((id, index) => ({
+    ...{ id, uri: 'widgets/Outside/Widget', position: { left: 300, top: 100 + 100 * index } },
+    inPanel: false,
+  }))
+  const { page, errors } = await openApplication('', { config, files })
+  for (const id of ['first', 'second']) await page.locator(`#${id}`).click()
+  const texts = async () => (await page.locator('.greeting').allTextContents()).sort()
+  await expect.poll(texts).toEqual(['first on off', 'second on'])
+  expect(errors).toEqual([])
+})
+
 test('a widget from outside finds and shows places with the same pieces as ours', async () => {
   const properties = { ...manifest.properties, hasStyle: false }
   const files = widgetOf({

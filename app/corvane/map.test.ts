@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it } from 'vitest'
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Extent from './geometry/Extent'
 import Point from './geometry/Point'
@@ -399,6 +399,19 @@ it('shows a layer at its last level, however its server rounds the scale', async
   expect(layer.suspended).toBe(false)
   await map.setLevel(8)
   expect(layer.suspended).toBe(true)
+})
+
+it('shows a layer that somebody put a function of their own in the place of a hook of', async () => {
+  makeMap()
+  const layer = new NamedTiles('late')
+  layer.loaded = false
+  const heard = vi.fn()
+  layer.onLoad = heard
+  const log = record('layer-add')
+  map.addLayer(layer)
+  ;(layer as unknown as { finishLoad(): void }).finishLoad()
+  expect(heard).toHaveBeenCalledExactlyOnceWith(layer)
+  expect([log, layer.suspended]).toEqual([['layer-add'], false])
 })
 
 it('keeps its middle when its size changes', async () => {

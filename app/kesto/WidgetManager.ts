@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import PopupBase from 'corvane/PopupBase'
 import { areClicksTaken } from 'corvane/map/takeClicks'
 import { after, before } from 'toolkit/aspect'
 import Evented from 'toolkit/Evented'
@@ -167,10 +168,11 @@ export default class WidgetManager extends Evented<{
     ;(widget as { clazz?: WidgetClass }).clazz = WidgetClass
     widget.own(after(widget, 'startup', () => this._postWidgetStartup(widget)))
     before(widget, 'destroy', () => this._onDestroyWidget(widget))
-    widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
     try {
       const ofElement = { id, name, icon, uri, folderUrl, position, openAtStart }
       takeHanded(widget, { ...ofElement, ...handed, config: { ...usual, ...config } }, template)
+      // The class's own template may have brought another element.
+      widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
       widget.postCreate()
     } catch (error) {
       // Half made, it would go on listening.
@@ -297,6 +299,9 @@ export default class WidgetManager extends Evented<{
     if (!element?.uri || element.visible === false) {
       throw new Error(`There is no widget "${widgetId}" to open.`)
     }
+    // Under a pop-up that fills the page nobody would see it.
+    const popup = this.map?.infoWindow
+    if (popup instanceof PopupBase) popup.restore()
     // Before the menu has come, a panel of the pool would have no place.
     const menu = this.appConfig?.widgetOnScreen.widgets?.find(
       (one) => one.isController && one.visible !== false,
@@ -397,9 +402,9 @@ export default class WidgetManager extends Evented<{
         ...element,
         templateString: template || undefined,
       })
-      page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
       const { id, folderUrl, config } = element
       takeHanded(page, { ...handed, id, folderUrl, ...(typeof config === 'object' && { config }) }, template)
+      page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
       page.postCreate()
       return page
     } catch (error) {

@@ -139,6 +139,11 @@ export default class PopupMobile extends PopupBase {
     this.#leaveMap()
   }
 
+  /** From the full view back to the map. */
+  override restore(): void {
+    this.#showFullView(false)
+  }
+
   #leaveMap(): void {
     if (!this.isShowing) return
     this.domNode.hidden = true

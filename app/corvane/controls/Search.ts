@@ -350,7 +350,6 @@ export default class Search extends SearchBox<SearchEvents> {
     const look = this.#lookOf(result, source)
     this._hideMenus()
     this.showLoading(false)
-    this.selectedResult = result
 
     const { geometry } = feature
     const { attributes, markup } = this.#describe(result)
@@ -364,6 +363,8 @@ export default class Search extends SearchBox<SearchEvents> {
     highlight.setSymbol(named(look.highlightSymbol, result.name))
     highlight.setInfoTemplate(look.enableInfoWindow ? look.infoTemplate! : null)
     setShown(highlight, layer, look.enableHighlight)
+    // Who follows it finds the graphics, too.
+    this.selectedResult = result
 
     void this.#present(result, look, () => turn === this.#turn)
     this.emit('select-result', { result, source, sourceIndex })

@@ -1,6 +1,6 @@
 import type BaseLayer from 'ol/layer/Base'
 import LayerGroup from 'ol/layer/Group'
-import Evented from 'toolkit/Evented'
+import Evented, { type ArgumentsOf } from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import repeat from 'toolkit/repeat'
 import type Extent from '../geometry/Extent'
@@ -372,12 +372,23 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (this.loaded || this.loadError) return
     if (error) {
       this.loadError = error
-      this.onError(error)
+      this.#tell('error', () => this.onError(error), { error })
       return
     }
     this.loaded = true
     this.evaluateSuspension()
-    this.onLoad(this)
+    this.#tell('load', () => this.onLoad(this), { layer: this })
+  }
+
+  /** A function that somebody has put in the hook's place keeps nobody else from hearing, the map least of all. */
+  #tell(type: 'load' | 'error', call: () => void, record: object): void {
+    let isTold = false
+    const handle = this.on(type, () => {
+      isTold = true
+    })
+    call()
+    handle.remove()
+    if (!isTold) this.emit(type, ...([record] as ArgumentsOf<Events[typeof type]>))
   }
 
   protected evaluateSuspension(): void {

@@ -93,7 +93,7 @@ export default class GenerateRendererTask extends Task {
     return [renderer]
   }
 
-  /** The field's least and greatest value stand at the ends. */
+  /** The least and greatest value of the whole field stand at the ends. */
   async #stretch({ infos }: Generated, parameters: GenerateRendererParameters): Promise<void> {
     const { classificationField, uniqueValueFields = [] } = parameters.classificationDefinition as Partial<
       ClassBreaksDefinition & UniqueValueDefinition
@@ -104,7 +104,7 @@ export default class GenerateRendererTask extends Task {
     const outStatistics = (['min', 'max'] as const).map(
       (statisticType) => new StatisticDefinition({ statisticType, onStatisticField }),
     )
-    const query = new Query({ where: parameters.where, outStatistics })
+    const query = new Query({ outStatistics })
     const { features } = await new QueryTask(this.url).execute(query)
     for (const [name, value] of Object.entries(features[0]?.attributes ?? {})) {
       const isLeast = /^min/i.test(name)

@@ -146,7 +146,7 @@ export default class Task extends Evented {
 }
 
 /** How an operation ended stays as it is, whoever fails over the news. */
-function inform(listener: () => void): void {
+export function inform(listener: () => void): void {
   try {
     listener()
   } catch (error) {

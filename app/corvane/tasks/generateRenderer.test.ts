@@ -92,12 +92,13 @@ it('finds the values of a collection without asking anybody, of a service and of
   expect(await valuesOf(dynamic, 'STATE_NAME')).toEqual(states)
 })
 
-it('rounds and labels classes, which reach as far as the values that are meant', async () => {
+it('rounds and labels classes, which reach as far as the whole field', async () => {
   const task = new GenerateRendererTask(counties, { checkValueRange: true })
   const areas = (await texas()).map(({ attributes }) => Number(attributes['AREA_KM2']))
-  const [least, most] = [Math.min(...areas), Math.max(...areas)]
   const { infos } = (await task.execute(wish(breaks(), { where }))) as ClassBreaksRenderer
-  expect([infos[0]!.minValue, infos.at(-1)!.maxValue]).toEqual([least, most])
+  const most = infos.at(-1)!.maxValue
+  expect(infos[0]!.minValue).toBeLessThan(Math.min(...areas))
+  expect(most).toBeGreaterThan(10 * Math.max(...areas))
 
   const told = { precision: 1000, prefix: 'from', unitLabel: 'km²', formatLabel: true }
   const rounded = (await task.execute(wish(breaks(), { where, ...told }))) as ClassBreaksRenderer

@@ -1,6 +1,5 @@
 import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
-import PopupBase from 'corvane/PopupBase'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
 import type { LiveAppConfig, WidgetElement } from '../AppConfig'
@@ -67,10 +66,6 @@ export default abstract class WidgetAction {
 
   private async choose(feature?: Graphic, showEvent?: PopupEvent): Promise<void> {
     if (!feature || !this.widgetState?.visible) return
-    // Under a pop-up that fills the page nobody would see the widget.
-    const { mobile, bigScreen } = this.popupUnion
-    mobile?.hide()
-    if (bigScreen instanceof PopupBase) bigScreen.restore()
     try {
       const widget = await WidgetManager.getInstance().triggerWidgetOpen(this.widgetState.id)
       this.act(widget, feature, showEvent)

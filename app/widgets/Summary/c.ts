@@ -7,7 +7,7 @@ export interface OdometerCounterOptions {
   value?: string | number
   /** The characters of the strip, from its top. */
   characterSet?: string
-  /** Milliseconds between two steps of a roll; without it every picture of the screen is one. */
+  /** Milliseconds between two steps of a roll, 50 where nothing is said. */
   animationDuration?: number
   /** Style classes for all parts, or for some. */
   extraClassName?: string | Partial<Record<Part, string>>
@@ -50,7 +50,7 @@ export default class OdometerCounter {
   digitsNumber: number
   direction: number
   characterSet: string
-  animationDuration: number | undefined
+  animationDuration: number
   extraClassName: OdometerCounterOptions['extraClassName']
   onLoad: (() => void) | undefined
   onValueChanged: (() => void) | undefined
@@ -73,7 +73,7 @@ export default class OdometerCounter {
     this.direction = options.direction || OdometerCounter.ScrollDirection.Mixed
     this.characterSet = options.characterSet || OdometerCounter.DefaultCharacterSets.allCharacters
     this.value = options.value || ''
-    this.animationDuration = options.animationDuration
+    this.animationDuration = options.animationDuration || 50
     this.extraClassName = options.extraClassName
     this.onLoad = options.onLoad
     this.onValueChanged = options.onValueChanged
@@ -161,8 +161,7 @@ export default class OdometerCounter {
     for (const running of cell.getAnimations()) running.cancel()
     cell.style.backgroundPosition = `0px ${to}px`
     if (start === to || matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    const { animationDuration } = this
-    const easing = animationDuration ? `steps(${Math.ceil(duration / animationDuration)})` : 'linear'
+    const easing = `steps(${Math.ceil(duration / this.animationDuration)})`
     cell.animate({ backgroundPosition: [`0px ${start}px`, `0px ${to}px`] }, { duration, easing })
   }
 

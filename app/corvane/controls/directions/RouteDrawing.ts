@@ -234,9 +234,11 @@ export default class RouteDrawing {
       [turn, routeSymbol],
       [turn, segmentSymbol],
     ]
-    this.highlight = drawn.map(([geometry, symbol]) =>
-      this.routeLayer.add(new Graphic(geometry, symbol, graphic.attributes, segmentInfoTemplate)),
-    )
+    this.highlight = drawn.map(([geometry, symbol]) => {
+      const marked = new Graphic(geometry, symbol, graphic.attributes, segmentInfoTemplate)
+      marked.markup = graphic.markup
+      return this.routeLayer.add(marked)
+    })
   }
 
   unhighlight(): void {

@@ -45,8 +45,6 @@ export default abstract class RouteGuide extends DirectionsPanel {
   protected showGuide(answer: RouteSolveResult, steps: readonly Step[], lengthUnit: string): void {
     const [result] = answer.routeResults
     const directions = result!.directions!
-    this.solveResult = answer
-    this.directions = directions
     this.#steps = steps
     this.#toldUnit = lengthUnit
     directions.features = steps.map((step, index) => {
@@ -62,6 +60,9 @@ export default abstract class RouteGuide extends DirectionsPanel {
     result!.route ??= new Graphic(directions.mergedGeometry, null, { ...attributes })
     this.drawing.showRoute(steps, this.stops, (step) => this.tooltipOf(step))
     directions.featuresWithWaypoints = this.drawing.routeGraphics
+    // Who follows them finds them whole.
+    this.solveResult = answer
+    this.directions = directions
     this._renderDirections()
     this.changed()
   }

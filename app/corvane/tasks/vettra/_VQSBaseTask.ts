@@ -1,6 +1,8 @@
+import { derive } from '../../deferredUtils'
 import { withParameters } from '../../io/parameters'
-import { type CancellablePromise, ServiceError } from '../../request'
-import Task from '../Task'
+import request, { type CancellablePromise, ServiceError } from '../../request'
+import { urlToObject } from '../../urlUtils'
+import Task, { type Deferred, inform } from '../Task'
 import ReviewerSession from './ReviewerSession'
 
 interface SessionJSON {
@@ -16,14 +18,25 @@ const standardFields = [
   ...['SESSIONID', 'SEVERITY', 'SUBTYPE'],
 ]
 
-/** What all tasks of a map service's review extension have in common. */
-export default class _VQSBaseTask extends Task {
-  override readonly declaredClass: string = 'corvane.tasks.vettra.VQSBaseTask'
+type Own = '_url' | '_successHandler' | '_errorHandler'
+/** These keep their address, and tell how an operation ended, in a way of their own. */
+const Base = Task as unknown as new (url: string) => Omit<Task, Own>
 
-  /** The extension lies below its map service, at "/exts/" and its name. */
+/** What all tasks of a map service's review extension have in common. */
+export default class _VQSBaseTask extends Base {
+  override readonly declaredClass: string = 'corvane.tasks.vettra.VQSBaseTask'
+  /** Without its query. */
+  _url: string
+  _queryParams: Record<string, string> | null
+  /** The map service that has the extension, which lies below it at "/exts/" and its name. */
+  _reviewerMapServerUrl: string | null
+
   constructor(url: string) {
     super(url)
-    this._url.path = this._url.path.replace(/\/$/, '')
+    const { path, query } = urlToObject(url)
+    this._url = path.replace(/\/$/, '')
+    this._queryParams = query
+    this._reviewerMapServerUrl = /^(.+)\/exts\//is.exec(this._url)?.[1] ?? null
     this._eventMap = {
       'get-lifecycle-status-strings-complete': true,
       'create-reviewer-session-complete': true,
@@ -40,8 +53,7 @@ export default class _VQSBaseTask extends Task {
 
   /** The map service that shows the reports; null for an address that is no extension's. */
   getReviewerMapServerUrl(): string | null {
-    const service = /^(.+)\/exts\//is.exec(this._url.path)?.[1]
-    return service ? this._appendQueryParams(service) : null
+    return this._reviewerMapServerUrl && this._appendQueryParams(this._reviewerMapServerUrl)
   }
 
   /** How the service calls each status, by its code. */
@@ -89,7 +101,20 @@ export default class _VQSBaseTask extends Task {
 
   /** An address with the parameters of the extension's own, such as a token. */
   _appendQueryParams(url: string): string {
-    return withParameters(url, this._url.query ?? {})
+    return withParameters(url, this._queryParams ?? {})
+  }
+
+  /** Tells the hook of that name, and with it its event, then whoever waits. */
+  _successHandler(result: unknown, eventName: string, deferred: Deferred): void {
+    inform(() => (this as unknown as Record<string, (result: unknown) => void>)[eventName]?.(result))
+    deferred.resolve(result)
+  }
+
+  /** Without an error, the answer wasn't what was asked for. */
+  _errorHandler(error: Error | null | undefined, deferred: Deferred): void {
+    const failure = error ?? unexpected()
+    inform(() => this.onError(failure))
+    deferred.reject(failure)
   }
 
   /** Asks the extension; the hook "on...Complete" of the operation gets the same record as the caller. */
@@ -99,9 +124,23 @@ export default class _VQSBaseTask extends Task {
     read: (answer: Answer) => Result,
     { content, usePost }: { content?: object; usePost?: boolean } = {},
   ): CancellablePromise<Result> {
-    const hook = `on${operation[0]!.toUpperCase()}${operation.slice(1)}Complete`
-    const asked = this.send<Answer>(path, content, { usePost })
-    return this.tell(asked, (answer): [Result] => [read(answer)], { hook })
+    const eventName = `on${operation[0]!.toUpperCase()}${operation.slice(1)}Complete`
+    const asked = request<Answer>({
+      url: this._appendQueryParams(this._url + path),
+      content: { f: 'json', ...content },
+      callbackParamName: 'callback',
+      usePost,
+    })
+    const result = new Promise<Result>((resolve, reject) => {
+      const deferred = { resolve, reject } as Deferred
+      asked
+        .then((answer) => this._successHandler(read(needed(answer)), eventName, deferred))
+        // What can't be read at all wasn't meant as an answer.
+        .catch((error) => this._errorHandler(error instanceof TypeError ? null : error, deferred))
+    })
+    // Who listens to "error" has dealt with the failure.
+    if (this.hasListeners('error')) result.catch(() => undefined)
+    return derive(asked, result)
   }
 }
 

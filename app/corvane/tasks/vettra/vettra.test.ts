@@ -72,6 +72,7 @@ describe('whatever the service says', () => {
   it('asks with the address’s own parameters, which may hold anything', async () => {
     const task = new DashboardTask('http://a.example/x/EXTS/y/MapServer/exts/X/?token=a%26b%3D1')
     expect(task.getReviewerMapServerUrl()).toBe('http://a.example/x/EXTS/y/MapServer?token=a%26b%3D1')
+    expect(task._url).toBe('http://a.example/x/EXTS/y/MapServer/exts/X')
     expect(new DashboardTask('/exts/X').getReviewerMapServerUrl()).toBe(null)
     answer = { fieldName: 'a/b?', dashboardResults: [] }
     await task.getDashboardResults('a/b?')
