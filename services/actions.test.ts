@@ -204,7 +204,7 @@ test('nobody is signed in or out by another site, and no password travels in an 
         redirect: 'manual',
       })
     expect((await send(elsewhere)).headers.get('set-cookie')).toBeNull()
-    expect((await send(root)).headers.get('set-cookie')).toContain('portal_user=')
+    expect((await send(root)).headers.get('set-cookie')).toMatch(/^portal_user_\d+=/)
   }
   expect((await fetch(`${portal}/oauth2/signout`)).headers.get('set-cookie')).toBeNull()
   const address = withFields(`${portal}/generateToken`, { ...publisher })

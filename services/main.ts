@@ -16,6 +16,7 @@ import lockFolder from './lockFolder'
 import modulesIn from './modulesIn'
 import groups from './portal/content/groups'
 import delivered from './portal/content/items'
+import type WebMap from './portal/content/WebMap'
 import Items from './portal/Items'
 import { mayRead } from './portal/Portal'
 import Tokens from './portal/Tokens'
@@ -112,7 +113,8 @@ async function start(options: Options): Promise<Services> {
     const tokens = new Tokens(settings.tokenSecret, users)
     registerAskers(server, (request) => tokens.signInOf(request))
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
-    const given = delivered(settings, catalog.services, options.switches)
+    const maps = (await modulesIn<WebMap>('portal/content', '')).filter(({ id, layers }) => id && layers)
+    const given = delivered(settings, catalog.services, options.switches, maps)
     const { publisher } = settings.accounts
     const items = new Items(stores.archive('portal'), stores.counts, given, publisher.username)
     await items.refresh()

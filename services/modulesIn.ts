@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import TableUnfit from './database/TableUnfit'
 
 const here = fileURLToPath(new URL('./', import.meta.url))
 
@@ -19,6 +20,8 @@ async function load<T>(file: string): Promise<T | undefined> {
     const module: { default: T } = await import(/* @vite-ignore */ pathToFileURL(file).href)
     return module.default
   } catch (error) {
+    // Whoever has just brought it wants to know.
+    if (error instanceof TableUnfit) throw error
     console.error(`${relative(here, file)} can't be loaded and is left out:`, error)
   }
 }

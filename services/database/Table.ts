@@ -4,6 +4,8 @@ export default interface Table {
   name: string
   geometryType?: GeometryTypeName
   fields: Field[]
+  /** Tells one state of the file that the records come from from another. */
+  madeOf?: string
   /** The records that it begins with, always the same ones. */
   records(): Iterable<TableRecord>
   /** Statements that fill in what comes from other tables; they run once all are loaded. */
@@ -29,7 +31,7 @@ export interface Tracking {
 export type Position = number[]
 export type Shape =
   | { type: 'Point'; coordinates: Position }
-  | { type: 'LineString'; coordinates: Position[] }
+  | { type: 'LineString' | 'MultiPoint'; coordinates: Position[] }
   | { type: 'MultiLineString' | 'Polygon'; coordinates: Position[][] }
   | { type: 'MultiPolygon'; coordinates: Position[][][] }
 

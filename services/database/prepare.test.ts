@@ -6,10 +6,12 @@ import type { LayerEntry } from '../catalog/types'
 import { markEdited } from '../features/writeRecord'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import { globalId, objectId, text } from './fields'
+import fromFile from './fromFile'
 import openDatabase, { FolderOfOtherVersion } from './openDatabase'
 import prepare from './prepare'
 import preparePlain from './preparePlain'
 import type Table from './Table'
+import TableUnfit from './TableUnfit'
 
 const tables = (fields: Table['fields'], NAME: string): Table[] =>
   ['lamps', 'trees'].map((name) => ({
@@ -28,7 +30,9 @@ test('a newer version renews its own tables, and adds to edited ones what they l
       { text: `INSERT INTO lamps ("NAME") VALUES ('own')` },
       markEdited({ table: 'lamps' } as LayerEntry),
     ])
-    await prepare(database, tables([globalId], 'new'), () => {})
+    const said: string[] = []
+    await prepare(database, tables([globalId], 'new'), (text) => said.push(text))
+    expect(said.filter((text) => text.includes('edited')).join()).toMatch(/"lamps"(?!.*"trees")/)
     await database.query(`INSERT INTO lamps ("NAME") VALUES ('later')`)
 
     const read = (name: string) =>
@@ -37,6 +41,42 @@ test('a newer version renews its own tables, and adds to edited ones what they l
     expect(await read('trees')).toEqual([{ name: 'new' }])
   } finally {
     await database.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
+})
+
+test('a table begins with what a file holds, and says what is wrong with it', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'file-'))
+  const file = join(folder, 'benches.geojson')
+  const tableOf = (...features: [coordinates: number[], properties: object][]) => {
+    const list = features.map(([coordinates, properties]) => ({
+      type: 'Feature',
+      geometry: { type: 'Point', coordinates },
+      properties,
+    }))
+    writeFileSync(file, JSON.stringify({ type: 'FeatureCollection', features: list }))
+    return fromFile('benches', file)
+  }
+  try {
+    const place = [13.4, 52.5]
+    const table = tableOf([place, { Größe: 3, 'Größe?': 'm', shape: 'round', '2nd': null }])
+    expect(table.geometryType).toBe('corvaneGeometryPoint')
+    const names = table.fields.slice(2).map(({ name, alias }) => [name, alias])
+    expect(names).toEqual([
+      ['Grosse', 'Größe'],
+      ['Grosse_', 'Größe?'],
+      ['shape_2', 'shape'],
+      ['F_2nd', '2nd'],
+    ])
+    const [record] = table.records()
+    expect(record.geometry).toEqual({ type: 'Point', coordinates: place })
+    expect(record.attributes).toEqual({ Grosse: 3, Grosse_: 'm', shape_2: 'round', F_2nd: null })
+    expect(tableOf([place, {}]).madeOf).not.toBe(table.madeOf)
+    expect(() => tableOf([place, {}], [[4_467_552, 5_333_012], {}])).toThrow(
+      /benches.geojson: Feature 2 .* degrees/,
+    )
+    expect(() => fromFile('benches', 'none.csv')).toThrow(TableUnfit)
+  } finally {
     rmSync(folder, { recursive: true, force: true })
   }
 })

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
+import { isInDegrees } from '../formats/readGeoJson'
 import { columnsOf, quote } from './columns'
 import type Database from './Database'
 import type { Statement } from './Database'
 import { countChangesOf, countingStatements } from './stamps'
 import type Table from './Table'
+import TableUnfit from './TableUnfit'
 import toBinary from './wkb'
 
 /**
@@ -55,6 +57,10 @@ export default async function prepare(
       .digest('hex')
     const before = prepared.get(table.name)
     if (before?.edited) {
+      if (before.made_from !== made)
+        onProgress(
+          `The table "${table.name}" keeps what it holds, since people have edited it: what it would begin with now is left out.`,
+        )
       await database.transaction([
         ...columnsOf(table).map(({ name, type, rule = '' }) => ({
           text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${rule}`,
@@ -135,7 +141,14 @@ function copyText(table: Table): string {
       if (field.type === 'corvaneFieldTypeDate') return new Date(value).toISOString().slice(0, -1)
       return typeof value === 'number' ? String(value) : escaped(value)
     })
-    if (table.geometryType) cells.push(geometry ? toBinary(geometry) : '\\N')
+    if (table.geometryType) {
+      if (geometry && !isInDegrees(geometry.coordinates))
+        throw new TableUnfit(
+          table.name,
+          `Record ${id} doesn't lie in degrees: ${JSON.stringify(geometry.coordinates).slice(0, 60)}`,
+        )
+      cells.push(geometry ? toBinary(geometry) : '\\N')
+    }
     lines.push(cells.join('\t'))
   }
   return lines.length ? lines.join('\n') + '\n' : ''

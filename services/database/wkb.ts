@@ -4,6 +4,7 @@ const codes: Record<Shape['type'], number> = {
   Point: 1,
   LineString: 2,
   Polygon: 3,
+  MultiPoint: 4,
   MultiLineString: 5,
   MultiPolygon: 6,
 }
@@ -35,7 +36,7 @@ export default function toBinary(shape: Shape): string {
       }
     } else {
       writeCount(coordinates.length)
-      const single = type === 'MultiPolygon' ? 'Polygon' : 'LineString'
+      const single = type.replace('Multi', '')
       for (const part of coordinates) write({ type: single, coordinates: part } as Shape)
     }
   }

@@ -30,7 +30,7 @@ export default function readGeoJson(name: string, data: Uint8Array): FileLayer[]
   return layersOf(name, features)
 }
 
-function isInDegrees(coordinates: unknown): boolean {
+export function isInDegrees(coordinates: unknown): boolean {
   if (!Array.isArray(coordinates)) return false
   if (!Array.isArray(coordinates[0])) return Math.abs(coordinates[0]) <= 540 && Math.abs(coordinates[1]) <= 90
   return coordinates.every(isInDegrees)

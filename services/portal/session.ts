@@ -4,12 +4,17 @@ import type Portal from './Portal'
 import type { Grant } from './Tokens'
 import type { User } from './Users'
 
-const cookie = 'portal_user'
 const day = 24 * 60 * 60_000
+
+/** Browsers give what one port has set to all others of that host, where other services may run. */
+function cookieOf({ host }: FastifyRequest): string {
+  const [port = ''] = /:\d+$/.exec(host) ?? []
+  return `portal_user${port.replace(':', '_')}`
+}
 
 /** What the portal's own pages know this browser by; its services go by tokens alone. */
 export function sessionOf(portal: Portal, request: FastifyRequest): Grant | null {
-  const found = new RegExp(`(?:^|;\\s*)${cookie}=([^;]+)`).exec(request.headers.cookie ?? '')
+  const found = new RegExp(`(?:^|;\\s*)${cookieOf(request)}=([^;]+)`).exec(request.headers.cookie ?? '')
   return portal.tokens.read(found?.[1], 'session')
 }
 
@@ -34,6 +39,6 @@ function setCookie(reply: FastifyReply, value: string, seconds: number): Fastify
   const secure = reply.request.protocol === 'https' ? '; Secure' : ''
   return reply.header(
     'set-cookie',
-    `${cookie}=${value}; Path=/portal; Max-Age=${seconds}; HttpOnly; SameSite=Lax${secure}`,
+    `${cookieOf(reply.request)}=${value}; Path=/portal; Max-Age=${seconds}; HttpOnly; SameSite=Lax${secure}`,
   )
 }

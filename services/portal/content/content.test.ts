@@ -24,11 +24,13 @@ test('every web map has a picture and names services that are there', async () =
     expect((await picture.arrayBuffer()).byteLength, id).toBeGreaterThan(2000)
   }
   const failed: string[] = []
+  const secured: string[] = []
   for (const [url, id] of answers) {
     const { error } = await read(`${url}?f=json`)
-    if (error) failed.push(`${id}: ${new URL(url).pathname} ${error.code}`)
+    if (error) (error.code === 499 ? secured : failed).push(`${id}: ${new URL(url).pathname} ${error.code}`)
   }
-  expect(failed).toEqual(['water-network: /server/rest/services/Utilities/WaterNetwork/MapServer 499'])
+  expect(failed).toEqual([])
+  expect(secured.join()).toContain('water-network: /server/rest/services/Utilities/WaterNetwork/MapServer')
 })
 
 test('every service of the directory is an item, unless it is for some people only', async () => {
@@ -48,8 +50,11 @@ test('every service of the directory is an item, unless it is for some people on
     start = page.nextStart
   }
   const urls = published.map(({ url }) => url)
-  const missing = addresses.filter((address) => !urls.includes(address))
-  expect(missing.filter((address) => !address.includes('/Utilities/Water'))).toEqual([])
+  const missing: string[] = []
+  for (const address of addresses)
+    if (!urls.includes(address) && (await read(`${address}?f=json`)).error?.code !== 499)
+      missing.push(address)
+  expect(missing).toEqual([])
   const tasks = published.filter(({ type }) => type === 'Geoprocessing Service')
   expect(tasks.map(({ url }) => url)).toContain(`${services}/server/rest/services/Planning/Analysis/GPServer`)
 })

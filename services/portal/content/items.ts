@@ -31,6 +31,7 @@ import type WebMap from './WebMap'
 import webMapOf from './webMapOf'
 import world from './world'
 
+/** In the order of the portal's list, before all others of this folder. */
 const maps: WebMap[] = [
   people,
   city,
@@ -61,10 +62,13 @@ export default function delivered(
   { accounts }: Settings,
   services: ServiceEntry[],
   hasSwitches = false,
+  found: WebMap[] = [],
 ): Delivered[] {
   const owner = accounts.publisher.username
+  const listed = [...maps, troubled].map(({ id }) => id)
+  const others = found.filter(({ id }) => !listed.includes(id))
   return [
-    ...[...maps, ...(hasSwitches ? [troubled] : [])].map((map) => ({
+    ...[...maps, ...others, ...(hasSwitches ? [troubled] : [])].map((map) => ({
       item: itemOf(owner, { ...describe(map), typeKeywords: ['Map', 'Online Map', 'Web Map'] }),
       data: webMapOf(map),
     })),
