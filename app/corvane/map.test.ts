@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import Extent from './geometry/Extent'
 import Point from './geometry/Point'
 import Polyline from './geometry/Polyline'
+import Rect from './geometry/Rect'
 import Graphic from './graphic'
 import TiledMapServiceLayer from './layers/TiledMapServiceLayer'
 import { webMercatorTiles, webMercatorWorld } from './layers/webMercatorTiles'
@@ -359,6 +360,31 @@ it('tells a click from a double click unless each is wanted at once', async () =
   expect(log).toEqual(['click', 'dbl-click'])
 })
 
+it('gives a click to whoever wanted it when it was made', async () => {
+  makeMap()
+  const button = document.createElement('button')
+  button.textContent = 'Next'
+  document.body.append(button)
+  const log: string[] = []
+  let tool = 'first'
+  button.onclick = () => (tool = 'second')
+  map.on('click', ({ screenPoint }) => log.push(`${tool} ${Math.round(screenPoint.x)}`))
+  const click = (element: Element, clientX: number) => {
+    const event = { clientX, clientY: 60, pointerId: 1, bubbles: true }
+    for (const type of ['pointerdown', 'pointerup', 'click'])
+      element.dispatchEvent(new PointerEvent(type, event))
+  }
+  const { left } = surface().getBoundingClientRect()
+  const capture = vi.spyOn(surface(), 'setPointerCapture').mockImplementation(() => {})
+  click(surface(), left + 50)
+  click(surface(), left + 90)
+  click(button, 5)
+  click(surface(), left + 90)
+  await expect.poll(() => log).toEqual(['first 50', 'first 90', 'second 90'])
+  capture.mockRestore()
+  button.remove()
+})
+
 it('delivers a click that code makes like one of the user', () => {
   makeMap()
   const seen: unknown[] = []
@@ -412,6 +438,20 @@ it('shows a layer that somebody put a function of their own in the place of a ho
   ;(layer as unknown as { finishLoad(): void }).finishLoad()
   expect(heard).toHaveBeenCalledExactlyOnceWith(layer)
   expect([log, layer.suspended]).toEqual([['layer-add'], false])
+})
+
+it('shows all of a layer again that was hidden when it was cut off', async () => {
+  makeMap()
+  const layer = map.getLayer('base')!
+  await expect.poll(() => layer.getNode()).toBeTruthy()
+  const node = layer.getNode()!
+  layer.setClip(new Rect(0, 0, 10, 10))
+  expect(node.style.clipPath).toContain('polygon')
+  layer.hide()
+  await expect.poll(() => layer.getNode()).toBe(null)
+  layer.setClip(null)
+  layer.show()
+  await expect.poll(() => layer.getNode()?.style.clipPath).toBe('')
 })
 
 it('keeps its middle when its size changes', async () => {

@@ -156,6 +156,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   #pauses = new Set<object>()
   #retry = new Retry(() => this.suspended || this.drawAgain())
   #clip: Rect | null = null
+  /** What is cut off, also while it's out of the page: the layer comes back with it. */
+  #clipped = new Set<HTMLElement>()
   #refreshInterval: number
   #refreshing: Handle | null = null
 
@@ -256,7 +258,9 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   #clipNodes(): void {
-    for (const node of this._getNodes()) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
+    if (this.#clip) for (const node of this._getNodes()) this.#clipped.add(node)
+    for (const node of this.#clipped) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
+    if (!this.#clip) this.#clipped.clear()
   }
 
   /** The time whose data the map shows of it; null for data of any time. */

@@ -20,6 +20,8 @@ export interface Tools {
 const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
+/** Held down, they say something of the clicks. */
+const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
 /**
  * The pixels of the screen that one notch of a wheel reports. A trackpad reports many small steps, which
  * together make as much.
@@ -47,7 +49,10 @@ export default class Pointers {
   #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
   #lastClick: { time: number; at: ScreenPoint } | null = null
-  #heldClick = 0
+  /** The last click, while a second one may make a double click of it. */
+  #held: { record: MapPointerEvent; timer: number } | null = null
+  /** What lies over the map and passes clicks on. */
+  #covers = new WeakSet<EventTarget>()
   #trail: { time: number; at: ScreenPoint }[] = []
   #wheel = { sum: 0, time: 0 }
 
@@ -67,17 +72,29 @@ export default class Pointers {
       on('pointerenter', (event) => map.onMouseOver(this.#record(event))),
       on('pointerleave', (event) => map.onMouseOut(this.#record(event))),
       listen(surface, 'wheel', (event) => this.#onWheel(event), { passive: false }),
+      // What somebody does next may change the tool that a click was for.
+      ...(['pointerdown', 'click', 'keydown'] as const).map((type) =>
+        listen(document, type, (event) => this.#onElsewhere(event), { capture: true }),
+      ),
     )
   }
 
   destroy(): void {
-    clearTimeout(this.#heldClick)
+    this.#dropClick()
     this.#box?.destroy()
     this.#handles.remove()
   }
 
+  #onElsewhere({ type, target, key }: Event & { key?: string }): void {
+    const isOnMap = this.surface.contains(target as Node) || this.#covers.has(target!)
+    if (type === 'keydown' ? modifiers.includes(key!) : isOnMap) return
+    this.#lastClick = null
+    this.#deliverClick()
+  }
+
   /** A click on something that lies over the map is one on the map. */
   clicked(event: PointerEvent): void {
+    if (event.target) this.#covers.add(event.target)
     const record = this.#record(event)
     // Snapping finds its place first.
     this.map.onMouseUp(record)
@@ -192,13 +209,28 @@ export default class Pointers {
       time - last.time < doubleClick.milliseconds &&
       Math.hypot(at.x - last.at.x, at.y - last.at.y) < doubleClick.pixels
     this.#lastClick = isSecond ? null : { time, at }
-    clearTimeout(this.#heldClick)
+    if (isSecond) this.#dropClick()
+    else this.#deliverClick()
     // What a click hit is what lay there when it happened.
     void record.graphic
     if (this.immediateClick) this.#click(record)
-    else if (!isSecond)
-      this.#heldClick = window.setTimeout(() => this.#click(record), doubleClick.milliseconds)
+    else if (!isSecond) {
+      const timer = window.setTimeout(() => this.#deliverClick(), doubleClick.milliseconds)
+      this.#held = { record, timer }
+    }
     if (isSecond) this.#doubleClicked(record)
+  }
+
+  #dropClick(): MapPointerEvent | undefined {
+    const held = this.#held
+    this.#held = null
+    clearTimeout(held?.timer)
+    return held?.record
+  }
+
+  #deliverClick(): void {
+    const record = this.#dropClick()
+    if (record) this.#click(record)
   }
 
   #doubleClicked(record: MapPointerEvent): void {
