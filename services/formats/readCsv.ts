@@ -1,6 +1,7 @@
 import Papa from 'papaparse'
 import { numberIn } from '../../rules/numbers/decimals'
 import { placeColumns, placeIn, type Row, signsIn } from '../../rules/places/table'
+import { withoutGuard } from '../../rules/texts/formula'
 import ServiceFault from '../ServiceFault'
 import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
@@ -24,8 +25,8 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
     preview: mostRecords + 2,
     delimiter,
     // A record can't hold a value by that name.
-    transformHeader: (header) => header.trim().replace(/^__proto__$/, 'proto'),
-    transform: (cell) => cell.trim(),
+    transformHeader: (header) => withoutGuard(header.trim()).replace(/^__proto__$/, 'proto'),
+    transform: (cell) => withoutGuard(cell.trim()),
   })
   const quotes = errors.find(({ type }) => type === 'Quotes')
   if (quotes)

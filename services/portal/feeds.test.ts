@@ -1,6 +1,11 @@
-import { expect, inject, test } from 'vitest'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import fastify from 'fastify'
+import { expect, inject, test, vi } from 'vitest'
 import decode from './feed/decode'
 import toCollection from './feed/toCollection'
+import feeds from './feeds'
+import type Portal from './Portal'
 
 test('places come out of a feed in whatever way it writes them', () => {
   const places = [
@@ -87,4 +92,41 @@ test('feeds are read from here and from the open net, not from closed networks',
   expect((await ask(`${services}/files/events.xml`)).featureCollection.layers).not.toHaveLength(0)
   expect((await ask('http://10.0.0.1/feed')).error).toMatchObject({ code: 403 })
   expect((await ask('file:///etc/passwd')).error).toMatchObject({ code: 400 })
+})
+
+test('a feed that leads back here is read once, and one that nobody waits for no longer', async () => {
+  const trustedOrigins: string[] = []
+  const server = fastify({ forceCloseConnections: true })
+  await feeds(server, { context: { settings: { trustedOrigins } } } as unknown as Portal)
+  const here = new URL(await server.listen({ port: 0, host: '127.0.0.1' }))
+  const asked: string[] = []
+  let left = 0
+  const elsewhere = createServer(({ url = '' }, response) => {
+    asked.push(url)
+    response.once('close', () => left++)
+    if (url !== '/late') response.writeHead(302, { location: `http://${url.slice(1)}` }).end()
+  })
+  await new Promise<void>((resolve) => elsewhere.listen(0, '127.0.0.1', resolve))
+  const there = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`
+  const addressOf = (url: string) => `/rss?url=${encodeURIComponent(url)}`
+  trustedOrigins.push(there)
+  try {
+    // Under its own name, under another one, and through the net.
+    for (const name of ['127.0.0.1', 'localhost', '127.0.0.1']) {
+      const back = `${there}/${name}:${here.port}/rss?url=${encodeURIComponent(there)}`
+      if (asked.length === 2) trustedOrigins.push(here.origin)
+      expect((await fetch(`http://localhost:${here.port}${addressOf(back)}`)).ok).toBe(false)
+    }
+    expect(asked).toHaveLength(3)
+    const stopper = new AbortController()
+    const late = fetch(here.origin + addressOf(`${there}/late`), { signal: stopper.signal }).catch(() => {})
+    await vi.waitFor(() => expect(asked).toContain('/late'))
+    stopper.abort()
+    await vi.waitFor(() => expect(left).toBe(4))
+    await late
+  } finally {
+    elsewhere.closeAllConnections()
+    elsewhere.close()
+    await server.close()
+  }
 })

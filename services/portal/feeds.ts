@@ -1,6 +1,8 @@
 import { operation, originOf, parametersOf } from '../Family'
 import Reader from '../printing/Reader'
 import readURL from '../readURL'
+import goneWith from '../requests/goneWith'
+import { refuseRelayed } from '../requests/relayed'
 import ServiceFault from '../ServiceFault'
 import FeedReader from './feed/FeedReader'
 import type { Operation } from './Portal'
@@ -15,13 +17,14 @@ const feeds: Operation = (server, portal) => {
   const feedReader = new FeedReader()
   server.addHook('onClose', () => feedReader.close())
   operation(server, '/rss', async (request, reply) => {
+    refuseRelayed(request)
     const { url = '', outSR } = parametersOf(request)
     if (!readURL(url)) throw new ServiceFault(400, 'The "url" of the feed is missing.')
     const reader = new Reader({
       server,
       context: portal.context,
       origin: originOf(request),
-      signal: AbortSignal.timeout(patience),
+      signal: AbortSignal.any([AbortSignal.timeout(patience), goneWith(reply)]),
       referer: request.headers.referer ?? request.headers.origin,
       remoteAddress: request.ip,
     })

@@ -1,7 +1,9 @@
 import { createServer } from 'node:http'
+import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
+import os from 'node:os'
 import { inspect } from 'node:util'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
 import Reader from './Reader'
@@ -30,6 +32,7 @@ function reader(trustedOrigins: string[], signal = new AbortController().signal)
   return new Reader({
     origin: 'http://maps.example',
     signal,
+    server: { server: createServer() },
     context: { settings: { trustedOrigins } },
   } as unknown as Run)
 }
@@ -49,6 +52,20 @@ test('a closed network answers only where the settings trust it, also by a name 
   await expect(trusting.json(`${address}?to=http://127.0.0.1:${port}/`)).rejects.toThrow(/closed network/)
   await expect(trusting.json(`${address}?to=file:///etc/passwd`)).rejects.toThrow(/none of the web/)
   await expect(trusting.json(`${address}?to=/circle`)).rejects.toThrow(/from one address to the next/)
+})
+
+test('what this machine bears is closed, too, however public its addresses are', async () => {
+  const borne = ['203.0.113.7', '2606:4700::1']
+  const interfaces = vi.spyOn(os, 'networkInterfaces')
+  interfaces.mockReturnValue({ eth0: borne.map((address) => ({ address }) as os.NetworkInterfaceInfo) })
+  syncBuiltinESMExports()
+  try {
+    for (const host of ['203.0.113.7', '0xcb.0x7107', '[2606:4700:0::1]', '[::ffff:203.0.113.7]'])
+      await expect(reader([]).json(`http://${host}:5/rows.csv`)).rejects.toThrow(/closed network/)
+  } finally {
+    interfaces.mockRestore()
+    syncBuiltinESMExports()
+  }
 })
 
 test('a spoiled address brings no token into the log', async () => {

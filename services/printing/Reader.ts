@@ -1,8 +1,10 @@
+import type { AddressInfo } from 'node:net'
 import type { Run } from '../processing/Task'
 import readURL from '../readURL'
+import { relayed } from '../requests/relayed'
 import ServiceFault from '../ServiceFault'
 import AnswerReader, { type Parameters } from './AnswerReader'
-import askServer, { type Answer, addressOf, patience, refused } from './askServer'
+import askServer, { type Answer, addressOf, leadsHere, patience, refused } from './askServer'
 
 const longestAddress = 2000
 const mostRequests = 2000
@@ -37,37 +39,45 @@ export default class Reader extends AnswerReader {
     }
     // A map may name any address, so nothing that an address brings itself is posted, and nothing to an operation
     // behind whose "?" or "#" the name of the one that is meant was put.
-    const isOwn = url.origin === this.run.origin
     const isLong = form.toString().length > longestAddress && !/[?#].*\/[\w%.-]+$/s.test(address)
-    const posted = isLong && !isOwn ? form : undefined
-    if (!posted) for (const [name, value] of form) url.searchParams.append(name, value)
-    const answer = isOwn ? await this.#own(url) : await this.#other(url, posted)
+    if (!isLong) append(url, form)
+    const answer = await this.#ask(url, isLong ? form : undefined)
     this.#size += answer.data.length
     if (this.#size > largestPrint) throw new ServiceFault(400, 'The map asks for too much.')
     return answer
   }
 
-  async #own({ pathname, search }: URL): Promise<Answer> {
-    // A print that prints would have no end.
-    if (/\/GPServer(\/|$)/i.test(decodeURI(pathname)))
-      throw new ServiceFault(400, 'This address shows no map.')
+  /** Whether an address leads to these services by another name of their machine. */
+  async #isAlias(url: URL): Promise<boolean> {
+    const { origin, server } = this.run
+    const { port } = (server.server.address() ?? {}) as Partial<AddressInfo>
+    const isServed = url.protocol === 'http:' && Number(url.port || 80) === port
+    return (isServed || url.host === new URL(origin).host) && leadsHere(url)
+  }
+
+  async #own(url: URL, form?: URLSearchParams): Promise<Answer | string> {
     const { origin, referer, remoteAddress, server } = this.run
+    if (form) append(url, form)
     const asked = server.inject({
-      url: pathname + search,
+      url: url.pathname + url.search,
       remoteAddress,
-      headers: { host: new URL(origin).host, ...(referer && { referer }) },
+      headers: { ...relayed, host: new URL(origin).host, ...(referer && { referer }) },
     })
     const { headers, rawPayload: data, statusCode } = await within(asked, this.run.signal)
     if (statusCode >= 400) throw refused(statusCode)
+    if (headers.location) return String(headers.location)
     return { type: String(headers['content-type']), data }
   }
 
-  async #other(url: URL, form?: URLSearchParams): Promise<Answer> {
-    const { context, referer, signal } = this.run
+  async #ask(url: URL, form?: URLSearchParams): Promise<Answer> {
+    const { context, origin, referer, signal } = this.run
     let [next, posted] = [url, form]
     for (let moves = 0; moves <= mostMoves; moves++) {
       const isTrusted = context.settings.trustedOrigins.includes(next.origin)
-      const answer = await askServer(next, posted, { isTrusted, referer, signal })
+      const isOwn = next.origin === origin || (!isTrusted && (await this.#isAlias(next)))
+      const answer = isOwn
+        ? await this.#own(next, posted)
+        : await askServer(next, posted, { isTrusted, referer, signal })
       if (typeof answer !== 'string') return answer
       const moved = addressOf(readURL(answer, next)?.href ?? answer)
       // What was meant for one server is none of another's business.
@@ -81,6 +91,10 @@ export default class Reader extends AnswerReader {
     }
     throw new ServiceFault(400, 'Its server sends from one address to the next.')
   }
+}
+
+function append(url: URL, form: URLSearchParams) {
+  for (const [name, value] of form) url.searchParams.append(name, value)
 }
 
 /** Whether a server leads to its own secure address. */

@@ -1,8 +1,11 @@
 import { lookup } from 'node:dns'
+import { lookup as lookupAll } from 'node:dns/promises'
 import { type IncomingMessage, request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
 import { BlockList, isIP } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import readURL from '../readURL'
+import { relayed } from '../requests/relayed'
 import ServiceFault from '../ServiceFault'
 
 export interface Answer {
@@ -22,7 +25,7 @@ export interface Asker {
 export const patience = 30_000
 const largestAnswer = 64 * 1024 * 1024
 
-/** Addresses of this machine and of networks that nobody outside sees. */
+/** Addresses of networks that nobody outside sees. */
 const inner = new BlockList()
 for (const [net, length] of [
   ['0.0.0.0', 8],
@@ -70,6 +73,7 @@ export default function askServer(
         method: form ? 'POST' : 'GET',
         signal,
         headers: {
+          ...relayed,
           ...(form && { 'content-type': 'application/x-www-form-urlencoded' }),
           // Its address may hold a token, and whatever else is nobody's business.
           ...(page && { referer: `${page.origin}/` }),
@@ -109,9 +113,21 @@ export function addressOf(text: string): URL {
   return url
 }
 
+/** A firewall may hide from the world what this machine shows itself, also by its public addresses. */
 function isInner(address: string): boolean {
+  if (isOwn(address)) return true
   if (isIP(address) === 4) return inner.check(address)
   return !outer.check(address, 'ipv6') || inner.check(address, 'ipv6')
+}
+
+function isOwn(address: string): boolean {
+  return Object.values(networkInterfaces()).some((known) => known?.some((one) => one.address === address))
+}
+
+/** Whether an address leads to this machine, by whatever name. */
+export async function leadsHere({ hostname }: URL): Promise<boolean> {
+  const found = await lookupAll(hostname.replace(/^\[|\]$/g, ''), { all: true }).catch(() => [])
+  return found.some(({ address }) => isOwn(address))
 }
 
 export function refused(status: number): ServiceFault {

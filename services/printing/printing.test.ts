@@ -304,7 +304,7 @@ test.each([
 ])('nothing is read from %s', async (url) => {
   const { error } = await print({ layers: [{ id: 'inner', url }] })
   expect(error).toMatchObject({ code: 400, message: 'None of the map’s layers could be read.' })
-  expect(error.details[0]).toMatch(/closed network|none of the web|shows no map/)
+  expect(error.details[0]).toMatch(/closed network|none of the web|nothing here/)
 })
 
 test('a PDF has the size of its paper, lines instead of dots, and letters that can be found', async () => {

@@ -6,6 +6,8 @@ import languageOf from '../languageOf'
 import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
 import Printer from '../printing/Printer'
+import goneWith from '../requests/goneWith'
+import { refuseRelayed } from '../requests/relayed'
 import ServiceFault from '../ServiceFault'
 import Queue from '../turns/Queue'
 import visitorOf from '../visitorOf'
@@ -160,6 +162,7 @@ const family: Family = (server, context) => {
 
   /** Reads the request, so that whoever asks for nonsense hears of it at once; what it asks for comes later. */
   function workFor(service: TaskService, name: string, request: FastifyRequest, queue: Queue) {
+    refuseRelayed(request)
     const task = service.tasks[name]
     const user = context.userOf(request)
     if (task.privileges?.some((privilege) => !context.may(user, privilege))) {
@@ -238,13 +241,4 @@ function linksOf({ tasks }: TaskService, task: string, { results }: Job) {
   if (!results) return {}
   const names = Object.keys(tasks[task].outputs).filter((name) => results[name] !== undefined)
   return { results: Object.fromEntries(names.map((name) => [name, { paramUrl: `results/${name}` }])) }
-}
-
-/** Whoever goes away doesn't want the answer any more. */
-function goneWith(reply: FastifyReply): AbortSignal {
-  const stopper = new AbortController()
-  reply.raw.once('close', () => {
-    if (!reply.raw.writableEnded) stopper.abort(new ServiceFault(400, 'Nobody waits for the answer.'))
-  })
-  return stopper.signal
 }

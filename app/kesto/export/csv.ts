@@ -1,4 +1,5 @@
 import { unparse } from 'papaparse'
+import { formula } from 'rules/texts/formula'
 
 type Attributes = Record<string, unknown>
 
@@ -18,5 +19,5 @@ export function csvLines(columns: Column[], records: Attributes[]): string {
 function lines(rows: unknown[][]): string {
   if (!rows.length) return ''
   const cells = rows.map((row) => row.map((value) => (value || typeof value === 'number' ? value : '')))
-  return `${unparse(cells, { newline: '\r\n' })}\r\n`
+  return `${unparse(cells, { newline: '\r\n', escapeFormulae: formula })}\r\n`
 }

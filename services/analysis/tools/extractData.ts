@@ -1,6 +1,7 @@
 import { promisify } from 'node:util'
 import { type AsyncZippable, zip } from 'fflate'
 import Papa from 'papaparse'
+import { formula } from '../../../rules/texts/formula'
 import { type GeometryJson, toGeoJson } from '../../geometry/json'
 import task from '../../processing/Task'
 import { columnsIn, dataFields } from '../fields'
@@ -123,8 +124,7 @@ function writeCsv(features: Feature[], { fields, geometryType }: Sheet, isFirst:
       // The first record tells the columns of all, even if it lies nowhere.
       return arePoints ? { ...record, LONGITUDE: x, LATITUDE: y } : record
     }),
-    // A spreadsheet must not take a value for a formula.
-    { escapeFormulae: true, header: isFirst },
+    { escapeFormulae: formula, header: isFirst },
   )
 }
 

@@ -1,3 +1,5 @@
+import { withoutGuard } from 'rules/texts/formula'
+
 /** What cuts a file's heading into the most pieces; of equals, the first. */
 export function separatorOf(text: string, separators: string[]): string {
   const heading = /[^\r\n]+/.exec(text)?.[0] ?? ''
@@ -39,7 +41,7 @@ export default function readRows(text: string, separator: string, isStrict = fal
       end.lastIndex = closing.lastIndex
     }
     const stop = end.exec(text)!
-    row.push(quoted ?? text.slice(at, stop.index).trim())
+    row.push(withoutGuard(quoted ?? text.slice(at, stop.index).trim()))
     at = stop.index + stop[0].length
     if (stop[0] === separator) continue
     if (row.length > 1 || row[0]) rows.push(row)
