@@ -83,11 +83,23 @@ test.each([
   const { origin, host } = location
   const bases = [`${origin}/widgets/Mine/`, `${origin}/`]
   const whole = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
-  expect(asWritten({ list: [whole] }, { other: before }, bases)).toEqual({ list: [text] })
-  expect(asWritten(`//${host}/x/y`, {}, bases)).toBe('/x/y')
+  expect(asWritten({ urls: [whole] }, { icon: before }, bases)).toEqual({ urls: [text] })
+  expect(asWritten({ url: `//${host}/x/y` }, {}, bases)).toEqual({ url: '/x/y' })
   // As a path these would lead elsewhere.
   for (const path of ['//other.example/a', '/\\other.example/a', '/\t/other.example/a'])
-    expect(asWritten(origin + path, {}, bases)).toBe(origin + path)
+    expect(asWritten({ url: origin + path }, {}, bases)).toEqual({ url: origin + path })
   // Who writes the server down means it.
-  expect(asWritten(`${origin}/x`, [`${origin}/x`], bases)).toBe(`${origin}/x`)
+  const down = { url: `${origin}/x` }
+  expect(asWritten(down, { taskUrl: `${origin}/x` }, bases)).toEqual(down)
+})
+
+test('texts that begin with the address of this server keep it', () => {
+  const plan = `${location.origin}/files/plan.pdf`
+  const settings = {
+    description: `${plan} is the plan`,
+    filter: { expr: `OWNER = '${plan}'`, parts: [{ valueObj: { value: plan } }] },
+    prototype: { attributes: { PHOTO_URL: plan } },
+  }
+  const before = { filter: { parts: [{ valueObj: { value: '/files/plan.pdf' } }] } }
+  expect(asWritten(settings, before, [`${location.origin}/`])).toEqual(settings)
 })

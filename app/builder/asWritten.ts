@@ -1,5 +1,8 @@
 import onPage from 'kesto/utils/onPage'
 
+/** Members that hold addresses. What stands in any other, such as a value to search for, is meant as it is. */
+const ofAddresses = /(ur[li]|src|href|link|service|icon|image|picture|photo|thumbnail|logo)s?$/i
+
 /**
  * Settings that a page gives back, with the addresses as they were written before: pages complete them for the server
  * that they run on. A new one on that server becomes a path, which leads on any computer to the services there.
@@ -8,25 +11,23 @@ import onPage from 'kesto/utils/onPage'
  */
 export default function asWritten<T>(edited: T, before: unknown, bases: string[]): T {
   const written = new Map<string, string>()
-  note(before, bases, written)
-  return restore(edited, written) as T
-}
-
-function note(value: unknown, bases: string[], written: Map<string, string>): void {
-  if (typeof value === 'object' && value !== null) {
-    for (const member of Object.values(value)) note(member, bases, written)
-  } else if (typeof value === 'string' && /^[^\s<>]+[/.][^\s<>]+$/.test(value)) {
+  const note = (text: string) => {
     for (const base of bases) {
-      const address = URL.parse(value, base)?.href
-      if (address && !written.has(address)) written.set(address, value)
+      const address = URL.parse(text, base)?.href
+      if (address && !written.has(address)) written.set(address, text)
     }
-    written.set(value, value)
+    written.set(text, text)
+    return text
   }
+  replaceAddresses(before, note)
+  return replaceAddresses(edited, (text) => written.get(text) ?? onPage(text)) as T
 }
 
-function restore(value: unknown, written: Map<string, string>): unknown {
-  if (typeof value === 'string') return written.get(value) ?? onPage(value)
-  if (Array.isArray(value)) return value.map((entry) => restore(entry, written))
-  if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, restore(member, written)]))
+function replaceAddresses(value: unknown, replace: (text: string) => string, name = ''): unknown {
+  if (typeof value === 'string') return value && ofAddresses.test(name) ? replace(value) : value
+  if (Array.isArray(value)) return value.map((entry) => replaceAddresses(entry, replace, name))
+  // A record's attributes bear the names of its fields.
+  if (typeof value !== 'object' || value === null || name === 'attributes') return value
+  const members = Object.entries(value).map(([key, member]) => [key, replaceAddresses(member, replace, key)])
+  return Object.fromEntries(members)
 }

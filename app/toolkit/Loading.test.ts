@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import Control from './Control'
 
 class List extends Control {
@@ -45,6 +46,26 @@ it('says that something is on its way, what failed, and tries again', async () =
   expect(document.activeElement).toBe(list.domNode)
   list.destroy()
   complaint.mockRestore()
+})
+
+it('takes nothing from the keyboard that would be lost, and lets it go on afterwards', async () => {
+  const list = make()
+  const field = document.createElement('input')
+  list.domNode.append(field)
+  field.focus()
+  let end = (_: string) => {}
+  const filling = list.fill(() => new Promise((resolve) => (end = resolve)))
+  await vi.waitFor(() => expect(list.domNode.querySelector('[role=status]')).toBeTruthy())
+  await userEvent.keyboard('lost')
+  await userEvent.tab()
+  expect(field.value).toBe('')
+  expect(document.activeElement).not.toBe(field)
+  end('')
+  await filling
+  field.focus()
+  await userEvent.keyboard('kept')
+  expect(field.value).toBe('kept')
+  list.destroy()
 })
 
 it('tells the asked that nobody waits any more', async () => {

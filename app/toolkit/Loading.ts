@@ -1,4 +1,6 @@
 import './css/loading.css'
+import coverSiblings from './coverSiblings'
+import type Handle from './Handle'
 import make from './make'
 
 /** What is said while something loads and when it fails. A page in another language puts its own texts here. */
@@ -21,6 +23,7 @@ export default class Loading<T = unknown> {
   isOver = false
   #asked: AbortController | undefined
   #notice: HTMLElement | undefined
+  #cover: Handle | undefined
   #timers: ReturnType<typeof setTimeout>[] = []
 
   constructor(
@@ -69,6 +72,7 @@ export default class Loading<T = unknown> {
     this.#notice = notice
     this.place.classList.add('toolkit-loads')
     this.place.append(notice)
+    this.#cover ??= coverSiblings(notice)
   }
 
   private clear(): void {
@@ -76,6 +80,8 @@ export default class Loading<T = unknown> {
     const hadFocus = this.#notice?.contains(document.activeElement)
     this.#notice?.remove()
     this.#notice = undefined
+    this.#cover?.remove()
+    this.#cover = undefined
     this.place.classList.remove('toolkit-loads')
     this.place.ariaBusy = null
     // Who pressed the button goes on where the answer will stand.

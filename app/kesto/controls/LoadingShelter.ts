@@ -1,4 +1,6 @@
 import Control from 'toolkit/Control'
+import coverSiblings from 'toolkit/coverSiblings'
+import type Handle from 'toolkit/Handle'
 import './css/loading.css'
 
 const template = `
@@ -20,6 +22,7 @@ export default class LoadingShelter extends Control {
   declaredClass = 'kesto.controls.LoadingShelter'
   hidden: boolean
   private textNode = this.attached('textNode')
+  #cover?: Handle
 
   constructor(
     { hidden = false, showLoading = true, loadingText }: Options = {},
@@ -30,6 +33,7 @@ export default class LoadingShelter extends Control {
     if (hidden) this.domNode.style.display = 'none'
     if (!showLoading) this.attached('loadingImg').hidden = true
     if (typeof loadingText === 'string') this.textNode.textContent = loadingText
+    this.own({ remove: () => this.#cover?.remove() })
   }
 
   show(text?: string): void {
@@ -37,11 +41,13 @@ export default class LoadingShelter extends Control {
     if (typeof text === 'string') this.textNode.textContent = text
     this.domNode.style.display = ''
     this.hidden = false
+    this.#cover = coverSiblings(this.domNode)
   }
 
   hide(): void {
     if (this.hidden || this.destroyed) return
     this.domNode.style.display = 'none'
     this.hidden = true
+    this.#cover?.remove()
   }
 }

@@ -1,4 +1,6 @@
 import Control from 'toolkit/Control'
+import coverSiblings from 'toolkit/coverSiblings'
+import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type { TabDefinition } from './tabs/TabDefinition'
@@ -38,6 +40,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
   currentIndex = -1
   #row = this.attached<HTMLTableRowElement>('tabTr')
   #filler = makeCell()
+  #cover?: Handle
 
   constructor(options: TabContainer3Options, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-tab3' }, node)
@@ -94,10 +97,13 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
 
   showShelter(): void {
     this.attached('shelter').hidden = false
+    this.#cover ??= coverSiblings(this.attached('shelter'))
   }
 
   hideShelter(): void {
     this.attached('shelter').hidden = true
+    this.#cover?.remove()
+    this.#cover = undefined
   }
 
   getSelectedIndex(): number {

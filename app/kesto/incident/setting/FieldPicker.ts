@@ -5,6 +5,7 @@ import Message from 'kesto/controls/Message'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import EntryEditor from 'kesto/EntryEditor'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import asTyped from 'toolkit/asTyped'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
@@ -138,7 +139,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     this.attached('btnAddField').hidden = !this.fields.length
     for (const item of chosenItems(this.tab, layer)) {
       const total = this.totals.get(item.type as 'count')
-      if (total?.label) total.label.value = item.label
+      if (total?.label) total.label.value = asTyped(item.label)
       if (total) total.box.check()
       else this.addRow(item)
     }

@@ -20,8 +20,8 @@ export default class TabRow {
   readonly selectLayers = make('select', 'kesto-input')
   readonly selectTypes = make('select', 'kesto-input')
   readonly labelText = make('input', 'kesto-input')
-  /** With the fields that were chosen for a layer and a type. */
-  tabInfo?: TabConfig
+  /** With the fields that were chosen, by the type and the layer that they are for. */
+  #tabs = new Map<string, TabConfig>()
   #key: Storing['key']
 
   constructor({ layers, nls, storing, tab }: TabRowOptions) {
@@ -35,22 +35,27 @@ export default class TabRow {
     choose(this.selectLayers, tab.layers)
     choose(this.selectTypes, tab.type)
     this.labelText.value = tab.label ?? ''
-    this.tabInfo = tab
+    this.#tabs.set(placeOf(tab), tab)
+  }
+
+  /** What was chosen for the layer and the type that the row shows. */
+  get tabInfo(): TabConfig | undefined {
+    return this.#tabs.get(placeOf(this.#shown))
   }
 
   getTab(): TabConfig {
-    const chosen = this.#isSame && this.tabInfo?.[this.#key]
+    const chosen = this.tabInfo?.[this.#key]
     return { ...this.#shown, ...(chosen && { [this.#key]: chosen }) }
   }
 
-  /** The tab whose fields are to be chosen; those of another layer or type are of no use to it. */
+  /** The tab whose fields are to be chosen. */
   openTab(): TabConfig {
-    if (!this.#isSame) this.tabInfo = { ...this.#shown, [this.#key]: {} }
+    if (!this.tabInfo) this.takeFields({})
     return this.tabInfo!
   }
 
   takeFields(fields: TabConfig[Storing['key']]): void {
-    this.tabInfo = { ...this.#shown, [this.#key]: fields }
+    this.#tabs.set(placeOf(this.#shown), { ...this.#shown, [this.#key]: fields })
   }
 
   get #shown(): TabConfig {
@@ -61,9 +66,8 @@ export default class TabRow {
       layers: selectLayers.value,
     }
   }
+}
 
-  get #isSame(): boolean {
-    const { type, layers } = this.#shown
-    return type === this.tabInfo?.type && layers === (this.tabInfo.layers ?? '')
-  }
+function placeOf({ type, layers = '' }: TabConfig): string {
+  return `${type} ${layers}`
 }

@@ -38,6 +38,16 @@ test('what was stored comes back, with the weather first', async () => {
   expect(saved(await open())).toEqual({ ...stored, tabs: [weather, houses, gone] })
 })
 
+test('fields stay chosen while somebody only looks at those of another layer', async () => {
+  const setting = await open()
+  const { selectLayers } = setting.tabTable.getValue()[0]!
+  await userEvent.selectOptions(selectLayers, 'Streets')
+  await userEvent.click(button('Edit'))
+  await userEvent.click(button('Cancel'))
+  await userEvent.selectOptions(selectLayers, 'Houses')
+  expect(saved(setting)).toEqual({ ...stored, tabs: [weather, houses, gone] })
+})
+
 test.each([
   ['10', '5'],
   ['10', '10'],

@@ -1,4 +1,5 @@
 import CheckBox from 'kesto/controls/CheckBox'
+import asTyped from 'toolkit/asTyped'
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
@@ -40,7 +41,9 @@ export default class LayerLine extends Control<{ change: [] }> {
     this.#record = record ?? recordOf(this.option!)
     if (!this.option) this.selectNode.prepend(new Option(this.#record.layer, '', true, true))
     else this.selectNode.value = String(options.indexOf(this.option))
-    this.labelNode.value = record?.label ?? ''
+    const { label, layer } = record ?? {}
+    // Left at the layer's name, it is plain text.
+    this.labelNode.value = (label === layer ? label : asTyped(label)) ?? ''
     this.showIcon()
     this.showRefresh()
     this.listen(this.selectNode, 'change', () => {

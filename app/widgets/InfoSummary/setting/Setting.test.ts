@@ -50,6 +50,22 @@ test('what was stored comes back, also before the page has found the layers, and
   expect(saved(elsewhere)).toEqual(later)
 })
 
+test('authors find their own words as they typed them', async () => {
+  const typed = 'R&D <b>trees</b> < 5 m'
+  const setting = await open('control-room')
+  await isFilled()
+  const inputs = (of: Setting) => [of.mainPanelText.inputNode, lines()[0]!.querySelector('input')!]
+  for (const input of inputs(setting)) await userEvent.fill(input, typed)
+  const written = saved(setting)
+  const markup = 'R&amp;D <b>trees</b> &lt; 5 m'
+  expect([written.mainPanelText, written.layerInfos![0]!.label]).toEqual([markup, markup])
+  setting.destroy()
+  const again = await open('control-room', written)
+  await isFilled()
+  expect(inputs(again).map(({ value }) => value)).toEqual([typed, typed])
+  expect(saved(again)).toEqual(written)
+})
+
 test('lines know their layers by id, and each has its own symbol', async () => {
   const point = { x: 0, y: 0, spatialReference: { wkid: 4326 } }
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 30 }

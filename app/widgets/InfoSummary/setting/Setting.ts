@@ -3,6 +3,7 @@ import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
+import asTyped from 'toolkit/asTyped'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import usual from '../config.json'
@@ -55,7 +56,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   mainPanelText = this.bound(
     'mainPanelText',
     this.textBox('mainPanelText', 'mainPanelText', { placeholder: this.nls.mainPanelTextPlaceholder }),
-    { store: (text: string) => (text.includes('<') ? sanitizeHTML(text) : text) },
+    { show: asTyped, store: (text: string) => (text.includes('<') ? sanitizeHTML(text) : text) },
   )
   mainPanelIcon = this.bound('mainPanelIcon', {
     getValue: () => this.panelIcon,

@@ -73,7 +73,7 @@ test('totals and statistics have names of the user’s own', async () => {
   const picker = page.getByRole('dialog', { name: 'Select Fields' })
   const box = (name: string) => picker.getByRole('textbox', { name, exact: true })
   await expect.element(box('Count Label')).toHaveValue('Houses')
-  await userEvent.fill(box('Count Label'), '<b onclick=x>All</b>')
+  await userEvent.fill(box('Count Label'), '<b onclick=x>All</b> & more')
   await userEvent.click(page.getByRole('checkbox', { name: 'Display sum of area' }))
   await expect.element(box('Area Label')).toHaveValue('AREA')
   await userEvent.click(button('Add Field'))
@@ -88,9 +88,11 @@ test('totals and statistics have names of the user’s own', async () => {
   const [, { advStat }] = saved(setting).tabs as [unknown, IncidentConfig['tabs'][0]]
   const entry = (expression: string, label: string) => [{ value: 0, expression, label }]
   expect(advStat!.stats).toEqual({
-    count: entry('OBJECTID', '<b>All</b>'),
+    count: entry('OBJECTID', '<b>All</b> &amp; more'),
     area: entry('OBJECTID', 'AREA'),
     max: entry('STOREYS', 'Most storeys'),
     sum: entry('STOREYS', long),
   })
+  await userEvent.click(button('Edit').first())
+  await expect.element(box('Count Label')).toHaveValue('<b>All</b> & more')
 })
