@@ -9,8 +9,8 @@ import { _setRTL } from './env'
 declare global {
   /** The start page's own word that nothing will come. */
   function tellStartFailure(): void
-  /** Loads the page with all its files anew. */
-  function loadAgain(): Promise<void>
+  /** Asks for all files anew that the page has, and answers whether the server can be reached. */
+  function renewFiles(): Promise<boolean>
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
 

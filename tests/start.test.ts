@@ -189,7 +189,7 @@ test.each<Failure>(['missing', 'silence'])(
   },
 )
 
-test('who loads the page again for a tool goes on at the same place, and the tool is open', async () => {
+test('who tries again without a line keeps the page, and with one the tool comes, at last with a new page', async () => {
   let isWrong = true
   const { page } = await openApplication('?center=-100,41', {
     fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), 'missing'],
@@ -207,13 +207,36 @@ test('who loads the page again for a tool goes on at the same place, and the too
   const place = await view('await _viewerMap.centerAndZoom([-96.7, 40.8], 12),')
   await tool.click()
   await page.getByText(incomplete).waitFor()
+  let loads = 0
+  page.on('load', () => loads++)
+  const again = page.locator('.kesto-message').getByRole('button', { name: 'Try again' })
+  await page.context().setOffline(true)
+  await again.click()
+  await again.and(page.locator(':focus')).waitFor()
+  await page.context().setOffline(false)
+  // The file is still away.
+  await again.click()
+  await expect.poll(() => again.count()).toBe(0)
+  await page.getByText(incomplete).waitFor()
+  expect(loads).toBe(0)
   isWrong = false
-  await Promise.all([
-    page.waitForEvent('load'),
-    page.locator('.kesto-message').getByRole('button', { name: 'Try again' }).click(),
-  ])
+  await Promise.all([page.waitForEvent('load'), again.click()])
   await page.getByText('Counties and States').waitFor()
   expect(await view()).toEqual(place)
+})
+
+test('a tool that comes at the second try needs no new page', async () => {
+  let isWrong = true
+  const { page } = await openApplication('', {
+    fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), 'missing'],
+  })
+  await page.getByRole('button', { name: 'Layer List' }).click()
+  await page.getByText(incomplete).waitFor()
+  await inPage(page, 'globalThis.isFirst = true')
+  isWrong = false
+  await page.locator('.kesto-message').getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Counties and States').waitFor()
+  expect(await inPage(page, 'return isFirst')).toBe(true)
 })
 
 test('when a line that broke off is back, the icons come', async () => {

@@ -8,6 +8,7 @@ import BaseWidgetFrame from './BaseWidgetFrame'
 import LoadingIndicator from './controls/LoadingIndicator'
 import type PanelManager from './PanelManager'
 import { place } from './placing'
+import { missingTools } from './tellMissing'
 import takeHanded from './utils/takeHanded'
 import type WidgetManager from './WidgetManager'
 
@@ -61,6 +62,7 @@ export default class BaseWidgetPanel extends Control {
 
   override startup(): void {
     super.startup()
+    this.own(missingTools.on('again', () => this.loadFailed()))
     // Long texts are scrolled by keyboard, too, where nothing in them takes the focus.
     this.containerNode.tabIndex = 0
     this.loadAllWidgetsInOrder()
@@ -161,9 +163,13 @@ export default class BaseWidgetPanel extends Control {
   }
 
   onOpen(): void {
-    if (this.#wasClosed) for (const [frame, element] of this.#failed) void this.loadInto(frame, element)
+    if (this.#wasClosed) this.loadFailed()
     this.#wasClosed = false
     this.eachWidget((widget) => this.widgetManager.openWidget(widget))
+  }
+
+  private loadFailed(): void {
+    for (const [frame, element] of this.#failed) void this.loadInto(frame, element)
   }
 
   onClose(): void {

@@ -15,7 +15,7 @@ import { enter, leave } from './opener'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
-import tellMissing from './tellMissing'
+import tellMissing, { missingTools } from './tellMissing'
 import { lacksPanel, processWidgetSetting, replacePlaceHolder } from './utils/manifest'
 import takeHanded from './utils/takeHanded'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
@@ -78,6 +78,9 @@ export default class WidgetManager extends Evented<{
     hear('userSignIn', (credential) => this.tellAll('onSignIn', (widget) => widget.onSignIn(credential)))
     hear('userSignOut', () => this.tellAll('onSignOut', (widget) => widget.onSignOut()))
     hear('builder/actionTriggered', (info) => this._onActionTriggered(info))
+    missingTools.on('again', (ids) => {
+      for (const id of ids) this.triggerWidgetOpen(id).catch((error) => console.error(error))
+    })
     hear('/dnd/move/start', (mover) => this._onMoveStart(mover))
   }
 

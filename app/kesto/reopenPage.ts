@@ -28,9 +28,9 @@ export const reopened: Next | null = history.state?.next ?? null
 if (reopened) history.replaceState(null, '')
 
 /** Loads the page anew, where one is. */
-export default function reopenPage(next: Next, load = () => location.reload()): void {
+export default function reopenPage(next: Next): void {
   history.replaceState({ next }, '')
-  load()
+  location.reload()
 }
 
 /** Adds to what the next page has from this one. */

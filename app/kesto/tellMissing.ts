@@ -1,3 +1,4 @@
+import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
@@ -9,23 +10,26 @@ let message: Message | undefined
 let list: HTMLElement
 const told = new Set<string>()
 const toolIds = new Set<string>()
+/** For these alone it was tried once. */
+const tried = new Set<string>()
+let isToolsAlone = true
+
+/** Who opens tools hears here which ones somebody wants to try again. */
+export const missingTools = new Evented<{ again: [toolIds: string[]] }>()
 
 /**
  * Tells the user what the page misses: all of it in one message, since one cause often takes many parts away, and
- * loading the page again may bring them. The tool of that id opens then.
+ * trying again may bring them. The tool of that id opens then.
  */
 export default function tellMissing(what: string, toolId?: string): void {
   if (!message || message.destroyed) {
     told.clear()
     toolIds.clear()
+    isToolsAlone = true
     list = make('div', 'kesto-message-details')
     const again = {
       label: loadingTexts.tryAgain,
-      onClick: () => {
-        message?.disableButton()
-        const state = stateOfPage()
-        reopenPage({ ...state, toolIds: [...(state.toolIds ?? []), ...toolIds] }, loadAgain)
-      },
+      onClick: () => void tryAgain(),
     }
     const ok = { label: kestoNls.common.ok }
     message = new Message({
@@ -36,9 +40,28 @@ export default function tellMissing(what: string, toolId?: string): void {
     message.contentContainerNode.append(list)
   }
   if (toolId) toolIds.add(toolId)
+  else isToolsAlone = false
   if (told.has(what)) return
   told.add(what)
   list.append(make('div', '', { textContent: what }))
+}
+
+async function tryAgain(): Promise<void> {
+  message?.disableButton()
+  if (!(await renewFiles())) {
+    message?.enableButton()
+    message?.enabledButtons[0]?.focus()
+    return
+  }
+  const wanted = [...toolIds]
+  if (isToolsAlone && !wanted.some((id) => tried.has(id))) {
+    for (const id of wanted) tried.add(id)
+    message?.close()
+    missingTools.emit('again', wanted)
+    return
+  }
+  const state = stateOfPage()
+  reopenPage({ ...state, toolIds: [...(state.toolIds ?? []), ...wanted] })
 }
 
 /** Some servers answer with a page for whatever they miss, and a browser takes that for an empty style sheet. */

@@ -65,7 +65,13 @@ export default class Font {
     return { family, size: toPoints(size), style, weight, decoration }
   }
 
-  static fromJson({ size = usualSizes.text, style, weight, family, decoration }: FontJSON): Font {
+  static fromJson({
+    size = usualSizes.text,
+    style,
+    weight,
+    family = 'sans-serif',
+    decoration,
+  }: FontJSON): Font {
     return new Font(toPixels(size), style, undefined, weight, family).setDecoration(decoration ?? 'none')
   }
 }

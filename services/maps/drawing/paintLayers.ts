@@ -1,7 +1,9 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { DescribedFields } from '../../../rules/fields/codeName'
 import { usualSizes } from '../../../rules/drawing/symbols'
+import placeNames from '../../../rules/labels/placeNames'
 import readLabel from '../../../rules/labels/readLabel'
+import type { Box } from '../../../rules/labels/Taken'
 import type { Wording } from '../../../rules/texts/formats'
 import type { View } from '../readMap'
 import Labels from './Labels'
@@ -91,12 +93,16 @@ export async function paintTexts(context: SKRSContext2D, view: View, drawn: Draw
   // cover what weighs less.
   const turn = new Turn()
   for (const { features, names } of drawn.toReversed()) {
-    for (const { attributes, shape, symbol } of features.sort((a, b) => b.weight - a.weight)) {
-      const placed = { ...shape, reach: reachOf(symbol) * point }
-      const own = labels.keepFree(placed)
-      for (const { label, textOf } of names) labels.add(label, textOf(attributes), placed, own)
-      if (turn.isOver) await turn.rest()
+    if (!names.length) continue
+    const placedIn = ({ shape, symbol }: Feature) => ({ ...shape, reach: reachOf(symbol) * point })
+    const kept = new Map<Feature, Box | undefined>()
+    const keepFree = (feature: Feature) => kept.set(feature, labels.keepFree(placedIn(feature)))
+    const place = ({ label, textOf }: Name, feature: Feature) => {
+      if (!kept.has(feature)) keepFree(feature)
+      labels.add(label, textOf(feature.attributes), placedIn(feature), kept.get(feature))
     }
+    const largest = features.sort((a, b) => b.weight - a.weight)
+    for (const _ of placeNames(largest, names, keepFree, place)) if (turn.isOver) await turn.rest()
   }
   labels.draw(context)
 }

@@ -3,6 +3,7 @@ import EngineLayer from 'ol/layer/Layer'
 import type { FrameState } from 'ol/Map'
 import { unByKey } from 'ol/Observable'
 import Source from 'ol/source/Source'
+import placeNames, { mostKeptFree } from 'rules/labels/placeNames'
 import placesFor, { boxOf, markerBox, type Placed, type Spot } from 'rules/labels/placesFor'
 import readLabel from 'rules/labels/readLabel'
 import Taken, { type Box } from 'rules/labels/Taken'
@@ -34,10 +35,18 @@ const shares = { moving: 3, resting: 12 }
 /** Features that are seen to before the page may get a turn. */
 const portion = 10
 /** Features of a view that are tried, the largest first: there is never room for more names. */
-const most = 1500
+const most = mostKeptFree
 
 interface Label extends Spot {
   mark: Mark
+}
+
+/** What a class of labels writes beside its features. */
+interface Name {
+  label: LabelClassJSON
+  symbol: TextSymbol
+  look: string
+  textOf: ReturnType<typeof readLabel>
 }
 
 interface Candidate {
@@ -197,44 +206,36 @@ export default class MapLabels {
       const classes = (layer.labelingInfo ?? []).filter((label) => isInScale(scale, label))
       if (!classes.length) continue
       const shown = yield* candidatesOf(layer, frame)
-      for (const candidate of shown) {
+      const names = classes.flatMap((label) => nameOf(label, layer))
+      const keepFree = (candidate: Candidate) => {
         if (candidate.shape.kind === 'places')
           candidate.box = markerBox(placedIn(frame, candidate), { ...frame, fineness: 1 })
         if (candidate.box) taken.add(candidate.box)
-        yield null
       }
-      for (const label of classes)
-        try {
-          yield* this.#placeClass(label, layer, shown, frame, taken)
-        } catch (error) {
-          // A condition that nobody can read leaves the other names where they are.
-          console.error(`Some features of the layer "${layer.id}" can't be named.`, error)
-        }
+      yield* placeNames(shown, names, keepFree, (name, candidate) =>
+        this.#placeName(name, candidate, frame, taken),
+      )
     }
   }
 
-  /** Nothing for each feature without a text or a place for it. */
-  *#placeClass(
-    label: LabelClassJSON,
-    layer: FeatureLayer,
-    shown: Candidate[],
+  /** Nothing for a feature without a text or a place for it. */
+  #placeName(
+    { label, symbol, look, textOf }: Name,
+    candidate: Candidate,
     frame: Frame,
     taken: Taken,
-  ): Generator<Label | null> {
-    const textOf = readLabel(label, layer, { language: locale.current })
-    const symbol = symbolOf(label)
-    const look = JSON.stringify(label.symbol)
+  ): Label | null {
+    const text = textOf(candidate.shape.graphic.attributes)
+    const mark = text ? this.#markOf(symbol, look, text) : null
+    if (!mark) return null
+    const [left, top, right, bottom] = mark.box
+    const size = { width: right - left, height: bottom - top }
     const ground = { ...frame, fineness: 1 }
-    for (const candidate of shown) {
-      const text = textOf(candidate.shape.graphic.attributes)
-      const mark = text ? this.#markOf(symbol, look, text) : null
-      const [left, top, right, bottom] = mark?.box ?? [0, 0, 0, 0]
-      const size = { width: right - left, height: bottom - top }
-      const spots = mark ? placesFor(placedIn(frame, candidate), size, label.labelPlacement, ground) : []
-      const spot = spots.find((spot) => !taken.has(boxOf(spot, size), candidate.box))
-      if (spot) taken.add(boxOf(spot, size))
-      yield spot && mark ? { ...spot, mark } : null
-    }
+    const spots = placesFor(placedIn(frame, candidate), size, label.labelPlacement, ground)
+    const spot = spots.find((spot) => !taken.has(boxOf(spot, size), candidate.box))
+    if (!spot) return null
+    taken.add(boxOf(spot, size))
+    return { ...spot, mark }
   }
 
   /** Measuring a text takes longer than all the rest. */
@@ -247,6 +248,17 @@ export default class MapLabels {
       this.#marks.set(key, mark)
     }
     return mark
+  }
+}
+
+/** A condition that nobody can read leaves the other names where they are. */
+function nameOf(label: LabelClassJSON, layer: FeatureLayer): Name | [] {
+  try {
+    const textOf = readLabel(label, layer, { language: locale.current })
+    return { label, textOf, symbol: symbolOf(label), look: JSON.stringify(label.symbol) }
+  } catch (error) {
+    console.error(`Some features of the layer "${layer.id}" can't be named.`, error)
+    return []
   }
 }
 
