@@ -276,32 +276,34 @@ test('nothing is drawn on a layer that somebody hides meanwhile', async () => {
   expect(errors).toEqual([])
 })
 
-test.each([{ id: 'requests' }, { url: `https://${new URL(inject('services')).host}${requests}/` }])(
-  'the pop-up offers to edit what the widget is there for: %j',
-  async (featureLayer) => {
-    const chosen = structuredClone(config)
-    const [widget] = chosen.widgetPool.widgets
-    widget.config = { ...widget.config, editor: { layerInfos: [{ featureLayer }] } }
-    const { page } = await openNext(chosen)
-    await page.waitForFunction(
-      'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
-    )
-    const offers = async (id: string) => {
-      const [x, y] = (await page.evaluate(`(async () => {
+const onlyFor = (featureLayer: object) => ({ editor: { layerInfos: [{ featureLayer }] } })
+
+test.each([
+  [onlyFor({ id: 'requests' }), [false, true]],
+  [onlyFor({ url: `https://${new URL(inject('services')).host}${requests}/` }), [false, true]],
+  [{}, [true, true]],
+])('the pop-up offers to edit what the widget is there for: %j', async (settings, offered) => {
+  const chosen = structuredClone(config)
+  chosen.widgetPool.widgets[0].config = settings
+  const { page } = await openNext(chosen)
+  await page.waitForFunction(
+    'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
+  )
+  const offers = async (id: string) => {
+    const [x, y] = (await page.evaluate(`(async () => {
       const place = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
       await _viewerMap.centerAndZoom(place, 18)
       const { x, y } = _viewerMap.container.getBoundingClientRect()
       const at = _viewerMap.toScreen(place)
       return [at.x + x, at.y + y]
     })()`)) as [number, number]
-      await page.mouse.click(x, y)
-      await page.locator('.actionList .zoomTo').waitFor()
-      await page.waitForTimeout(300)
-      return page.locator('.actionList .edit').isVisible()
-    }
-    expect([await offers('projects'), await offers('requests')]).toEqual([false, true])
-  },
-)
+    await page.mouse.click(x, y)
+    await page.locator('.actionList .zoomTo').waitFor()
+    await page.waitForTimeout(300)
+    return page.locator('.actionList .edit').isVisible()
+  }
+  expect([await offers('projects'), await offers('requests')]).toEqual(offered)
+})
 
 test('on a phone a feature is found, gets a photograph, and stands after a reload', async () => {
   const { page, errors, begin } = await open(phone)

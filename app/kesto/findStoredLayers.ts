@@ -23,8 +23,8 @@ export default function findStoredLayers<Layer>(
     stored.forEach((record, index) => {
       if (found[index]) return
       const fitting = [...free].filter(([, layer]) => isMeant(record, layer))
-      // A title alone says nothing where several bear it and the stored address is none of theirs.
-      if (isMeant === isNamesake && record.url && fitting.length > 1) return
+      // A title alone says nothing where several bear it and what else is stored fits none of them.
+      if (isMeant === isNamesake && (record.id || record.url) && fitting.length > 1) return
       found[index] = fitting[0]?.[0]
       if (fitting[0]) free.delete(fitting[0][0])
     })
@@ -37,7 +37,7 @@ type Way = (record: LayerNames, layer: LayerNames) => boolean
 const isCalled: Way = ({ title }, layer) => !!title && title === layer.title
 const isThere: Way = ({ url }, layer) => isSameAddress(url, layer.url)
 const hasId: Way = ({ id }, layer) => !!id && id.toLowerCase() === layer.id?.toLowerCase()
-const isNamesake: Way = (record, layer) => !record.id && isCalled(record, layer)
+const isNamesake: Way = (record, layer) => !(record.id && record.url) && isCalled(record, layer)
 
 /** Whether address and title both say that it is another layer, of another map. */
 const isForeign: Way = (record, layer) =>
@@ -48,7 +48,10 @@ const isForeign: Way = (record, layer) =>
 /** From the exact one on. */
 const ways: Way[] = [
   (record, layer) => hasId(record, layer) && isCalled(record, layer) && isThere(record, layer),
-  (record, layer) => hasId(record, layer) && !isForeign(record, layer),
+  (record, layer) => hasId(record, layer) && (isCalled(record, layer) || isThere(record, layer)),
+  ({ id, title, url }, layer) => !title && !url && hasId({ id }, layer),
   (record, layer) => isCalled(record, layer) && isThere(record, layer),
   isNamesake,
+  (record, layer) => hasId(record, layer) && !isForeign(record, layer),
+  ({ id, title, url }, layer) => !id && !title && isThere({ url }, layer),
 ]

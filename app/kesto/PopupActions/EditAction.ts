@@ -1,7 +1,9 @@
 import type Graphic from 'corvane/graphic'
-import { isSameAddress } from 'corvane/urlUtils'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type BaseWidget from '../BaseWidget'
-import { loadWidgetManifest, tryLoadWidgetConfig } from '../widgetResources'
+import editedLayers from '../editedLayers'
+import type { LayerNames } from '../findStoredLayers'
+import { loadUsual, loadWidgetManifest, tryLoadWidgetConfig } from '../widgetResources'
 import type { PopupEvent } from './PopupAction'
 import WidgetAction, { type ActionOptions } from './WidgetAction'
 
@@ -11,13 +13,7 @@ interface EditWidget extends BaseWidget {
 
 interface EditConfig {
   /** Without a list nothing can be edited, with an empty one every layer of a service that allows it. */
-  editor?: { layerInfos?: { featureLayer: { id?: string; url?: string } }[] }
-}
-
-interface EditableLayer {
-  id: string
-  url: string | null
-  isEditable?(): boolean
+  editor?: { layerInfos?: { featureLayer: LayerNames }[] }
 }
 
 /** Opens the edit widget on the selected feature, as if it had been clicked there. */
@@ -35,16 +31,15 @@ export default class EditAction extends WidgetAction {
   }
 
   protected async canActOn(feature: Graphic): Promise<boolean> {
-    const layer = feature.getLayer() as EditableLayer | null
+    const layer = feature.getLayer() as FeatureLayer | null
     if (!layer?.isEditable?.()) return false
-    const { id, url } = layer
     const widget = await loadWidgetManifest({ ...this.widgetState! })
-    const { editor } = ((await tryLoadWidgetConfig(widget)) ?? {}) as EditConfig
+    const config = (await tryLoadWidgetConfig(widget)) as EditConfig | undefined
+    // As the widget completes it.
+    const { editor } = config?.editor ? config : ((await loadUsual(widget, {})) as EditConfig)
     const chosen = editor?.layerInfos
-    if (!chosen?.length) return !!chosen && !!url
-    return chosen.some(({ featureLayer: wanted }) =>
-      wanted.id ? wanted.id === id : isSameAddress(wanted.url, url),
-    )
+    if (!chosen?.length) return !!chosen && !!layer.url
+    return editedLayers(chosen, this.map).includes(layer)
   }
 
   protected act(widget: BaseWidget, feature: Graphic, showEvent?: PopupEvent): void {

@@ -1,6 +1,7 @@
 import type { RowId } from 'kesto/controls/Grid'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import tellGone from 'kesto/tellGone'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type { Relationship } from './_RelationshipTable'
@@ -49,6 +50,7 @@ export default class TablePages extends Control<Events> {
   #manager: ResourceManager
   #toolbar: TableFunctionController
   #tabs: TableTabs
+  #gone = make('p', 'gone', { role: 'status', hidden: true })
 
   constructor({ map, nls, config }: TablePagesOptions) {
     super({ baseClass: 'kesto-widget-attributetable-main' })
@@ -65,6 +67,7 @@ export default class TablePages extends Control<Events> {
     this.#toolbar.on('show-related-records', ({ layerInfoId, objectIds }) => {
       if (layerInfoId && objectIds?.length) this.showRelatedRecords(layerInfoId, objectIds).catch(tellFailure)
     })
+    this.domNode.append(this.#gone)
     this.#tabs.placeAt(this)
     this.#tabs.on('select', () => this.tabChanged())
     this.#tabs.on('close', (id) => {
@@ -102,6 +105,7 @@ export default class TablePages extends Control<Events> {
   }
 
   private addConfigured(): void {
+    tellGone(this.#gone, this.#manager.gone)
     for (const { id, name, show } of this.#manager.getConfigInfos() as LayerEntry[])
       if (show && !this.pageOf(id)) this.addPage(id, name, false)
   }

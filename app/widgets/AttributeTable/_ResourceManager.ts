@@ -1,14 +1,13 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
-import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
-import { isSameAddress } from 'corvane/urlUtils'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import layersOutOfReach, { isAmong } from 'kesto/layersOutOfReach'
 import type { Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
 import RelationshipTable, { type Relationship } from './_RelationshipTable'
 import type { AttributeTableConfig, LayerEntry, StoredEntry } from './AttributeTableConfig'
-import completeEntries, { layerOf } from './completeEntries'
+import completeEntries, { layersFor } from './completeEntries'
 import utils from './utils'
 
 export interface QueryTable {
@@ -20,6 +19,8 @@ export interface QueryTable {
 export default class ResourceManager {
   /** Every table of a layer that was made so far, by the layer's id. */
   featureTableSet: Record<string, FeatureTable> = {}
+  /** What the layers are called that are to have a table, but aren't on this map. */
+  gone: string[] = []
   #config: AttributeTableConfig = {}
   #entries: LayerEntry[] = []
   #infos = new Map<string, LayerInfo>()
@@ -41,21 +42,15 @@ export default class ResourceManager {
     const own = isFirst ? [] : this.#entries.filter(({ id }) => this.#infos.has(id))
     const isNew = ({ id }: LayerEntry) => !own.some((entry) => entry.id === id)
     const stored = this.#config.layerInfos ?? []
-    const isForeign = stored.some((entry) => this.isForeign(entry, infos))
-    const offered = stored.length && !isForeign ? chosenOf(infos, stored) : await this.usualWith(stored)
+    const layers = layersFor(stored, infos)
+    const away = layersOutOfReach(this.map)
+    const isLost = ({ id }: StoredEntry, index: number) => !layers[index] && !isAmong(id, away)
+    const lost = stored.filter(isLost)
+    this.gone = lost.filter(({ show }) => show !== false).map(({ name, id }) => name || id)
+    // Settings of which nothing fits were made for another map.
+    const isForeign = lost.length === stored.length
+    const offered = isForeign ? await this.usualWith(stored) : chosenOf(layers, stored)
     this.#entries = [...own, ...offered.filter(isNew)]
-  }
-
-  /** Settings that name layers of other services were made for another map, or before this one was changed. */
-  private isForeign(entry: StoredEntry, infos: LayerInfo[]): boolean {
-    const url = entry.layer?.url
-    if (!url || layerOf(entry, infos)) return false
-    // A service may be silent, or still on its way.
-    const { operationalLayers = [], tables = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
-    const service = url.replace(/\/\d+\/?$/, '')
-    return ![...operationalLayers, ...tables].some(
-      (top) => isSameAddress(top.url, url) || isSameAddress(top.url, service),
-    )
   }
 
   /** As the settings page shows it: what can be seen on the map has a table, unless somebody chose otherwise. */
@@ -147,14 +142,11 @@ export default class ResourceManager {
   }
 }
 
-function chosenOf(infos: LayerInfo[], stored: StoredEntry[]): LayerEntry[] {
-  const chosen = new Map<LayerInfo, LayerEntry>()
-  for (const entry of stored) {
-    const info = layerOf(entry, infos)
-    if (info && !chosen.has(info))
-      chosen.set(info, { ...utils.getConfigInfoFromLayerInfo(info), ...entry, id: info.id })
-  }
-  return [...chosen.values()]
+function chosenOf(layers: (LayerInfo | undefined)[], stored: StoredEntry[]): LayerEntry[] {
+  return stored.flatMap((entry, index) => {
+    const info = layers[index]
+    return info ? { ...utils.getConfigInfoFromLayerInfo(info), ...entry, id: info.id } : []
+  })
 }
 
 function endsWith(url: string | undefined, layerId: number): boolean {

@@ -1,22 +1,27 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import findStoredLayer from 'kesto/findStoredLayer'
+import findStoredLayers from 'kesto/findStoredLayers'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { FieldRecord, LayerEntry, StoredEntry } from './AttributeTableConfig'
 import utils from './utils'
 
-/** The layer that an entry was stored for. */
-export function layerOf({ id, name: title, layer }: StoredEntry, infos: LayerInfo[]): LayerInfo | undefined {
-  const describe = (info: LayerInfo) => ({ id: info.id, title: info.title, url: info.getUrl() })
-  return findStoredLayer({ id, title, url: layer?.url }, infos, describe)
+/** The layers that entries were stored for; each belongs to one of them. */
+export function layersFor(stored: StoredEntry[], infos: LayerInfo[]): (LayerInfo | undefined)[] {
+  const records = stored.map(({ id, name, layer }) => {
+    // Namesakes are told apart by their ids.
+    const title = name?.endsWith(`-${id}`) ? name.slice(0, -id.length - 1) : name
+    return { id, title, url: layer?.url }
+  })
+  return findStoredLayers(records, infos, (info) => ({ id: info.id, title: info.title, url: info.getUrl() }))
 }
 
 /** The map's layers, in its order, with what was stored for them: the author's choices win. */
 export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[]): Promise<LayerEntry[]> {
   const entries = utils.getConfigInfosFromLayerInfos(infos)
+  const layers = layersFor(stored, infos)
   return Promise.all(
     entries.map(async (entry, index) => {
-      const known = stored.find((candidate) => layerOf(candidate, infos) === infos[index])
+      const known = stored[layers.indexOf(infos[index])]
       if (!known) return entry
       const { show = entry.show, layer = entry.layer } = known
       const { url = entry.layer.url, fields } = withOwnNames(layer, entry.layer.fields)

@@ -16,6 +16,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import type { CommonType, GeoType } from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import MapManager from 'kesto/MapManager'
+import tellGone from 'kesto/tellGone'
 import { localizeNumber } from 'kesto/utils/texts'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
@@ -27,7 +28,7 @@ import CustomDrawBox from './customDrawBox'
 import { queryByShape, queryByValue } from './find'
 import LayerTable, { type UpdateLayer } from './LayerTable'
 import LayerSyncDetails, { type Progress } from './layerSyncDetails'
-import { featureLayersOf, isAbout, isAwaited, type MapLayer } from './mapLayers'
+import { entriesFor, featureLayersOf, type MapLayer, titleOf } from './mapLayers'
 import type texts from './nls/strings.json'
 import ValueForm from './ValueForm'
 
@@ -155,8 +156,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   loadLayerTable(): void {
     const { map, config, layersTable } = this
     const records = config.updateLayers ?? []
+    const known = entriesFor(records, map)
     for (const entry of featureLayersOf(map)) {
-      const record = records.find((one) => isAbout(one, entry, map))
+      const record = records[known.findIndex((one) => one?.id === entry.id)]
       const isListed = this.updateLayers.some(({ layer }) => layer === entry.layer)
       if (!record || isListed || !entry.layer.isEditable()) continue
       const listed = { ...entry, record, features: [] }
@@ -167,20 +169,20 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { length } = this.updateLayers
     layersTable.domNode.hidden = !length
     this.attached('tableLayerInfosError').hidden = length > 0
+    tellGone(this.attached('goneLayers'), records.filter((_, index) => !known[index]).map(titleOf))
   }
 
   _initSelectLayer(): void {
     const { config, map } = this
-    const record = config.selectByLayer ?? {}
-    this.selectByLayer = this.#isByFeature
-      ? (featureLayersOf(map).find((entry) => isAbout(record, entry, map)) ?? null)
-      : null
+    const [known] = entriesFor([config.selectByLayer ?? {}], map)
+    this.selectByLayer =
+      (this.#isByFeature && featureLayersOf(map).find(({ id }) => id === known?.id)) || null
   }
 
   /** Says that the layer is missing by which features are selected, unless it is on its way. */
   #askForLayer(): void {
     const { config, map } = this
-    if (!this.#isByFeature || this.selectByLayer || isAwaited(config.selectByLayer ?? {}, map)) return
+    if (!this.#isByFeature || entriesFor([config.selectByLayer ?? {}], map)[0]) return
     new Message({ text: this.#layerNotFound })
   }
 

@@ -1,7 +1,9 @@
 import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import { isSameAddress } from 'corvane/urlUtils'
+import findStoredLayers from 'kesto/findStoredLayers'
 import type { LayerRecord } from './BatchConfig'
 
 /** A feature layer of the web map, with what that says of it. */
@@ -25,26 +27,25 @@ export function featureLayersOf(map: CorvaneMap): MapLayer[] {
   })
 }
 
-/** Whether a stored record is about the layer. Maps share ids: they only tell namesakes apart. */
-export function isAbout(record: LayerRecord, entry: MapLayer, map: CorvaneMap): boolean {
-  const isTheVery = ({ id }: { id?: string }) => id === record.id
-  return (
-    isNamed(record, entry) &&
-    (isTheVery(entry) || !entriesOf(map).some((one) => isTheVery(one) && isNamed(record, one)))
-  )
+/** What the web map has for each of the stored records, also where the layer's service hasn't answered yet. */
+export function entriesFor(records: LayerRecord[], map: CorvaneMap): (OperationalLayerEntry | undefined)[] {
+  const stored = records.map(({ id, name: title, url }) => ({ id, title, url }))
+  const isPossible = ({ id = '' }: OperationalLayerEntry) => {
+    const layer = map.getLayer(id) as FeatureLayer | undefined
+    return !layer?.loaded || layer.type === 'Feature Layer'
+  }
+  const found = findStoredLayers(stored, entriesOf(map).filter(isPossible), (entry) => entry)
+  // Other maps have the same ids: nothing is changed in a layer of which all else is different.
+  return found.map((entry, index) => {
+    const { title, url } = stored[index]!
+    const isSure = title === entry?.title || isSameAddress(url, entry?.url) || !(title || url)
+    return isSure ? entry : undefined
+  })
 }
 
-/** Whether a record is about a layer that the web map has, but whose service hasn't answered. */
-export function isAwaited(record: LayerRecord, map: CorvaneMap): boolean {
-  return entriesOf(map).some((entry) => isNamed(record, entry) && !map.getLayer(entry.id ?? '')?.loaded)
-}
-
-function isNamed(
-  { id, name, url }: LayerRecord,
-  entry: { id?: string; title?: string; url?: string | null },
-): boolean {
-  if (isSameAddress(url, entry.url)) return true
-  return name && entry.title ? name === entry.title : !!id && id === entry.id
+/** What a record calls its layer. */
+export function titleOf({ name, id }: LayerRecord): string {
+  return name || id || ''
 }
 
 /** Whether users can change what a field holds. */

@@ -78,6 +78,8 @@ it('shows the places of this map, and those that somebody set, not those of the 
   const florida = bookmarksOf(map).find(({ name }) => name === 'Florida')!
   const renamed = { ...florida, name: 'The South' }
   expect(names(place(map, { bookmarks2D: [renamed] }))).toEqual(['The South'])
+  const edited = { ...renamed, extent, thumbnail: '' }
+  expect(names(place(map, { bookmarks2D: [edited] }))).toEqual(['The South'])
 })
 
 it("keeps the user's own views in the browser, and leads back to them", async () => {

@@ -22,15 +22,19 @@ export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
   return bookmarks.map((bookmark) => ({ ...bookmark, isInWebmap: true }))
 }
 
-/** What was configured. What was copied from another map gives way to the bookmarks of this one. */
+/**
+ * What was configured. What was copied from another map gives way to the bookmarks of this one; what an author has
+ * edited since, which has a picture or a place for one, is the author's.
+ */
 export function configuredFor(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
   const own = bookmarksOf(map)
-  const copied = bookmarks.filter(({ isInWebmap }) => isInWebmap)
+  const isCopy = ({ isInWebmap, thumbnail }: Bookmark) => isInWebmap && thumbnail === undefined
+  const copied = bookmarks.filter(isCopy)
   const placeOf = ({ extent }: Bookmark) => JSON.stringify(extent)
   const isKnown = (one: Bookmark) =>
     own.some((other) => other.name === one.name || placeOf(other) === placeOf(one))
   if (!own.length || !copied.length || copied.some(isKnown)) return bookmarks
-  return [...own, ...bookmarks.filter(({ isInWebmap }) => !isInWebmap)]
+  return [...own, ...bookmarks.filter((bookmark) => !isCopy(bookmark))]
 }
 
 /** Numbers equal names: the second "Park" shows as "Park(1)". */

@@ -17,7 +17,7 @@ import InfoWindowContent from './InfoWindowContent'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
 import type { ReportLayer } from './ReportConfig'
-import { entryOf, offeredLayers } from './reportLayers'
+import { type OfferedLayer, offeredLayers } from './reportLayers'
 
 export interface DialogOptions {
   config: ReportConfig
@@ -48,7 +48,7 @@ export default abstract class ReportDialog extends Control<Events> {
 
   /** The tab's title, and what tells that its form shows. */
   protected abstract readonly tab: { title: string; event: 'select-feature' | 'draw-end' }
-  private layers: ReportLayer[]
+  private layers: OfferedLayer[]
   #url = ''
   #sessionId = 1
   #hold: Handle | null = null
@@ -92,18 +92,19 @@ export default abstract class ReportDialog extends Control<Events> {
   /** The chosen layer, whether it is in the map or not. */
   protected abstract showLayer(layer: ReportLayer | undefined): void
 
-  protected get layer(): ReportLayer | undefined {
-    return this.layers.find(({ id }) => id === this.selectLayer.value)
+  protected get layer(): OfferedLayer | undefined {
+    // Below the choice of none; layers of several maps may have the same id.
+    return this.layers[this.selectLayer.selectedIndex - 1]
   }
 
   /** What the map draws of the chosen layer: one that the web map itself holds may have several parts. */
   protected get drawn(): Layer[] {
     const { layer, options } = this
     const { map } = options
-    const stored = layer && entryOf(map, layer)
+    const { entry } = layer ?? {}
     // Without a web map the id is all there is.
-    const id = stored?.id ?? (map.itemInfo ? '' : (layer?.id ?? ''))
-    const parts = stored?.featureCollection?.layers ?? []
+    const id = entry?.id ?? (map.itemInfo ? '' : (layer?.id ?? ''))
+    const parts = entry?.featureCollection?.layers ?? []
     return [id, ...parts.map((part) => part.id ?? '')].flatMap((one) => map.getLayer(one) ?? [])
   }
 

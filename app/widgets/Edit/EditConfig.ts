@@ -7,8 +7,8 @@ export interface FieldEntry {
 }
 
 export interface LayerEntry extends Record<string, unknown> {
-  /** By its id on the map; without one, by its address. */
-  featureLayer: { id?: string; url?: string }
+  /** By its id on the map; without one, by its address. Title and address tell it on another map. */
+  featureLayer: { id?: string; title?: string; url?: string | null }
   /** The shapes of its features stay as they are. */
   disableGeometryUpdate?: boolean
   /** What is shown of a feature, in this order; all that the web map shows, without it. */

@@ -11,6 +11,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import MapManager from 'kesto/MapManager'
 import type { PopupEvent } from 'kesto/PopupActions/PopupAction'
+import tellGone from 'kesto/tellGone'
 import { after } from 'toolkit/aspect'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
@@ -21,6 +22,7 @@ import type EditConfig from './EditConfig'
 import FilterEditor from './FilterEditor'
 import layersToEdit from './layersToEdit'
 import type texts from './nls/strings.json'
+import { goneFrom, nameOf } from './utils'
 
 /** Milliseconds: whoever opened the widget has ended by then. */
 const moment = 1
@@ -44,12 +46,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** What the map and its texts are given back when the widget closes. */
   #changes: Handle | null = null
   #filter: FilterEditor | null = null
+  #gone = make('p', 'gone', { role: 'status', hidden: true })
 
   override startup(): void {
     super.startup()
     this.editPopup = this.own(new Popup())
     this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
     this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())
+    this.domNode.append(this.#gone)
     this.listen(this.domNode, 'click', (event) => this.#return(event), { capture: true })
   }
 
@@ -149,6 +153,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { map, config } = this
     const settings = structuredClone(config.editor)
     const layers = layersToEdit(settings.layerInfos, map, layerInfos)
+    tellGone(this.#gone, goneFrom(map, settings.layerInfos).map(nameOf))
     for (const { featureLayer } of layers) {
       const title = layerInfos.getLayerInfoByTopLayerId(featureLayer.id)?.title
       if (title) featureLayer.name = title

@@ -2,9 +2,10 @@ import type { LayerInfo } from 'corvane/controls/editing/EditorSettings'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
+import editedLayers from 'kesto/editedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { FieldEntry, LayerEntry } from './EditConfig'
-import { getFieldInfosFromWebmap, layerIdOf } from './utils'
+import { getFieldInfosFromWebmap } from './utils'
 
 /** What can be edited now of what is configured; of an empty list, every layer that lets itself be edited. */
 export default function layersToEdit(
@@ -12,8 +13,9 @@ export default function layersToEdit(
   map: CorvaneMap,
   layerInfos: LayerInfos,
 ): LayerInfo[] {
+  const layers = editedLayers(configured ?? [], map)
   const entries = configured?.length
-    ? configured.map((entry) => completed(entry, layerInfos))
+    ? configured.map((entry, index) => completed(entry, layers[index]?.id, layerInfos))
     : configured
       ? allLayers(map, layerInfos)
       : []
@@ -36,8 +38,7 @@ function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
   })
 }
 
-function completed(entry: LayerEntry, layerInfos: LayerInfos): LayerEntry {
-  const id = layerIdOf(entry, layerInfos)
+function completed(entry: LayerEntry, id: string | undefined, layerInfos: LayerInfos): LayerEntry {
   const ofWebMap = (id && getFieldInfosFromWebmap(id, layerInfos)) || []
   const { fields } = (layerInfos.getLayerInfoByTopLayerId(id ?? '')?.layerObject ??
     {}) as Partial<FeatureLayer>

@@ -1,6 +1,9 @@
 import type { PopupFieldInfo, PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import editedLayers from 'kesto/editedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import layersOutOfReach, { isAmong } from 'kesto/layersOutOfReach'
 import type { LayerEntry } from './EditConfig'
 
 export interface WebMapField extends PopupFieldInfo {
@@ -20,10 +23,13 @@ export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos)
   })
 }
 
-/** The id of a configured layer; one that is known by its address alone is the lowest on the map with that. */
-export function layerIdOf(
-  { featureLayer: { id, url } }: LayerEntry,
-  layerInfos: LayerInfos,
-): string | undefined {
-  return id || layerInfos.findAll({ url }).at(-1)?.id
+/** What was stored for layers that aren't on this map, whether their services answer or not. */
+export function goneFrom(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
+  const layers = editedLayers(stored, map)
+  const away = layersOutOfReach(map)
+  return stored.filter(({ featureLayer }, index) => !layers[index] && !isAmong(featureLayer.id ?? '', away))
+}
+
+export function nameOf({ featureLayer: { title, id, url } }: LayerEntry): string {
+  return title || id || url || ''
 }

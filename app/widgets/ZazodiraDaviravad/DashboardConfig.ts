@@ -14,7 +14,7 @@ export default interface DashboardConfig extends Record<string, unknown> {
   dashboardFieldNames?: DashboardFieldInfo[]
   /** So many values have a bar of their own; the others are one together. */
   numberChartSections?: number
-  /** "false": no areas are chosen from a layer. */
+  /** Areas are chosen from a layer, unless it says "false". */
   includeGeographicFilter?: string
   /** The layer of these areas, and the map service that shows it. */
   selectUrl?: string

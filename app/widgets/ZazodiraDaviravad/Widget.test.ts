@@ -12,7 +12,8 @@ import nls from './nls/strings.json'
 import type Widget from './Widget'
 
 const services = inject('services')
-const config = exampleConfig<DashboardConfig>(example, 'dashboard')
+// Areas can be chosen wherever nothing speaks against it.
+const { includeGeographicFilter: _, ...config } = exampleConfig<DashboardConfig>(example, 'dashboard')
 /** The same service, with one answer in turn as it is described. */
 const slow = (times: string) => config.vqsSOEURL!.replace(services, `${services}/switch/late:${times}`)
 

@@ -102,6 +102,6 @@ test('layers whose services are down are named, and keep their columns', async (
   const page = await open(webMap, { layerInfos: [away, { ...away, id: 'gone' }] })
   expect(page.domNode.querySelector('[role=status]:not([hidden])')!.textContent).toContain('Away')
   const { layerInfos } = saved(page)
-  expect(layerInfos!.map(({ id }) => id)).toEqual(['cities', 'away'])
+  expect(layerInfos!.map(({ id }) => id)).toEqual(['cities', 'away', 'gone'])
   expect(layerInfos![1]).toEqual(away)
 })

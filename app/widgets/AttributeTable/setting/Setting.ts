@@ -2,10 +2,11 @@ import type CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
+import layersOutOfReach, { isAmong, tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import type { AttributeTableConfig, FieldRecord, LayerEntry, StoredEntry } from '../AttributeTableConfig'
-import completeEntries, { readFields } from '../completeEntries'
+import completeEntries, { layersFor, readFields } from '../completeEntries'
 import utils from '../utils'
 import type texts from './nls/strings.json'
 import openFieldsDialog from './openFieldsDialog'
@@ -20,7 +21,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   declare closeable?: boolean
   declare isOnScreen?: boolean
   declare openAtStart?: boolean
-  /** What was stored for layers whose services can't be reached now. */
+  /** What was stored for layers that the map lacks, or whose services can't be reached now. */
   #missing: StoredEntry[] = []
   displayFieldsTable = this.own(
     new SimpleTable<LayerEntry>({
@@ -98,9 +99,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       const stored = config.layerInfos ?? []
       const entries = await completeEntries(infos, stored)
       const away = layersOutOfReach(this.map)
-      // Those of a map service have ids that begin with its own.
-      this.#missing = stored.filter(({ id }) => away.some((layer) => `${id}_`.startsWith(`${layer.id}_`)))
+      const layers = layersFor(stored, infos)
+      this.#missing = stored.filter((_, index) => !layers[index])
       tellOutOfReach(this.attached('missingNode'), away)
+      this.tellGone(this.#missing.filter(({ id }) => !isAmong(id, away)))
       const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
       if (stored.length && refused.length) {
         const names = refused.map(({ name }) => name).join()
@@ -119,7 +121,15 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     const shown = table
       .getRows()
       .map((row) => ({ ...table.entryOf(row)!, show: table.getRowData(row)!['show'] === true }))
-    return [...shown, ...this.#missing.filter(({ id }) => !shown.some((entry) => entry.id === id))]
+    return [...shown, ...this.#missing]
+  }
+
+  private tellGone(gone: StoredEntry[]): void {
+    const names = gone.map(({ name, id }) => name || id)
+    tellGone(this.attached('goneNode'), names, () => {
+      this.#missing = this.#missing.filter((entry) => !gone.includes(entry))
+      this.tellGone([])
+    })
   }
 
   /** A layer that comes to the map while the page is open. */
@@ -127,7 +137,11 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     const { isSupportedLayer } = await info.getSupportTableInfo()
     if (!isSupportedLayer || this.destroyed || !this.#infos.size || this.#infos.has(info.id)) return
     this.#infos.set(info.id, info)
-    this.displayFieldsTable.keep(utils.getConfigInfoFromLayerInfo(info))
+    const stored = this.#missing
+    const known = layersFor(stored, [info]).indexOf(info)
+    this.#missing = stored.filter((_, index) => index !== known)
+    const [entry] = await completeEntries([info], stored)
+    this.displayFieldsTable.keep(entry!)
   }
 
   _verifiedOnShowClick(row: Row, box: CheckBox): void {

@@ -1,14 +1,16 @@
 import { fromJson } from 'corvane/symbols/jsonUtils'
+import { isSameAddress } from 'corvane/urlUtils'
 import CheckBox from 'kesto/controls/CheckBox'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolChooser from 'kesto/controls/SymbolChooser'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import make from 'toolkit/make'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
-import { isAwaited } from '../mapLayers'
+import { entriesFor, titleOf } from '../mapLayers'
 import { type FieldRow, fieldRowsOf, type LayerRow, layerRowsOf } from './layerRows'
 import type texts from './nls/strings.json'
 import chooseSymbol from './SymChooser'
@@ -55,7 +57,10 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   ).placeAt(this.attached('tableCommonFields'))
   tabContainer!: TabContainer3
   #layers: LayerRow[] = []
-  #awaited: LayerRecord[] = []
+  /** What was stored for layers that can't be shown, since the map or their services lack them now. */
+  #kept: LayerRecord[] = []
+  #selectedBy: LayerRecord = {}
+  #gone: LayerRecord[] = []
   #fields: CommonField[] = []
 
   override postCreate(): void {
@@ -81,8 +86,13 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     super.setConfig(config)
     if (!this.map) return
     this.#layers = layerRowsOf(this.map, config)
-    // Layers whose services don't answer now mustn't get lost.
-    this.#awaited = (config.updateLayers ?? []).filter((record) => isAwaited(record, this.map))
+    const { updateLayers = [], selectByLayer = {} } = config
+    const known = entriesFor(updateLayers, this.map)
+    const isShown = (index: number) => this.#layers.some(({ id }) => id === known[index]?.id)
+    this.#kept = updateLayers.filter((_, index) => !isShown(index))
+    this.#selectedBy = selectByLayer
+    this.#gone = updateLayers.filter((_, index) => !known[index])
+    if (titleOf(selectByLayer) && !entriesFor([selectByLayer], this.map)[0]) this.#gone.push(selectByLayer)
     this.#fields = config.commonFields ?? []
     this.#showLayers()
     this.#showFields()
@@ -95,10 +105,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     this.#readTables()
     this.#showFields()
     const { tabs, errorOnOk } = this.nls
-    const updateLayers = [
-      ...this.#layers.filter(({ isUpdated }) => isUpdated).map(recordOf),
-      ...this.#awaited,
-    ]
+    const updateLayers = [...this.#layers.filter(({ isUpdated }) => isUpdated).map(recordOf), ...this.#kept]
     const selectByLayer = this.#selectByLayer
     const needsField = this.#isByQuery
     const lacksField = ({ queryField }: LayerRecord) => needsField && !queryField
@@ -154,10 +161,9 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   }
 
   get #selectByLayer(): LayerRecord {
-    const chosen = this.#isByFeature && this.#layers.find(({ isSelectedBy }) => isSelectedBy)
-    if (chosen) return recordOf(chosen)
-    const { selectByLayer: stored = {} } = this.config
-    return this.#isByFeature && isAwaited(stored, this.map) ? stored : {}
+    if (!this.#isByFeature) return {}
+    const chosen = this.#layers.find(({ isSelectedBy }) => isSelectedBy)
+    return chosen ? recordOf(chosen) : this.#selectedBy
   }
 
   /** Who goes on finds what follows from the choices so far. */
@@ -171,7 +177,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     } else if (title === tabs.layers) this.#showLayers()
     else if (title === tabs.fields) {
       this.#showFields()
-      if (this.#layers.some(({ isUpdated }) => isUpdated) || this.#awaited.length) return
+      if (this.#layers.some(({ isUpdated }) => isUpdated) || this.#kept.length) return
       this.tabContainer.selectTab(tabs.layers)
       this.#tell(page2.noLayersSelected)
     }
@@ -189,11 +195,11 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     for (const row of table?.getRows() ?? []) {
       const entry = table!.entryOf(row)!
       const { update, selectByLayer } = table!.getRowData(row)!
-      entry.isUpdated = update === true
+      if (entry.layer.isEditable()) entry.isUpdated = update === true
       entry.isSelectedBy = selectByLayer === true
     }
     const fields = this.commonFieldsTable
-    const isUnknown = this.#awaited.length > 0 && !fields.getRows().length
+    const isUnknown = this.#kept.length > 0 && !fields.getRows().length
     if (isUnknown) return
     this.#fields = fields
       .getData()
@@ -242,6 +248,17 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     table.domNode.hidden = !listed.length
     this.attached('tableLayerInfosError').hidden = listed.length > 0
     if (isByQuery) for (const row of table.getRows()) this.#addQueryField(row)
+    this.#tellGone()
+  }
+
+  #tellGone(): void {
+    const isStored = (record: LayerRecord) => this.#kept.includes(record) || record === this.#selectByLayer
+    const forget = () => {
+      this.#kept = this.#kept.filter((record) => !this.#gone.includes(record))
+      if (this.#gone.includes(this.#selectedBy)) this.#selectedBy = {}
+      this.#tellGone()
+    }
+    tellGone(this.attached('goneLayers'), this.#gone.filter(isStored).map(titleOf), forget)
   }
 
   #addQueryField(row: Row): void {
@@ -266,7 +283,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     this.commonFieldsTable.setValue(rows)
     this.commonFieldsTable.domNode.hidden = !rows.length
     this.attached('tableCommonFieldsError').hidden = rows.length > 0
-    if (layers.length || !this.#awaited.length)
+    if (layers.length || !this.#kept.length)
       this.#fields = this.#fields.filter(({ name }) => rows.some((row) => row.name === name))
   }
 
@@ -290,9 +307,10 @@ function symbolChooserFor({ record, layer }: LayerRow): SymbolChooser {
 function recordOf(entry: LayerRow): LayerRecord {
   const { id, title: name, url, record } = entry
   const { queryField = null, selectionSymbol } = record
+  const isKnown = record.id && (!record.url || isSameAddress(record.url, url))
   return {
-    ...(!record.id && { url }),
     ...record,
+    ...(!isKnown && { url }),
     id,
     name,
     queryField,

@@ -4,9 +4,10 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
-import findStoredLayer from 'kesto/findStoredLayer'
-import layersOutOfReach from 'kesto/layersOutOfReach'
+import findStoredLayers from 'kesto/findStoredLayers'
+import layersOutOfReach, { isAmong } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import tellFailure from 'kesto/utils/tellFailure'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type { EnrichLayer } from '../DarUzuzurConfig'
@@ -25,6 +26,8 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   private layers: LayerItem[] = []
   /** By the layer's id, also of layers that aren't ticked. */
   private selectedFields = new Map<string, EnrichLayer['fields']>()
+  /** What was stored for layers that the map doesn't have. */
+  private gone: EnrichLayer[] = []
   private table!: SimpleTable<LayerItem>
   private dialog: Popup | null = null
 
@@ -83,11 +86,12 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   // The layers
 
   private get enrichLayers(): EnrichLayer[] {
-    return this.table
+    const ticked = this.table
       .getRows()
       .filter((row) => this.table.getRowData(row)!['enrich'])
       .map((row) => this.table.entryOf(row)!)
       .map(({ id, label, url }) => ({ id, label, url, fields: this.selectedFields.get(id) ?? [] }))
+    return [...ticked, ...this.gone]
   }
 
   private async describeLayers(chosen: EnrichLayer[] = []): Promise<void> {
@@ -98,7 +102,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     // Of a service that failed when the map was opened, the map knows no layers.
     const missing = chosen
       .filter(({ id }) => !layers.some((layer) => layer.id === id))
-      .filter(({ id }) => away.some((entry) => `${id}.`.startsWith(`${entry.id}.`)))
+      .filter(({ id }) => isAmong(id, away))
       .map(({ id, label, url }): LayerItem => ({ type: 'Layer', id, label, url, children: [] }))
     await Promise.all(missing.map((layer) => details._getLayerInfo(layer)))
     this.layers = [...layers, ...missing]
@@ -122,11 +126,9 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
       title,
       url,
     })
+    const found = findStoredLayers(chosen.map(describe), this.layers, describe)
     this.selectedFields = new Map(
-      chosen.flatMap((stored) => {
-        const layer = findStoredLayer(describe(stored), this.layers, describe)
-        return layer ? [[layer.id, stored.fields]] : []
-      }),
+      found.flatMap((layer, index) => (layer ? [[layer.id, chosen[index]!.fields]] : [])),
     )
     const offered = this.layers.filter(
       // One that can't be described at present stays as it was stored.
@@ -134,10 +136,17 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
         geometryType === 'corvaneGeometryPolygon' || (geometryType == null && this.selectedFields.has(id)),
     )
     this.table.setValue(offered)
+    this.keep(chosen.filter((_, index) => !offered.includes(found[index]!)))
     const unread = this.layers.filter(({ geometryType }) => geometryType == null).map(({ label }) => label)
     this.attached('tableLayerInfosError').hidden = offered.length + unread.length > 0
     const trouble = unread.length ? substitute([unread.join(', ')], this.nls.unreadLayers) : ''
     tellFailure(this.attached('unreadLayers'), trouble, () => this.describeAgain())
+  }
+
+  private keep(gone: EnrichLayer[]): void {
+    this.gone = gone
+    const names = gone.map(({ label, id }) => label || id)
+    tellGone(this.attached('goneNode'), names, () => this.keep([]))
   }
 
   private showLayerFields(layer: LayerItem): void {

@@ -3,10 +3,11 @@ import type ReviewerSession from 'corvane/tasks/vettra/ReviewerSession'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import onPage from 'kesto/utils/onPage'
 import type ReportConfig from '../ReportConfig'
 import type { ReportLayer } from '../ReportConfig'
-import { reportLayersOf } from '../reportLayers'
+import { entriesFor, reportLayersOf } from '../reportLayers'
 import type texts from './nls/strings.json'
 
 /** Where reports go, which layers they may be about, and how people are named in them. */
@@ -44,6 +45,8 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     'defaultUserName',
     this.textBox('defaultUserName', 'revTechName', { trim: true }),
   )
+  /** What was stored for layers that the map doesn't have. */
+  #gone: ReportLayer[] = []
   /** Whose sessions are listed. */
   #listed = ''
 
@@ -107,15 +110,25 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
 
   #listLayers(stored: ReportLayer[] = []): void {
     this.attached('tableNoLayersError').hidden = !!this.map.itemInfo?.itemData.operationalLayers?.length
-    this.layerTable.setValue(reportLayersOf(this.map, stored))
+    const listed = reportLayersOf(this.map, stored)
+    const entries = entriesFor(this.map, stored)
+    this.layerTable.setValue(listed)
+    this.#keep(stored.filter((_, index) => !listed.some(({ id }) => id === entries[index]?.id)))
+  }
+
+  #keep(gone: ReportLayer[]): void {
+    this.#gone = gone
+    const names = gone.map(({ alias, label, id }) => label || alias || id)
+    tellGone(this.attached('goneNode'), names, () => this.#keep([]))
   }
 
   get #layers(): ReportLayer[] {
     const { layerTable } = this
-    return layerTable.getRows().map((row) => {
+    const listed = layerTable.getRows().map((row) => {
       const { alias, show } = layerTable.getRowData(row) as unknown as ReportLayer
       return { ...layerTable.entryOf(row)!, alias, show }
     })
+    return [...listed, ...this.#gone]
   }
 }
 

@@ -52,18 +52,21 @@ test('keeps layers that are known by their address, and those that don’t answe
   const server = `${inject('services')}/server/rest/services`
   const byAddress = { url: `${server}/PUBLICSPACE/FeatureServer/1` }
   const elsewhere = { featureLayer: { url: `${server}/Elsewhere/FeatureServer/0` }, note: 'kept' }
+  const ofAnotherMap = { featureLayer: { id: 'of-another-map' } }
   const layerInfos: LayerEntry[] = [
     elsewhere,
     { featureLayer: byAddress, fieldInfos: [{ fieldName: 'STATE', label: 'How it is', isEditable: true }] },
-    { featureLayer: { id: 'of-another-map' } },
+    ofAnotherMap,
   ]
   const page = await open({ layerInfos })
-  const [furniture, kept, ...others] = saved(page).editor.layerInfos!
+  const [furniture, ...kept] = saved(page).editor.layerInfos!
   expect(furniture).toMatchObject({ featureLayer: byAddress, disableGeometryUpdate: false })
   expect(furniture!.fieldInfos![0]).toMatchObject({ fieldName: 'STATE', label: 'How it is', visible: true })
   expect(furniture!.fieldInfos!.length).toBeGreaterThan(5)
-  expect(kept).toEqual(elsewhere)
-  expect(others).toEqual([])
+  expect(kept).toEqual([elsewhere, ofAnotherMap])
+  await expect
+    .element(page.domNode.querySelector<HTMLElement>('[data-attach-point="goneNode"]')!)
+    .toBeVisible()
 })
 
 test('chooses, names and orders the fields of a layer; cancelling changes nothing', async () => {

@@ -2,9 +2,11 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import usual from '../config.json'
 import type EditConfig from '../EditConfig'
 import type { LayerEntry } from '../EditConfig'
+import { goneFrom, nameOf } from '../utils'
 import EditFields from './EditFields'
 import { editableLayers, type LayerRow, missingLayers } from './editableLayers'
 import type texts from './nls/strings.json'
@@ -79,10 +81,18 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
       const { editor } = config
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       const rows = editableLayers(map, layerInfos, editor?.layerInfos)
-      this.#missing = missingLayers(map, layerInfos, editor?.layerInfos)
+      this.#missing = missingLayers(map, editor?.layerInfos)
       tellOutOfReach(this.attached('missingNode'), layersOutOfReach(map))
+      this.#tellGone(goneFrom(map, editor?.layerInfos))
       return { ...config, editor: { ...editor, layerInfos: rows as never } }
     }
+  }
+
+  #tellGone(gone: LayerEntry[]): void {
+    tellGone(this.attached('goneNode'), gone.map(nameOf), () => {
+      this.#missing = this.#missing.filter((entry) => !gone.includes(entry))
+      this.#tellGone([])
+    })
   }
 
   /** Who ticked nothing where there was nothing to tick has chosen nothing. */

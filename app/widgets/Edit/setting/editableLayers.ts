@@ -1,9 +1,10 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
+import editedLayers from 'kesto/editedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerEntry } from '../EditConfig'
-import { getFieldInfosFromWebmap, layerIdOf } from '../utils'
+import { getFieldInfosFromWebmap } from '../utils'
 import simpleFieldInfos from './simpleFieldInfos'
 
 /** A layer that can be edited, and whether it may be. */
@@ -19,34 +20,32 @@ export function editableLayers(
   layerInfos: LayerInfos,
   stored: LayerEntry[] | undefined,
 ): LayerRow[] {
+  const layers = editedLayers(stored ?? [], map)
   return editableOn(map).map((layer) => {
-    const { id } = layer
-    const known = withOwnNames(
-      stored?.find((entry) => layerIdOf(entry, layerInfos) === id),
-      layer.fields,
-    )
+    const { id, url } = layer
+    const known = withOwnNames(stored?.[layers.indexOf(layer)], layer.fields)
     const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
+    const title = layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id
+    // What was stored for an address keeps that.
+    const isNamed = !known || !!known.featureLayer.id
     return {
-      title: layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id,
+      title,
       isEditable: known ? true : stored?.length === 0,
-      entry: known
-        ? { ...structuredClone(known), fieldInfos }
-        : { featureLayer: { id }, disableGeometryUpdate: false, fieldInfos },
+      entry: {
+        disableGeometryUpdate: false,
+        ...structuredClone(known),
+        featureLayer: isNamed ? { ...known?.featureLayer, id, title, url } : known.featureLayer,
+        fieldInfos,
+      },
     }
   })
 }
 
-/** What was stored for layers that can't be shown now, since their services don't answer: it must not get lost. */
-export function missingLayers(
-  map: CorvaneMap,
-  layerInfos: LayerInfos,
-  stored: LayerEntry[] | undefined,
-): LayerEntry[] {
-  const expected = new Set(map.itemInfo?.itemData.operationalLayers?.map(({ id }) => id))
-  return (stored ?? []).filter((entry) => {
-    const id = layerIdOf(entry, layerInfos)
-    return id ? expected.has(id) && !map.getLayer(id)?.loaded : true
-  })
+/** What was stored for layers that can't be shown now, on this map or at all: it must not get lost. */
+export function missingLayers(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
+  const layers = editedLayers(stored, map)
+  const shown = editableOn(map)
+  return stored.filter((_, index) => !shown.includes(layers[index]!))
 }
 
 function editableOn(map: CorvaneMap): FeatureLayer[] {

@@ -63,6 +63,9 @@ test('stored fields keep their names, and stay where the service can’t be aske
   const saved = setting.getConfig() as DashboardConfig
   expect(saved).toMatchObject({ ...stored, dashboardFieldNames: expect.arrayContaining([field]) })
   expect(names(setting)).not.toContain('gone')
+  // Without a word people have had the choice of areas.
+  setting.setConfig({ ...stored, includeGeographicFilter: undefined })
+  expect(setting.getConfig()).toMatchObject({ includeGeographicFilter: 'true' })
 
   const lost = { ...stored, vqsSOEURL: `${inject('services')}/switch/status:503${extension}` }
   const other = await open(lost)

@@ -33,7 +33,8 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     this.checkBox('includeGeoFilter', 'selectByGeography', {
       onChange: (isIncluded) => this.#showGeoSettings(isIncluded),
     }),
-    { show: (text) => text === 'true', store: String },
+    // Where nothing is said, people have the choice as soon as there are areas.
+    { show: (text) => (text ? text === 'true' : !!this.config.selectUrl), store: String },
   )
   displayFieldsTable = this.own(
     new SimpleTable(

@@ -1,0 +1,131 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import type SettingForm from 'kesto/SettingForm'
+import saved from 'kesto/saved.fixture'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import nls from './AttributeTable/nls/strings.json'
+import TablePages from './AttributeTable/TablePages'
+import type BatchAttributeEditor from './BatchAttributeEditor/Widget'
+import type Report from './DaradaRevuduv/Widget'
+import type Edit from './Edit/Widget'
+import openWidget, { openSetting } from './openWidget.fixture'
+
+const space = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer`
+const layerType = 'OrluneFeatureLayer'
+const shown = (id: string, title: string, number: number, definitionExpression = '') => {
+  return { id, title, url: `${space}/${number}`, layerType, layerDefinition: { definitionExpression } }
+}
+const lawns = shown('lawns', 'Lawns', 4, "KIND = 'lawn'")
+const beds = shown('beds', 'Flower beds', 4, "KIND = 'flowers'")
+
+/** Maps, from the top layer on down, and the id under which each has the flower beds. */
+const maps: [what: string, layers: object[], id?: string][] = [
+  ['as it was', [lawns, beds], 'beds'],
+  ['without the layer', [lawns]],
+  ['with the layer put back', [lawns, { ...beds, id: 'again' }], 'again'],
+  ['with a namesake of another address', [lawns, shown('others', 'Flower beds', 1)]],
+  ['of other layers under the same ids', [shown('beds', 'Signs', 0)]],
+]
+
+type Stored = Record<string, never[]>
+interface Tool {
+  /** Set up for the flower beds. */
+  config: Record<string, unknown>
+  /** What people get of them; without it they are asked for by their address, whatever the map shows. */
+  offered?(map: Awaited<ReturnType<typeof openWebMap>>, config: Record<string, unknown>): Promise<string[]>
+  /** The ids that the set-up is stored under. */
+  stored(config: Stored): string[]
+}
+
+const { id, title, url } = beds
+const marked = { name: 'CARE', alias: 'Marked', show: true }
+const tools: Record<string, Tool> = {
+  BatchAttributeEditor: {
+    config: {
+      selectByShape: true,
+      updateLayers: [{ id, name: title, url }],
+      commonFields: [{ name: 'CARE', alias: 'Care' }],
+    },
+    async offered(map, config) {
+      const widget = await openWidget<BatchAttributeEditor>('BatchAttributeEditor', { map, config })
+      return widget.updateLayers.map(({ layer }) => layer.id)
+    },
+    stored: ({ updateLayers }) => updateLayers!.map(({ id }) => id),
+  },
+  AttributeTable: {
+    config: {
+      layerInfos: [
+        { id, name: title, show: true, layer: { url, fields: [marked] } },
+        { id: 'lawns', name: 'Lawns', show: false, layer: { url } },
+      ],
+    },
+    async offered(map, config) {
+      const pages = new TablePages({ map, nls, config })
+      onTestFinished(() => pages.destroy())
+      document.getElementById(kestoConfig.layoutId)!.append(pages.domNode)
+      await pages.open()
+      const tabs = [...pages.domNode.querySelectorAll('[role=tab]')].map(({ textContent }) => textContent)
+      return pages.layerTabPages.flatMap(({ paneId }, index) => (tabs[index] === title ? paneId : []))
+    },
+    stored: ({ layerInfos }) =>
+      (layerInfos as { id: string; layer: { fields?: object[] } }[])
+        .filter(({ layer }) => layer.fields?.some((field) => 'alias' in field && field.alias === 'Marked'))
+        .map(({ id }) => id),
+  },
+  DaradaRevuduv: {
+    config: {
+      vqsUrl: `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra`,
+      sessionID: 1,
+      layers: [
+        { id, label: title, alias: 'Marked', show: true, layerType, url },
+        { id: 'lawns', label: 'Lawns', alias: 'Lawns', show: false, layerType, url },
+      ],
+    },
+    async offered(map, config) {
+      const { selectFeatureDialog: dialog } = await openWidget<Report>('DaradaRevuduv', { map, config })
+      const { options } = dialog.selectLayer
+      dialog.selectLayer.selectedIndex = [...options].findIndex(({ text }) => text === 'Marked')
+      return dialog['drawn'].map(({ id }) => id)
+    },
+    stored: ({ layers }) =>
+      (layers as { id: string; alias: string }[]).flatMap(({ id, alias }) => (alias === 'Marked' ? id : [])),
+  },
+  DarUzuzur: {
+    config: { enrichLayers: [{ id, label: title, url, fields: [{ fieldName: 'CARE', label: 'Marked' }] }] },
+    stored: ({ enrichLayers }) => enrichLayers!.map(({ id }) => id),
+  },
+  Edit: {
+    config: { editor: { layerInfos: [{ featureLayer: { id, title, url }, disableGeometryUpdate: true }] } },
+    async offered(map, config) {
+      const widget = await openWidget<Edit>('Edit', { map, config })
+      await widget._createOverDef
+      return widget.editor!.settings.layerInfos!.map(({ featureLayer }) => featureLayer.id)
+    },
+    stored: ({ editor }) =>
+      (editor as unknown as { layerInfos: { featureLayer: { id: string } }[] }).layerInfos.map(
+        ({ featureLayer }) => featureLayer.id,
+      ),
+  },
+}
+
+type Case = [tool: string, what: string, layers: object[], own?: string]
+const cases = Object.keys(tools).flatMap((name) => maps.map((map): Case => [name, ...map]))
+
+test.each(cases)('what %s was set up for stays that: a map %s', async (name, _what, layers, own) => {
+  const { config, offered, stored } = tools[name]!
+  const webMap = { baseMap: { baseMapLayers: [] }, operationalLayers: layers }
+  const word = 'Not on this map: Flower beds'
+  if (offered) {
+    const map = await openWebMap(webMap)
+    expect(await offered(map, structuredClone(config))).toEqual(own ? [own] : [])
+    // Whoever reports an error is told once they choose the layer.
+    if (name !== 'DaradaRevuduv') expect(document.body.textContent!.includes(word)).toBe(!own)
+  }
+  const map = await openWebMap(webMap)
+  const page = await openSetting<SettingForm<Record<string, unknown>>>(name, {
+    map,
+    config: structuredClone(config),
+  })
+  await expect.poll(() => page['isFilled']).toBe(true)
+  expect(page.domNode.textContent!.includes(word)).toBe(!own)
+  expect(stored(saved(page) as Stored)).toEqual([own ?? 'beds'])
+})
