@@ -394,6 +394,29 @@ const chosen: Record<string, object> = {
   },
 }
 
+/** Made for layers that the map has lost. */
+const lost: Record<string, object> = {
+  'widgets/ImageMeasurement/Widget': {
+    ImageMeasurement: { layerTitle: 'Lost', displayOperations: ['corvaneMensurationPoint'] },
+  },
+  'widgets/IncidentAnalysis/Widget': {
+    tabs: [{ label: '', type: 'closest', layers: 'Lost', advConfig: { url: '/lost/0', fields: [] } }],
+  },
+  'widgets/InfoSummary/Widget': {
+    layerInfos: [{ id: 'lost', layer: 'Lost', label: 'Lost', url: '/lost/0', refresh: false }],
+  },
+  'widgets/SituationAwareness/Widget': {
+    saveEnabled: true,
+    editLayer: 'lost',
+    editTemplate: { name: 'Fire', prototype: { attributes: { KIND: 'fire' } } },
+  },
+  'widgets/Stream/Widget': { streamLayers: [{ layerId: 'lost', layerName: 'Lost', clear: false }] },
+  'widgets/Summary/Widget': {
+    summaryLayer: { id: 'lost', name: 'Lost', url: 'lost', filterField: 'KIND', fields: [] },
+  },
+  'widgets/Swipe/Widget': { style: 'scope', layer: 'lost' },
+}
+
 test('every settings page gives back what it was shown, and whatever else is stored', async () => {
   const read = async (path: string) => (await fetch(`${inject('services')}/${path}`)).json()
   const uris: string[] = await read('builder/widgets.json')
@@ -401,6 +424,7 @@ test('every settings page gives back what it was shown, and whatever else is sto
   const isTask = ({ uri }: { uri: string }) => uri === 'widgets/Geoprocessing/Widget'
   const settings: typeof chosen = {
     ...chosen,
+    ...lost,
     'widgets/Geoprocessing/Widget': planning.widgetPool.widgets.find(isTask).config,
   }
   const widgets = uris.map(async (uri) => {
@@ -428,6 +452,8 @@ test('every settings page gives back what it was shown, and whatever else is sto
   }
   const confirmed = await confirmAll()
   expect(confirmed).toHaveLength(uris.length + 1)
+  for (const [uri, config] of Object.entries(lost))
+    expect(confirmed.find((widget) => widget.uri === uri)?.config).toMatchObject(config)
   // What Draw stores is its page's three keys, by agreement.
   for (const { uri, config } of confirmed)
     if (uri !== 'widgets/Draw/Widget') expect(config).toMatchObject({ theirs: { kept: 1 } })

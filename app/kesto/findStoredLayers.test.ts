@@ -26,6 +26,7 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['what a title names alone', [{ title }], [closed, open], [1]],
   ['the one of two namesakes that is there', [{ title, url }], [at('x', title, 'Land'), open], [1]],
   ['neither of two namesakes elsewhere', [{ title, url }], [at('x', title, 'A'), at('y', title, 'B')], [-1]],
+  ['one layer that they name alike', [open, { ...open }], [closed, open], [1, 1]],
   ['each layer once, the exact one first', [{ ...open, id: 'x' }, open], [open], [-1, 0]],
 ])('settings are for %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))

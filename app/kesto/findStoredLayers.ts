@@ -10,7 +10,7 @@ export interface LayerNames {
 /**
  * For each record of a tool's settings the layer that it was made for, in the map that is shown now; nothing where the
  * map has none. Other maps use the same ids, a map may show one address several times, and titles repeat: what names a
- * layer exactly comes first, and each layer belongs to one record at most.
+ * layer exactly comes first, and each layer belongs to one record at most, or to several that name it alike.
  */
 export default function findStoredLayers<Layer>(
   stored: LayerNames[],
@@ -19,9 +19,10 @@ export default function findStoredLayers<Layer>(
 ): (Layer | undefined)[] {
   const free = new Map(layers.map((layer) => [layer, describe(layer)]))
   const found: (Layer | undefined)[] = stored.map(() => undefined)
+  const firstAlike = stored.map((record) => stored.findIndex((other) => isAlike(record, other)))
   for (const isMeant of ways) {
     stored.forEach((record, index) => {
-      if (found[index]) return
+      if (found[index] || firstAlike[index] !== index) return
       const fitting = [...free].filter(([, layer]) => isMeant(record, layer))
       // A title alone says nothing where several bear it and what else is stored fits none of them.
       if (isMeant === isNamesake && (record.id || record.url) && fitting.length > 1) return
@@ -29,7 +30,11 @@ export default function findStoredLayers<Layer>(
       if (fitting[0]) free.delete(fitting[0][0])
     })
   }
-  return found
+  return firstAlike.map((index) => found[index])
+}
+
+function isAlike(one: LayerNames, other: LayerNames): boolean {
+  return one.id === other.id && one.title === other.title && one.url === other.url
 }
 
 type Way = (record: LayerNames, layer: LayerNames) => boolean

@@ -142,6 +142,24 @@ it('finds a layer by whatever it is called', async () => {
   expect([model.find({}), model.find({ id: '', title: null })]).toEqual([null, null])
 })
 
+it('of several layers at an address, gives the one of that title or none', async () => {
+  const layer = (id: string, title: string, number: number) => ({
+    ...{ id, title, layerType: 'OrluneFeatureLayer' },
+    url: `${server}/World/MapServer/${number}`,
+  })
+  const operationalLayers = [
+    layer('small', 'Towns', 0),
+    layer('large', 'Cities', 0),
+    layer('lands', 'Lands', 2),
+  ]
+  const { model } = await open({ ...base, operationalLayers })
+  const found = (number: number, title: string) => model.findAt(`${server}/World/MapServer/${number}`, title)
+  expect([found(0, 'Towns')?.id, found(0, 'Cities')?.id, found(0, 'People')]).toEqual([
+    ...['small', 'large', undefined],
+  ])
+  expect(found(2, 'People')?.id).toBe('lands')
+})
+
 it('knows what settings were stored for, also on another map', async () => {
   const { model } = await open('control-room')
   const url = `${server}/Transportation/Traffic/MapServer/1`

@@ -316,6 +316,12 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return []
   }
 
+  /** For tools that ask a service themselves: its layer on the map; of several, the one of that title, if any. */
+  findAt(url?: string, title?: string): LayerInfo | undefined {
+    const there = this.findAll({ url })
+    return there.length > 1 ? there.find((info) => info.title === title) : there[0]
+  }
+
   /** The layers and tables that a tool's settings were made for, maybe on another map; each belongs to one record. */
   findAllStored(references: LayerReference[]): (LayerInfo | undefined)[] {
     const all = [...this._finalLayerInfos.flatMap((info) => info.subtree), ...this._finalTableInfos]

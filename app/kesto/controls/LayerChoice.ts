@@ -46,7 +46,10 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     return this.#value
   }
 
-  /** Without a layer, or where it is gone, the first that shows is chosen; one whose service is away may come back. */
+  /**
+   * Without a layer, or where it is gone, the first that shows is chosen. One that is gone stays the value until the
+   * user chooses: it may come back.
+   */
   setValue(value: string | undefined): void {
     this.#value = value
     const { options } = this.selectNode
@@ -57,7 +60,7 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     const optionOf = (id = '') => [...options].find((option) => option.value === id)
     const found = optionOf(value) ?? optionOf(this.#first) ?? options[0]!
     found.selected = true
-    this.#value = found.value
+    this.#value = value || found.value
   }
 
   private async findLayers(): Promise<LayerInfo[]> {

@@ -14,9 +14,9 @@ const sure = 0.99
 /** The feature of each layer that lies nearest to the incident. */
 export default class ClosestInfo extends FeatureTab {
   updateForIncident({ geometry }: Graphic): void {
-    this.search(async (sources, signal) => {
-      const nearest = sources.map((source) => this.nearest(source, geometry as Geometry, signal))
-      return (await Promise.all(nearest)).filter((found) => found !== null)
+    this.search(async (source, signal) => {
+      const nearest = await this.nearest(source, geometry as Geometry, signal)
+      return nearest ? [nearest] : []
     })
   }
 

@@ -7,6 +7,7 @@ import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import make from 'toolkit/make'
+import tellFailure from '../utils/tellFailure'
 import textColorOn from '../utils/textColorOn'
 import { middleOf } from './around'
 import chosenItems from './chosenItems'
@@ -44,14 +45,27 @@ export default abstract class FeatureTab extends InfoTab {
     return []
   }
 
-  /** Shows what is found as soon as it is, and nothing of what was there before. */
-  protected search(find: (sources: Source[], signal: AbortSignal) => Promise<Found[]>): void {
+  /** Shows what is found in the tab's layers, whichever of them fail, and nothing of what was there before. */
+  protected search(
+    find: (source: Source, signal: AbortSignal) => Promise<Found[]>,
+    arrange = (found: Found[]) => found,
+  ): void {
     this.clear()
     this.domNode.replaceChildren()
     const ask = async (signal: AbortSignal) => {
       const sources = await this.openSources(true)
       signal.throwIfAborted()
-      return find(sources, signal)
+      const answers = await Promise.allSettled(sources.map((source) => find(source, signal)))
+      signal.throwIfAborted()
+      const failed = answers.filter((answer) => answer.status === 'rejected')
+      if (failed.length && failed.length === answers.length) throw failed[0]!.reason
+      return arrange(
+        answers.flatMap((answer, index) => {
+          if (answer.status === 'fulfilled') return answer.value
+          this.miss(sources[index]!, answer.reason)
+          return []
+        }),
+      )
     }
     void this.load(ask, (found) => this.show(found), this.domNode)
   }
@@ -63,12 +77,14 @@ export default abstract class FeatureTab extends InfoTab {
 
   private show(found: Found[]): void {
     const isEmpty = !found.length
-    const { missing } = this.tab
-    if (isEmpty) this.say(this.parent.nls.noFeaturesFound, ...(missing ? [missing] : []))
-    const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
-    if (missing && !isEmpty) {
-      before.unshift(this.part('div', 'col', { textContent: missing }))
+    const note = this.part('div', 'col')
+    tellFailure(note, this.failure, () => this.parent.renew(this.tab))
+    if (isEmpty) {
+      this.say(this.parent.nls.noFeaturesFound)
+      this.domNode.append(note)
     }
+    const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
+    if (this.failure && !isEmpty) before.unshift(note)
     const columns = before.length + found.length
     if (!columns) return
     const strip = new Strip(columns, columnWidth, (index) => {

@@ -311,10 +311,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   /** Those of the map as soon as it has them; the tab says which are missing: what wasn't looked at isn't empty. */
   async layersOf(tab: Tab): Promise<LayerInfo[]> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    const { layers, missing } = findLayers(model, tab)
+    const { layers, missing } = findLayers(model.getLayerInfoArray(), tab)
     tab.tabLayers = layers
-    const { missingLayer } = this.nls
-    tab.missing = missing.length ? missingLayer.replace('${layer}', () => missing.join(', ')) : ''
+    tab.missing = missing
     return layers
   }
 
@@ -326,9 +325,11 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   protected takeLayers(model: LayerInfos): void {
     for (const tab of this.tabs) {
-      const count = tab.tabLayers?.length
-      tab.tabLayers = findLayers(model, tab).layers
-      if (count !== undefined && count !== tab.tabLayers.length) tab.updateFlag = true
+      const { tabLayers: before } = tab
+      const { layers } = findLayers(model.getLayerInfoArray(), tab)
+      tab.tabLayers = layers
+      const isSame = before?.length === layers.length && layers.every((info) => before.includes(info))
+      if (before && !isSame) tab.updateFlag = true
     }
     this._performAnalysis()
   }

@@ -14,8 +14,8 @@ import Source from './Source'
 export interface Tab extends TabConfig {
   /** None until the map's layers are known. */
   tabLayers?: LayerInfo[]
-  /** Which others it is configured for, in a sentence. */
-  missing?: string
+  /** The titles of others that it is configured for. */
+  missing?: string[]
   /** Whether the incident has changed since the tab was filled. */
   updateFlag: boolean
   info?: InfoTab
@@ -29,6 +29,8 @@ export default abstract class InfoTab extends Control {
   /** What it draws; on the map as long as the tab is looked at. */
   readonly marks = new GraphicsLayer({ visible: false })
   #following: Handle | null = null
+  /** Titles of layers that the map has and that don't answer. */
+  #silent: string[] = []
 
   constructor(
     protected tab: Tab,
@@ -81,14 +83,25 @@ export default abstract class InfoTab extends Control {
     return button
   }
 
+  /** Which of the tab's layers it can't tell of; empty where it can of all. */
+  protected get failure(): string {
+    const titles = [...(this.tab.missing ?? []), ...this.#silent].join(', ')
+    return titles && this.parent.nls.missingLayer.replace('${layer}', () => titles)
+  }
+
+  protected miss({ info }: Pick<Source, 'info'>, error: unknown): void {
+    console.error(error)
+    this.#silent.push(info.title ?? '')
+  }
+
   /** The tab's layers, once the map has them: all, or those that are there if that is of use. */
   protected async openSources(isPartOfUse = false): Promise<Source[]> {
     const layers = await this.parent.layersOf(this.tab)
-    const { missing } = this.tab
-    if (missing && !(isPartOfUse && layers.length)) throw new Error(missing)
-    const { missingLayer } = this.parent.nls
-    const opened = await Promise.all(layers.map((info) => Source.open(info, missingLayer)))
-    const sources = opened.filter((source) => source !== null)
+    this.#silent = []
+    const open = (info: LayerInfo) => Source.open(info).catch((error) => this.miss({ info }, error))
+    const opened = await Promise.all(layers.map(open))
+    const sources = opened.filter((source) => !!source)
+    if (this.failure && !(isPartOfUse && sources.length)) throw new Error(this.failure)
     if (!this.destroyed) this.#follow(sources)
     return sources
   }

@@ -14,11 +14,10 @@ export default class ProximityInfo extends FeatureTab {
       this.askForBuffer()
       return
     }
-    this.search(async (sources, signal) => {
-      const area = buffer.geometry as Polygon
-      const found = sources.map((source) => this.all(source, geometry as Geometry, area, signal))
-      return (await Promise.all(found)).flat().sort((a, b) => a.distance - b.distance)
-    })
+    this.search(
+      (source, signal) => this.all(source, geometry as Geometry, buffer.geometry as Polygon, signal),
+      (found) => found.sort((a, b) => a.distance - b.distance),
+    )
   }
 
   private async all(source: Source, place: Geometry, area: Polygon, signal: AbortSignal): Promise<Found[]> {

@@ -13,9 +13,9 @@ const share = 10
 /** A layer of a tab, as it is asked. */
 export default class Source {
   /** None for a layer that can't be asked for features; fails for one that isn't there. */
-  static async open(info: LayerInfo, failure: string): Promise<Source | null> {
+  static async open(info: LayerInfo): Promise<Source | null> {
     const layer = (await info.getLayerObject()) as FeatureLayer | null
-    if (!layer) throw new Error(failure.replace('${layer}', () => info.title ?? ''))
+    if (!layer) throw new Error(`There is no layer "${info.id}".`)
     return 'queryFeatures' in layer ? new Source(info, layer) : null
   }
 

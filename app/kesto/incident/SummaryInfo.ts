@@ -13,6 +13,8 @@ import Totals, { squareUnits, statisticsOf } from './statistics'
 export default class SummaryInfo extends InfoTab {
   private totals: Totals | null = null
   private figures: HTMLElement[] = []
+  /** Whether no layer has the field of a figure any more. */
+  private isLost: boolean[] = []
   /** Has the download, and says until then how the sums are coming. */
   private first = this.part('div', 'col')
 
@@ -93,6 +95,10 @@ export default class SummaryInfo extends InfoTab {
     const units = { length: distanceSettings[distanceUnits], area: squareUnits[distanceUnits] }
     const totals = new Totals(statisticsOf(this.tab, sources, this.parent.nls.count), area, units)
     this.totals = totals
+    this.isLost = totals.statistics.map(
+      ({ type, field }) =>
+        !/count|area|length/.test(type) && !sources.some((source) => source.known([field]).length),
+    )
     const unit = this.parent.nls[distanceUnits]
     const unitOf: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }
     const { sum, avg, min, max } = this.parent.nls
@@ -127,7 +133,8 @@ export default class SummaryInfo extends InfoTab {
       const isMeasure = /area|length/.test(statistics[index]!.type)
       const isExact = this.parent.twin.tellsDecimals ? isMeasure : value < 100
       const shown = isExact ? value : Math.round(value)
-      this.figures[index]!.textContent = numberFormat({ maximumFractionDigits: 3 }).format(shown)
+      const text = numberFormat({ maximumFractionDigits: 3 }).format(shown)
+      this.figures[index]!.textContent = this.isLost[index] ? '–' : text
     }
   }
 

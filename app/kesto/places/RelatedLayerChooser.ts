@@ -21,7 +21,8 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
   private related = this.attached<HTMLSelectElement>('related')
   private found: Pair[] = []
 
-  protected abstract findPairs(url: string, signal: AbortSignal): Promise<Pair[]>
+  /** For the layer of that title at the address. */
+  protected abstract findPairs(url: string, signal: AbortSignal, title?: string): Promise<Pair[]>
   /** Of the related layer. */
   protected abstract titleOf(pair: Pair): string | undefined
 
@@ -36,7 +37,10 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
       filter: andCombineFilters([createFeaturelayerFilter([geometryType]), createQueryableLayerFilter()]),
     })
     const box = this.own(new LayerChooserFromMapWithDropbox({ layerChooser }, this.attached('layer')))
-    box.on('selection-change', ([layer]) => this.find(layer?.url))
+    box.on('selection-change', () => {
+      const [layer] = layerChooser.getSelectedItems()
+      this.find(layer?.url, layer?.name)
+    })
     box.startup()
   }
 
@@ -45,13 +49,13 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
     return this.found[Number(this.related.value)]
   }
 
-  private find(url: string | null | undefined): void {
+  private find(url: string | undefined, title?: string): void {
     const status = this.attached('status')
     this.offer([])
     this.stopLoading(status)
     if (!url) return
     void this.load(
-      (signal) => this.findPairs(url, signal),
+      (signal) => this.findPairs(url, signal, title),
       (found) => {
         this.offer(found)
         const text = found.length ? '' : this.nls.nothingRelated

@@ -12,27 +12,32 @@ export interface WebMapDetails {
   renderer?: RendererJSON
 }
 
+/** What a configuration says of a layer: where it is, and what the web map said of it then. */
+interface StoredLayer extends WebMapDetails {
+  /** The address of the service, with a slash at its end. */
+  baseURL?: string
+  layerId?: number | string
+}
+
 type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
 
-/**
- * What the map's web map says of a layer, named by its service's address and its id there. Of one that it lists,
- * `usual` holds where it says nothing.
- */
+/** What the map's web map says of a layer now. Of one that it lists, `usual` holds where it says nothing. */
 export function layerDetails(
   map: CorvaneMap | undefined,
-  baseURL = '',
-  layerId: number | string = '',
+  stored: StoredLayer,
   usual: WebMapDetails = {},
 ): WebMapDetails {
-  const details: WebMapDetails = {}
-  for (const entry of webMapOf(map)?.operationalLayers ?? []) {
-    if (!entry.layerObject) continue
-    if (isMapService(entry)) {
-      if (isSameAddress(entry.url, baseURL)) Object.assign(details, ofSublayer(entry, Number(layerId), usual))
-    } else if (isSameAddress(entry.url, `${baseURL}${layerId}`))
-      Object.assign(details, usual, detailsOf(entry))
-  }
-  return details
+  const { baseURL = '', layerId = '', title, definitionExpression } = stored
+  const there = (webMapOf(map)?.operationalLayers ?? []).flatMap((entry) => {
+    if (!entry.layerObject) return []
+    if (isMapService(entry))
+      return isSameAddress(entry.url, baseURL) ? ofSublayer(entry, Number(layerId), usual) : []
+    return isSameAddress(entry.url, `${baseURL}${layerId}`) ? { ...usual, ...detailsOf(entry) } : []
+  })
+  if (!title) return Object.assign({}, ...there)
+  // One that was renamed has its filter still; with another one, too, it is another layer of the same address.
+  const isRenamed = (details: WebMapDetails) => details.definitionExpression === definitionExpression
+  return there.find((details) => details.title === title) ?? there.find(isRenamed) ?? {}
 }
 
 /** The same of a table. */

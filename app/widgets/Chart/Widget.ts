@@ -210,9 +210,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** The chart's own condition, and what people have narrowed its layer down by on the map: a value, or a time. */
-  private async readNarrowing({ url, filter }: ChartTask): Promise<Partial<Query>> {
+  private async readNarrowing({ url, name: title, filter }: ChartTask): Promise<Partial<Query>> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    const layer = (await model.find({ url })?.getLayerObject()) as Partial<FeatureLayer> | null | undefined
+    const info = model.findAt(url, title)
+    const layer = (await info?.getLayerObject()) as Partial<FeatureLayer> | null | undefined
     return { where: joinConditions(filter?.expr, layer?._narrowing) ?? '1=1', timeExtent: layer?._time }
   }
 

@@ -97,8 +97,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _initWidgetComponents(): void {
     const { appConfig, map, config, nls } = this
-    const source = (info: DistrictLayerInfo) =>
-      new Source({ ...info, ...layerDetails(map, info.baseURL, info.layerId) })
+    const source = (info: DistrictLayerInfo) => new Source({ ...info, ...layerDetails(map, info) })
     this.precincts = source(config.precinctLayerInfo!)
     this.pollingPlaces = source(config.pollingPlaceLayerInfo!)
     const finder = new PlaceFinder(
@@ -177,8 +176,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Why neither layer has a pop-up. */
   private whyNothing(): string {
     const { map, nls, precincts } = this
-    const { baseURL, layerId } = precincts.info
-    if (layerDetails(map, baseURL, layerId).title) return nls.allPopupsDisabledMsg
+    if (layerDetails(map, precincts.info).title) return nls.allPopupsDisabledMsg
     return layersOutOfReach(map).length ? kestoNls.layerChooserFromMap.failed : nls.invalidPolygonLayerMsg
   }
 

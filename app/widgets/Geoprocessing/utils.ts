@@ -60,7 +60,7 @@ const utils = {
 export default utils
 
 /** The address of a task's service, with a slash at its end. */
-function serviceUrlOf(taskUrl: string): string {
+export function serviceUrlOf(taskUrl: string): string {
   return urlToObject(taskUrl)
     .path.replace(/\/+$/, '')
     .replace(/[^/]*$/, '')

@@ -183,7 +183,7 @@ it('its settings bring back what was saved', async () => {
     .toBe(11)
 })
 
-it('its settings keep the layer whose service is away, with its operations', async () => {
+it.each(['Away', 'Gone'])('its settings keep the layer "%s", with its operations', async (layerTitle) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const away = {
     ...pictures,
@@ -194,7 +194,7 @@ it('its settings keep the layer whose service is away, with its operations', asy
   const map = await mapOf(pictures, away)
   const stored = {
     ImageMeasurement: {
-      layerTitle: 'Away',
+      layerTitle,
       displayMeasureResultInPopup: false,
       linearUnit: 'corvaneYards',
       angularUnit: 'corvaneDURadians',
@@ -204,6 +204,6 @@ it('its settings keep the layer whose service is away, with its operations', asy
   }
   const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
   await expect.poll(() => page._hasSupportedLayer).toBe(true)
-  await expect.poll(() => page.mapLayerSelect.value).toBe('Away')
+  await expect.poll(() => page.mapLayerSelect.value).toBe(layerTitle)
   expect(page.getConfig()).toEqual(stored)
 })

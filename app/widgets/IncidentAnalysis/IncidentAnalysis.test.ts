@@ -178,7 +178,7 @@ test('on a map with lengths of its own, a filtered layer is asked about the grou
 })
 
 test('an average of small numbers has its decimals', async () => {
-  const fields = [{ type: 'avg', expression: 'PRIORITY' }] as never
+  const fields = ['PRIORITY', 'OLDER'].map((expression) => ({ type: 'avg' as const, expression }))
   const requests: TabConfig = { type: 'summary', layers: 'Citizen Requests', advConfig: { fields } }
   const widget = await open({ tabs: [requests] }, 'demonstration')
   const layer = widget.map.getLayer('requests') as FeatureLayer
@@ -190,6 +190,8 @@ test('an average of small numbers has its decimals', async () => {
   const sum = features.reduce((all, { attributes }) => all + (attributes['PRIORITY'] as number), 0)
   await userEvent.click(tab('Citizen Requests'))
   await expect.poll(() => Number(figures()[0])).toBeCloseTo(sum / features.length, 2)
+  // A field that the layer has lost comes to nothing, not to 0.
+  expect(figures()[1]).toBe('–')
 })
 
 test('the ground around an incident is seen beside a small panel', async () => {
@@ -307,6 +309,68 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
   await userEvent.click(tab('No sum'))
   await expect.poll(text).toContain(failure)
   expect(figures()).toEqual([])
+})
+
+test('of several layers with one title, a tab tells of the one that it was set up at, once', async () => {
+  const countries = `${services}/server/rest/services/World/MapServer/2`
+  const layerAt = (number: number, id: string) => ({
+    id,
+    title: 'Places',
+    layerType: 'OrluneFeatureLayer',
+    url: `${services}/server/rest/services/World/MapServer/${number}`,
+  })
+  const silent = countries.replace('/server/', '/switch/status:503/server/')
+  const operationalLayers = [
+    ...[layerAt(0, 'cities'), layerAt(2, 'countries'), layerAt(0, 'cities again')],
+    ...[layerAt(0, 'towns'), { ...layerAt(2, 'silent'), url: silent }].map((layer) => {
+      return { ...layer, title: 'Sights' }
+    }),
+  ]
+  const fields = [{ type: 'count' as const, expression: 'OBJECTID' }]
+  const tabOf = (label: string, url: string): TabConfig => {
+    return { type: 'summary', layers: 'Places', label, advConfig: { url, fields } }
+  }
+  const tabs = [tabOf('Towns', cities), tabOf('Lands', countries), tabOf('Gone', `${cities}4`)]
+  tabs.push({ ...tabOf('Silent', silent), layers: 'Sights' })
+  const widget = await open({ tabs }, { baseMap: {}, operationalLayers })
+  await widget.setIncident(oslo)
+  const { geometry } = widget.buffer!
+  for (const [name, url] of [['Towns', cities] as const, ['Lands', countries] as const]) {
+    await userEvent.click(tab(name))
+    const count = await new QueryTask(url).executeForCount(new Query({ geometry }))
+    await expect.poll(figures).toEqual([String(count)])
+  }
+  await userEvent.click(tab('Gone'))
+  await expect.element(page.getByText('The layer “Places” can’t be reached.')).toBeVisible()
+  await userEvent.click(tab('Silent'))
+  await expect.element(page.getByText('The layer “Sights” can’t be reached.')).toBeVisible()
+})
+
+test('of a layer that fails, the others’ features are shown all the same, and it can be asked again', async () => {
+  const both = 'Cities, Countries'
+  const widget = await open({
+    tabs: [
+      { type: 'closest', layers: both, label: 'Nearest' },
+      { type: 'proximity', layers: both, label: 'Around' },
+    ],
+  })
+  const { fetch } = window
+  const broken = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
+    const isOfCities = String(request).includes('/MapServer/0/query')
+    return isOfCities ? new Response('{"error":{"code":500}}') : fetch(request, options)
+  })
+  await widget.setIncident(oslo)
+  const found = () => panel().querySelectorAll('.IMTcolRec').length
+  for (const name of ['Nearest', 'Around']) {
+    await userEvent.click(tab(name))
+    await expect.poll(() => panel().textContent).toContain('The layer “Cities” can’t be reached.')
+    expect(found()).toBeGreaterThan(0)
+  }
+  const before = found()
+  broken.mockRestore()
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }).last())
+  await expect.poll(found).toBeGreaterThan(before)
+  expect(panel().textContent).not.toContain('can’t be reached')
 })
 
 test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {

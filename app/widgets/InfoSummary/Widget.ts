@@ -17,7 +17,7 @@ import ClusterLayer from './js/ClusterLayer'
 import drawConfigured from './js/drawConfigured'
 import type { Entry } from './js/Entry'
 import FailureNote from './js/FailureNote'
-import findSource, { type Source } from './js/findSource'
+import { findSources, type Source } from './js/findSource'
 import LayerItem from './js/LayerItem'
 import LayerVisibilityManager from './js/LayerVisibilityManager'
 import LiveFigures from './js/LiveFigures'
@@ -139,7 +139,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _createPanelUI(layerInfos: LayerRecord[]): void {
-    for (const record of layerInfos) this._createLayerListItem(record)
+    const sources = findSources(this.model!, layerInfos)
+    for (const [index, record] of layerInfos.entries()) this._createLayerListItem(record, sources[index]!)
     this.attached('emptyNode').hidden = this.pageMain.childElementCount > 0
     this.themeColorManager = new ThemeColorManager({
       updateNodes: [[this.attached('pageHeader'), 'background-color']],
@@ -150,8 +151,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private listAnew(model: LayerInfos): void {
     const records = this.config.layerInfos ?? []
-    const listed = (record: LayerRecord) => this.layerList.find((entry) => entry.record === record)
-    if (records.every((record) => findSource(model, record)?.layer === listed(record)?.source.layer)) return
+    const listed = (record?: LayerRecord) => this.layerList.find((entry) => entry.record === record)
+    const sources = findSources(model, records)
+    if (sources.every((source, index) => source?.layer === listed(records[index])?.source.layer)) return
     const isOpen = !!this.taken
     const off = this.layerList.filter((entry) => !isActive(entry)).map(({ record }) => record)
     this.letGo()
@@ -189,8 +191,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.pageMain.append(line)
   }
 
-  _createLayerListItem(record: LayerRecord): void {
-    const source = findSource(this.model!, record)
+  _createLayerListItem(record: LayerRecord, source: Source | null): void {
     if (!source) {
       this.listMissing(record)
       return

@@ -147,7 +147,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** A layer that the web map shows without a pop-up has none here either. */
   private refreshed(info: NearMeSearchLayer): NearMeSearchLayer {
-    return { ...info, ...layerDetails(this.map, info.baseURL, info.layerId, { popupInfo: undefined }) }
+    return { ...info, ...layerDetails(this.map, info, { popupInfo: undefined }) }
   }
 
   // How far

@@ -110,7 +110,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private _updateConfig(): void {
     this.charts = (this.config.charts ?? []).map((entry) => {
       const { polygonLayerInfo: info } = entry.layerDetails
-      const polygonLayerInfo = { ...info, ...layerDetails(this.map, info.baseURL, info.layerId) }
+      const polygonLayerInfo = { ...info, ...layerDetails(this.map, info) }
       const details = { ...entry.layerDetails, polygonLayerInfo }
       return { layerDetails: details, chartConfig: wholeChart(details, entry.chartConfig) }
     })
@@ -240,10 +240,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async showOnly(index: number): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
     if (!this.taken || index !== this.panes.highlightedChartIndex) return
-    const urlOf = (entry?: ChartEntry) => entry?.layerDetails.polygonLayerInfo.url
-    for (const entry of this.charts)
-      for (const info of model.findAll({ url: urlOf(entry) }))
-        this.layersOnMap.set(info, isSameAddress(urlOf(entry), urlOf(this.charts[index])))
+    const infos = this.charts.map((entry) => entry.layerDetails.polygonLayerInfo)
+    const layers = infos.map(({ url, title }) => model.findAt(url, title))
+    for (const info of layers) if (info) this.layersOnMap.set(info, info === layers[index])
   }
 
   /** A single place is shown at the scale that the map has. */

@@ -43,7 +43,7 @@ function ofLocator(source: LocatorSource): SearchSource {
 }
 
 function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
-  const { url, layerId, searchFields, displayField } = source
+  const { url, layerId, name, searchFields, displayField } = source
   let layer: FeatureLayer | undefined
   let begun = 0
   const found: SearchSource = {
@@ -63,8 +63,9 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   }
   const describe = (layer: FeatureLayer) => {
     found.name ||= layer.name
-    // Another map can have another layer of the same id.
-    const info = layerInfos.findAll({ url }).find(({ id }) => id === layerId)
+    // Another map can have another layer of the same id, and the same one under another.
+    const there = layerId ? layerInfos.findAll({ url }) : []
+    const info = there.find(({ id }) => id === layerId) ?? there.find(({ title }) => title === name)
     // A layer whose pop-up is off has none here either.
     const infoTemplate = info
       ? info.getInfoTemplate()

@@ -77,6 +77,7 @@ const choose = (text: string) => userEvent.click(page.getByText(text, { exact: t
 test('a stream is stopped, started and cleared, and shows as much of its way as is wished', async () => {
   const { buses, control } = await open([all('gone'), all('buses'), all('ploughs')])
   expect([...document.querySelectorAll('option')].map(({ text }) => text)).toEqual(['buses', 'ploughs'])
+  await expect.element(page.getByText("Some layers can't be read. gone")).toBeVisible()
   await expect.poll(() => buses.graphics.length).toBe(24)
   const spinner = page.getByRole('textbox', { name: nls.previousObservations })
   await expect.element(spinner).toHaveValue('0')

@@ -68,7 +68,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     const shown = Math.max(0, controls.indexOf(currentView as StreamControl))
     streamSelect.value = String(shown)
     viewStack.switchView(shown)
-    this.attached('errorTipPanel').hidden = controls.length > 0
+    const missing = streamLayers.filter((config) => !controls.some((control) => control.config === config))
+    const names = missing.map(({ layerId, layerName }) => layerName || layerId).join(', ')
+    const tip = this.attached('errorTipPanel')
+    tip.textContent = controls.length ? `${kestoNls.layerChooserFromMap.failed} ${names}` : nls.noStreamLayer
+    tip.hidden = !names && controls.length > 0
     this.attached('selectionPanel').hidden = !controls.length
   }
 }

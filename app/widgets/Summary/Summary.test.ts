@@ -283,17 +283,23 @@ it('shows as many counters as there is room for, and has a dot for each page', a
 it.each([
   ['great-cities', { summaryLayer: { id: 'gone' } }, nls.missingSummaryLayerInConfig],
   ['great-cities', { summaryLayer: undefined }, nls.missingSummaryLayerInConfig],
-  // The same id on another map.
-  [
-    'great-cities',
-    { summaryLayer: { id: 'great-cities', fields: [{ type: 'SUM' as const, label: '', field: 'BUDGET' }] } },
-    nls.missingSummaryLayerInConfig,
-  ],
   [{ baseMap: notes.baseMap }, {}, nls.missingLayerInWebMap],
 ])('says what is missing', async (map, more, text) => {
   const widget = await open(map, more)
   await expect.poll(() => widget.domNode.querySelector('.message')!.textContent).toBe(text)
   expect(widget.containerNode.checkVisibility()).toBe(false)
+})
+
+it('a column that the layer has lost costs its own figure, or the filter, only', async () => {
+  const [people, ...others] = config.summaryLayer!.fields!
+  const fields = [people!, { type: 'SUM' as const, label: 'Money', field: 'BUDGET' }, ...others]
+  const summaryLayer = { ...config.summaryLayer, filterField: 'CONTINENT', fields }
+  const widget = await open('great-cities', { summaryLayer })
+  await idle(widget)
+  const [count, sum, average, most] = await askService(widget.map)
+  expect(widget.sumData).toEqual([count, sum, null, expect.closeTo(average!, 2), most])
+  expect(widget.aliases[2]).toBe('Money: not available')
+  expect(widget.filterNode.checkVisibility()).toBe(false)
 })
 
 it('tells nothing more of a layer that has left the map, until it is there again', async () => {

@@ -160,18 +160,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _processOperationalLayers(model: LayerInfos): void {
     const { map, config, nls } = this
-    const id = config.summaryLayer?.id
-    const layer = model.find({ id })?.layerObject as FeatureLayer | undefined
-    if (layer?.narrow && this.isMeant(layer)) this._setLayer(layer)
+    const { id, name: title } = config.summaryLayer ?? {}
+    const layer = model.findStored({ id, title })?.layerObject as FeatureLayer | undefined
+    if (layer?.narrow) this._setLayer(layer)
     else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
     else this.tell(nls.missingSummaryLayerInConfig)
-  }
-
-  /** Another map can have a layer of the same id, with other fields. */
-  private isMeant({ fields }: FeatureLayer): boolean {
-    const { filterField, fields: summed = [] } = withOwnNames(this.config.summaryLayer!, fields)
-    const known = new Set(fields.map(({ name }) => name))
-    return [filterField, ...summed.map(({ field }) => field.trim())].every((name) => !name || known.has(name))
   }
 
   private _setLayer(layer: FeatureLayer): void {
@@ -189,7 +182,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     const configured = this.summaryLayer.fields ?? []
     this.fields = [{ type: 'COUNT', field: '', label: featureCountLabel }, ...configured]
     const aliasOf = (field: string) => fields.find(({ name }) => name === field.trim())?.alias ?? field
-    this.aliases = this.fields.map(({ label, field }) => label || aliasOf(field))
+    this.aliases = this.fields.map((entry) => {
+      const alias = entry.label || aliasOf(entry.field)
+      return this.hasFigure(entry) ? alias : `${alias}: ${this.nls.missing}`
+    })
     this.sumData = this.fields.map(() => 0)
     const places = Math.min(this.counters.length, this.shownEntries.length)
     this.containerNode.style.setProperty('--places', String(places))
@@ -222,7 +218,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _clusterClick(event: GraphicPointerEvent): void {
     if (areClicksTaken(this.map)) return
     const { Count: count, Data: features } = event.graphic.attributes as { Count: number; Data: Graphic[] }
-    const values = summarize(features, this.fields)
+    const values = this.summarize(features)
     const content = make('div')
     for (const index of this.shownEntries)
       content.append(`${this.aliases[index]}: ${values[index] ?? ''}`, make('br'), make('br'))
@@ -278,16 +274,29 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.state !== 'closed') void this.features?.read()
   }
 
+  /** A field that the layer has lost costs its own figure only. */
+  private hasFigure({ type, field }: SummaryEntry): boolean {
+    return type === 'COUNT' || this.targetLayer!.fields.some(({ name }) => name === field.trim())
+  }
+
+  private summarize(features: Graphic[]): (number | null)[] {
+    const { fields } = this
+    return summarize(features, fields).map((figure, index) =>
+      this.hasFigure(fields[index]!) ? figure : null,
+    )
+  }
+
   private follow(layer: FeatureLayer): FeaturesInView {
     const { containerNode, map, fields, showsClusters } = this
+    const asked = fields.slice(1).filter((entry) => this.hasFigure(entry))
     const features = new FeaturesInView(layer, map, {
-      outFields: fields.slice(1).map(({ field }) => field.trim()),
+      outFields: asked.map(({ field }) => field.trim()),
       returnGeometry: showsClusters,
     })
     features.on('begin', () => (containerNode.ariaBusy = 'true'))
     features.on('features', (found) => {
       if (showsClusters) this.clusterLayer.setFeatures(found)
-      this.showFigures(summarize(found, fields))
+      this.showFigures(this.summarize(found))
     })
     const tryAgain = () => {
       this.tell()

@@ -124,6 +124,9 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   const third = await page({ layer: 'below' })
   await vi.waitUntil(() => third.swipeLayers.options.length === 2)
   expect(third.getConfig()).toEqual({ style: 'vertical', layer: 'below' })
+  third.setConfig({ layer: 'gone' })
+  expect(third.swipeLayers.value).toBe('above')
+  expect(third.getConfig()).toEqual({ style: 'vertical', layer: 'gone' })
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))

@@ -10,6 +10,7 @@ import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import chosenItems, { type ChosenItem } from '../chosenItems'
+import findLayers from '../findLayers'
 import type { TabConfig } from '../IncidentConfig'
 import template from './FieldPicker.html?raw'
 import FieldRow from './FieldRow'
@@ -35,7 +36,7 @@ const texts = ['String', 'Date']
 /** That a tab shows of single features. */
 const mostFields = 3
 
-/** Chooses what a tab shows of its layer: fields of single features, or what they come to together. */
+/** Chooses what a tab shows of its layers: fields of single features, or what they come to together. */
 export default class FieldPicker extends EntryEditor<SettingTexts> {
   static override baseClass = 'kesto-incident-fields'
   static override templateString = template
@@ -53,7 +54,8 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
   private totals = new Map(
     this.isSummary ? (['count', 'area', 'length'] as const).map((type) => [type, this.addTotal(type)]) : [],
   )
-  private layer?: FeatureLayer
+  private objectIdField = ''
+  private url = ''
   private fields: { name: string; alias: string }[] = []
 
   constructor(options: Options) {
@@ -64,8 +66,8 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     super.startup()
     this.listen(this.attached('btnAddField'), 'click', () => this.addField())
     void this.load(
-      () => this.findLayer(),
-      (layer) => this.show(layer),
+      () => this.findLayers(),
+      (layers) => this.show(layers),
     )
   }
 
@@ -75,12 +77,12 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     const items: ChosenItem[] = [
       ...totals.map(([type, { label }]) => ({
         type,
-        expression: this.layer!.objectIdField,
+        expression: this.objectIdField,
         label: sanitizeHTML(label?.value ?? '') || this.nls[type],
       })),
       ...this.fieldTable.getValue().map((row) => row.getItem()),
     ]
-    return items.length ? this.storing.write(this.layer!.url ?? '', items) : null
+    return items.length ? this.storing.write(this.url, items) : null
   }
 
   private get isSummary(): boolean {
@@ -125,27 +127,34 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     return { box, label }
   }
 
-  private async findLayer(): Promise<FeatureLayer> {
-    const info = this.layers.findLast(({ title }) => title === this.tab.layers)
-    const layer = await info?.getLayerObject()
-    if (!layer) throw new Error(this.nls.missingLayer)
-    return layer as FeatureLayer
+  private async findLayers(): Promise<FeatureLayer[]> {
+    const { layers, missing } = findLayers(this.layers.toReversed(), this.tab)
+    const found = await Promise.all(layers.map((info) => info.getLayerObject()))
+    if (!found.length || missing.length || found.includes(null)) throw new Error(this.nls.missingLayer)
+    return found as FeatureLayer[]
   }
 
-  private show(layer: FeatureLayer): void {
-    this.layer = layer
+  private show(layers: FeatureLayer[]): void {
+    const [{ objectIdField, url: only }, ...others] = layers as [FeatureLayer]
+    const { advConfig, advStat } = this.tab
+    this.objectIdField = objectIdField
+    // It tells namesakes apart; of several layers it can only name one.
+    this.url = (others.length ? (advConfig ?? advStat)?.url : only) ?? ''
     const types = [...numbers, ...(this.isSummary ? [] : texts)].map((type) => `corvaneFieldType${type}`)
-    this.fields = (layer.url && layer.fields ? layer.fields : []).filter(({ type }) => types.includes(type))
+    const all = layers.flatMap(({ url, fields }) => (url && fields) || [])
+    const offered = all.filter(({ type }) => types.includes(type))
+    this.fields = offered.filter(({ name }, index) => offered.findIndex((one) => one.name === name) === index)
     this.attached('btnAddField').hidden = !this.fields.length
-    for (const item of chosenItems(this.tab, layer)) {
+    for (const item of chosenItems(this.tab, { fields: all })) {
       const total = this.totals.get(item.type as 'count')
       if (total?.label) total.label.value = asTyped(item.label)
       if (total) total.box.check()
       else this.addRow(item)
     }
-    const { geometryType = '' } = layer
-    this.totals.get('area')?.box.setStatus(!geometryType || geometryType === 'corvaneGeometryPolygon')
-    this.totals.get('length')?.box.setStatus(!geometryType || geometryType === 'corvaneGeometryPolyline')
+    const has = (type: string) =>
+      layers.some(({ geometryType }) => !geometryType || geometryType === `corvaneGeometry${type}`)
+    this.totals.get('area')?.box.setStatus(has('Polygon'))
+    this.totals.get('length')?.box.setStatus(has('Polyline'))
     this.allowOk(true)
   }
 

@@ -12,14 +12,14 @@ const point = 'corvaneGeometryPoint'
 export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
   override geometryType = 'polygon'
 
-  protected override async findPairs(url: string, signal: AbortSignal): Promise<LayerPair[]> {
+  protected override async findPairs(url: string, signal: AbortSignal, title?: string): Promise<LayerPair[]> {
     const { baseURL, related } = await relatedLayers(url, signal)
-    const infoOf = (layerId: number | string, geometryType: string): DistrictLayerInfo => {
+    const infoOf = (layerId: number | string, geometryType: string, title?: string): DistrictLayerInfo => {
       // How the layer is drawn is the map's affair.
-      const { renderer: _, ...details } = layerDetails(this.map, baseURL, layerId)
+      const { renderer: _, ...details } = layerDetails(this.map, { baseURL, layerId, title })
       return { url: `${baseURL}${layerId}`, baseURL, layerId, geometryType, ...details }
     }
-    const precinctLayerInfo = infoOf(url.slice(baseURL.length), 'corvaneGeometryPolygon')
+    const precinctLayerInfo = infoOf(url.slice(baseURL.length), 'corvaneGeometryPolygon', title)
     return related
       .filter(({ description }) => description.geometryType === point)
       .map(({ relationShipId, layerId }) => ({ ...infoOf(layerId, point), relationShipId }))

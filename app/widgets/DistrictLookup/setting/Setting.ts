@@ -97,7 +97,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
   }
 
   private refreshed<Info extends DistrictLayerInfo>(info: Info): Info {
-    const { renderer: _, ...details } = layerDetails(this.map, info.baseURL, info.layerId)
+    const { renderer: _, ...details } = layerDetails(this.map, info)
     return { ...info, ...details }
   }
 

@@ -233,3 +233,19 @@ test('another task counts once its description is there, and the one chosen last
   await expect.poll(() => setting.urlTextBox.value).toBe(other)
   expect((await saved(setting)).inputParams).not.toEqual([])
 })
+
+test.each([false, true])(
+  'a task that has moved to https keeps its settings when it is chosen again, read before: %s',
+  async (isRead) => {
+    const { serverInfo, ...described } = await describe(nearby)
+    described.inputParams!.find(({ name }) => name === 'Distance')!.label = 'How far'
+    const setting = await open(isRead ? { ...described, serverInfo } : described)
+    const moved = nearby.replace('http:', 'https:')
+    if (isRead) await select('Distance')
+    setting._onServiceSelected({ url: moved })
+    const { taskUrl, inputParams, serverInfo: server } = await saved(setting)
+    expect([taskUrl, setting.urlTextBox.value]).toEqual([moved, moved])
+    expect(inputParams).toMatchObject(described.inputParams!)
+    expect(server?.url).toBe(isRead ? serverInfo!.url.replace('http:', 'https:') : undefined)
+  },
+)

@@ -5,7 +5,7 @@ import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
 import configOf from '../configOf'
 import type GPWidgetConfig from '../GPWidgetConfig'
-import utils from '../utils'
+import utils, { serviceUrlOf } from '../utils'
 import type texts from './nls/strings.json'
 import SettingDetail from './SettingDetail'
 
@@ -79,6 +79,7 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     if (!isOther) {
       this.stopLoading(this.#comingNode)
       this.#isComing = false
+      if (url !== taskUrl) this.#move(url)
       return
     }
     void this.load(
@@ -93,6 +94,20 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
       (config) => this.setConfig(config),
       this.#comingNode,
     )
+  }
+
+  /** The same task answers at another address, as after a change to https: all that was set stays. */
+  #move(taskUrl: string): void {
+    const { config, detail } = this
+    const { serverInfo } = detail?.config ?? config
+    const moved = { taskUrl, serverInfo: serverInfo && { ...serverInfo, url: serviceUrlOf(taskUrl) } }
+    if (!detail) {
+      this.setConfig({ ...config, ...moved })
+      return
+    }
+    this.config = { ...config, ...moved }
+    Object.assign(detail.config, moved)
+    this.urlTextBox.value = taskUrl
   }
 
   #open(config: GPWidgetConfig): void {

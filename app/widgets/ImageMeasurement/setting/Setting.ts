@@ -64,19 +64,19 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     const layers = await Promise.all(
       entries.map(({ layerObject }) => layerObject && whenLoaded(layerObject).catch(() => undefined)),
     )
-    const stored = this.config.ImageMeasurement
     for (const [index, { title = '' }] of entries.entries()) {
       const layer = layers[index] as ImageServiceLayerMixin | undefined
-      // The chosen one stays so, with its operations, while its service is away.
-      if (!layer && title && title === stored?.layerTitle) {
-        this.mapLayerSelect.append(new Option(title, title))
-        this._supportedOperationMap[title] = stored.displayOperations ?? []
-      }
       if (!layer?.mensurationCapabilities) continue
       const tool = new ImageServiceMeasureTool({ map: this.map, layer })
       this.mapLayerSelect.append(new Option(title, title))
       this._supportedOperationMap[title] = tool.getSupportedMeasureOperations()
       this._supportedUnits ??= tool.getSupportedUnits()
+    }
+    // The chosen one stays so, with its operations, while its service is away or the map lacks it.
+    const { layerTitle, displayOperations } = this.config.ImageMeasurement ?? {}
+    if (layerTitle && !this._supportedOperationMap[layerTitle]) {
+      this.mapLayerSelect.append(new Option(layerTitle, layerTitle))
+      this._supportedOperationMap[layerTitle] = displayOperations ?? []
     }
     this._hasSupportedLayer = !!this._supportedUnits
     const section = this.attached('searchesSection')

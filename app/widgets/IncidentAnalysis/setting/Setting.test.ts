@@ -121,6 +121,20 @@ test('a summary tells numbers and totals, and other tabs three fields of any kin
   expect(tabs()[1]!.advConfig).toEqual({})
 })
 
+test('of a tab with several layers, the fields of all are offered', async () => {
+  const { url } = houses.advConfig
+  const both = {
+    ...{ label: '', type: 'closest', layers: 'Streets, Schools' },
+    advConfig: { url, fields: [item('out', 'PUPILS', 'Pupils'), item('out', 'CLASS', 'Class')] },
+  }
+  const setting = await open({ tabs: [both] })
+  await userEvent.click(button('Edit'))
+  const fields = picker.getByRole('combobox', { name: 'Field' })
+  await expect.element(fields.first()).toHaveValue('PUPILS')
+  await userEvent.click(button('Ok'))
+  expect(saved(setting).tabs).toEqual([both])
+})
+
 test('a tab whose layer is gone keeps its fields, and gets no others', async () => {
   const setting = await open()
   await userEvent.click(button('Edit', 1))

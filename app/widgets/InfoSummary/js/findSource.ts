@@ -25,10 +25,18 @@ export interface CollectionPart {
   itemId?: string
 }
 
-/** Finds a configured layer; none where the map lacks it, perhaps only for now. */
+/** Finds the configured layers; none where the map lacks one, perhaps only for now. */
+export function findSources(model: LayerInfos, records: LayerRecord[]): (Source | null)[] {
+  const found = model.findAllStored(records.map(({ id, layer: title, url }) => ({ id, title, url })))
+  return records.map((record, index) => sourceOf(model, record, found[index]))
+}
+
+/** The same for a single one. */
 export default function findSource(model: LayerInfos, record: LayerRecord): Source | null {
-  const { id, itemId, layer: title, url: stored } = record
-  const found = model.findStored({ id, title, url: stored })
+  return findSources(model, [record])[0]!
+}
+
+function sourceOf(model: LayerInfos, { itemId }: LayerRecord, found?: LayerInfo): Source | null {
   // A collection stands for its first layer, which lies lowest.
   const info = found?.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
   if (!info) return null

@@ -9,7 +9,7 @@ import make from 'toolkit/make'
 import usual from '../config.json'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type { LayerRecord } from '../InfoSummaryConfig'
-import findSource from '../js/findSource'
+import { findSources, type Source } from '../js/findSource'
 import LayerLine from './LayerLine'
 import layerOptions, { type LayerOption } from './layerOptions'
 import MySymbolPicker from './MySymbolPicker'
@@ -122,7 +122,8 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
 
   private list(records: LayerRecord[]): void {
     this.destroyLines()
-    for (const record of records) this.addLine(record)
+    const sources = findSources(this.model, records)
+    for (const [index, record] of records.entries()) this.addLine(record, sources[index])
     this.attached<HTMLButtonElement>('btnAddLayer').disabled = !this.layer_options.length
     this.showRefresh()
   }
@@ -137,10 +138,9 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     this.showRefresh()
   }
 
-  private addLine(record?: LayerRecord): LayerLine {
-    const { layer_options: options, nls, model } = this
-    const info = record && findSource(model, record)?.info
-    const option = options.find((each) => each.info === info)
+  private addLine(record?: LayerRecord, source?: Source | null): LayerLine {
+    const { layer_options: options, nls } = this
+    const option = options.find((each) => each.info === source?.info)
     const line = new LayerLine({ options, nls, record, option })
     const { tr } = this.displayLayerTable.keep(line)
     const parts = [line.selectNode, line.labelNode, line.imageNode, line.refreshBox.domNode]

@@ -26,7 +26,8 @@ export default class LayerChooser extends EntryEditor {
       const baseURL = url.slice(0, url.lastIndexOf('/') + 1)
       const layerId = url.slice(baseURL.length)
       const { geometryType } = layerInfo.layerObject as { geometryType?: string }
-      return { url, geometryType, layerId, baseURL, ...layerDetails(this.map, baseURL, layerId) }
+      const details = layerDetails(this.map, { baseURL, layerId, title: layerInfo.title })
+      return { url, geometryType, layerId, baseURL, ...details }
     })
   }
 }

@@ -114,7 +114,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   protected override complete(config: NearMeConfig): NearMeConfig {
     const searchLayers = (config.searchLayers ?? []).map((info) => ({
       ...info,
-      ...layerDetails(this.map, info.baseURL, info.layerId),
+      ...layerDetails(this.map, info),
     }))
     return { ...config, searchLayers }
   }

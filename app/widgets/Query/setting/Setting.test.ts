@@ -93,6 +93,15 @@ test('a query whose layer can’t be read is left and saved as it was stored', a
   expect(saved(setting).queries).toHaveLength(2)
 })
 
+test('a layer that has moved to https keeps its query when it is chosen again', async () => {
+  const setting = await open(query('Parcels', parcels))
+  await isFilled(setting)
+  const [before] = structuredClone(saved(setting).queries)
+  const url = parcels.replace('http:', 'https:')
+  setting.currentSQS!.moveTo(url)
+  expect(saved(setting).queries).toEqual([{ ...before, url }])
+})
+
 test('who leaves out what a query needs is kept there, and told', async () => {
   const setting = await open(query('First', parcels), query('Second', parcels))
   await isFilled(setting)

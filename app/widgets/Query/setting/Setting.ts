@@ -110,7 +110,10 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
     editor.on('name-change', (name: string) => this.queryList.editRow(row, { name }))
     editor.on('set-source', () =>
       this.chooseLayer((query) => {
-        if (isSameAddress(query.url, editor.config.url)) return
+        if (isSameAddress(query.url, editor.config.url)) {
+          editor.moveTo(query.url)
+          return
+        }
         editor.setConfig({ ...query })
         this.queryList.editRow(row, { name: query.name })
       }),

@@ -115,6 +115,12 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     this.listen(this.attached('btnSetSource'), 'click', () => this.emit('set-source', {}))
   }
 
+  /** The same layer answers at another address, as after a change to https: all that was set stays. */
+  moveTo(url: string): void {
+    this.urlTextBox.value = url
+    if (!this.isFilled) this.setConfig({ ...this.config, url })
+  }
+
   protected override complete(config: Config): (signal: AbortSignal) => Promise<Config> {
     const { url } = config
     this.urlTextBox.value = url

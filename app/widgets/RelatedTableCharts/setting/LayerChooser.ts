@@ -4,8 +4,8 @@ import findTables from './findTables'
 
 /** Chooses a layer of the map and one of the tables with numbers that are related to it. */
 export default class LayerChooser extends RelatedLayerChooser<LayerDetails> {
-  protected override findPairs(url: string, signal: AbortSignal): Promise<LayerDetails[]> {
-    return findTables(this.map, url, signal)
+  protected override findPairs(url: string, signal: AbortSignal, title?: string): Promise<LayerDetails[]> {
+    return findTables(this.map, url, signal, title)
   }
 
   protected override titleOf({ relatedLayerInfo }: LayerDetails): string | undefined {

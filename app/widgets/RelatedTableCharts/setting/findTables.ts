@@ -12,13 +12,14 @@ export default async function findTables(
   map: CorvaneMap,
   url: string,
   signal: AbortSignal,
+  title?: string,
 ): Promise<LayerDetails[]> {
   const { baseURL, layer, related } = await relatedLayers(url, signal)
-  const polygonLayerInfo = toPolygonLayerInfo(map, url, baseURL, layer)
+  const polygonLayerInfo = toPolygonLayerInfo(map, url, baseURL, layer, title)
   return related.flatMap(({ relationShipId, name, layerId, description }) => {
     const fields = (description.fields ?? []) as unknown as FieldJSON[]
     if (!fields.some(isNumeric)) return []
-    const { renderer: _, ...details } = layerDetails(map, baseURL, layerId)
+    const { renderer: _, ...details } = layerDetails(map, { baseURL, layerId })
     const relatedLayerInfo = {
       url: `${baseURL}${layerId}`,
       baseURL,
@@ -38,10 +39,11 @@ function toPolygonLayerInfo(
   url: string,
   baseURL: string,
   layer: LayerDefinitionJSON,
+  title?: string,
 ): PolygonLayerInfo {
   const layerId = layer.id || url.slice(baseURL.length)
   // How the layer is drawn is the map's affair.
-  const { renderer: _, ...details } = layerDetails(map, baseURL, layerId)
+  const { renderer: _, ...details } = layerDetails(map, { baseURL, layerId, title })
   return {
     url,
     geometryType: getTypeByGeometryType(layer.geometryType ?? '') || '*',

@@ -34,6 +34,8 @@ const saving = ({ saveEnabled, editLayer, editTemplate, selectedTemplateIndex }:
 test('what was stored comes back, also while the layer for saving is missing', async () => {
   expect(saved(await open())).toEqual(stored)
   expect(saved(await open({}, 'incidents'))).toEqual(stored)
+  const ofAnother = { ...stored, editLayer: 'of another map' }
+  expect(saved(await open(ofAnother))).toEqual(ofAnother)
 })
 
 test('who looks at what the tabs show, and confirms it, changes nothing', async () => {

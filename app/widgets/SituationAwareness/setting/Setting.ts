@@ -48,15 +48,15 @@ export default class Setting extends IncidentSetting<typeof texts> {
       const layer = info.layerObject as FeatureLayer
       return canTakeAreas(layer) ? [{ id: info.id, title: info.title, layer }] : []
     })
-    this.saving.offer([...layers, ...this.lateLayer])
+    this.saving.offer([...layers, ...this.missingLayer])
   }
 
-  /** A layer that doesn't answer at the moment is no reason to forget that incidents are saved there. */
-  private get lateLayer(): SaveLayer[] {
+  /** A layer that the map doesn't have at the moment is no reason to forget that incidents are saved there. */
+  private get missingLayer(): SaveLayer[] {
+    const { editLayer: id } = this.config
+    if (!id || this.layers.some((info) => info.id === id)) return []
     const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
-    return operationalLayers
-      .filter(({ id }) => id === this.config.editLayer && !this.layers.some((info) => info.id === id))
-      .map(({ id = '', title }) => ({ id, title }))
+    return [{ id, title: operationalLayers.find((layer) => layer.id === id)?.title }]
   }
 }
 

@@ -79,14 +79,14 @@ const entry: StreamLayerEntry = {
   },
 }
 
-test('what was stored comes back, also for a layer that can’t be reached', async () => {
-  const lost = { ...entry, layerId: 'lost' }
-  const stored = { streamLayers: [entry, lost, { ...entry, layerId: 'of another map' }], theirs: 1 }
+test('what was stored comes back, also for layers that the map doesn’t have', async () => {
+  const lost = ['lost', 'of another map'].map((layerId) => ({ ...entry, layerId }))
+  const stored = { streamLayers: [entry, ...lost], theirs: 1 }
   const setting = await open(structuredClone(stored))
   const { streamLayers, theirs } = saved(setting)
   expect(theirs).toBe(1)
-  expect(streamLayers!.map(({ layerId }) => layerId)).toEqual(['ploughs', 'buses', 'lost'])
-  expect(streamLayers!.slice(1)).toEqual([entry, lost])
+  expect(streamLayers![0]!.layerId).toBe('ploughs')
+  expect(streamLayers!.slice(1)).toEqual(stored.streamLayers)
 })
 
 test('a layer that is new begins with what suits it', async () => {

@@ -21,7 +21,7 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
       this.attached('streamList'),
     ),
   )
-  /** What is configured for layers of the web map whose services can't be reached now. */
+  /** What is configured for layers that the map doesn't have now; they may come back. */
   private absent: StreamLayerEntry[] = []
   streamLayers = this.bound('streamLayers', {
     getValue: () => [...this.streamList.getValue().map((setting) => setting.getConfig()), ...this.absent],
@@ -45,9 +45,6 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
     }
     const [first] = streamList.getRows()
     if (first) streamList.selectRow(first)
-    const { operationalLayers = [] } = map.itemInfo?.itemData ?? {}
-    this.absent = entries.filter(
-      ({ layerId }) => !map.getLayer(layerId) && operationalLayers.some(({ id }) => id === layerId),
-    )
+    this.absent = entries.filter(({ layerId }) => !layers.some(({ id }) => id === layerId))
   }
 }
