@@ -21,7 +21,7 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['one that was renamed, where no address is stored', [{ id, title: 'Old' }], [closed, open], [1]],
   ['nothing of that name elsewhere', [open], [at('x', title, 'Land')], [-1]],
   ['what an id names alone', [{ id: 'REQUESTS_2' }], [open, closed], [1]],
-  ['what an address names alone', [{ url }, { url }, { url }], [closed, open], [0, 1, -1]],
+  ['what an address names alone', [{ url }, { url }, { url }], [closed, open], [0, 1, 0]],
   ['what id and address name', [{ id, url: 'https://old.example/1' }], [open], [0]],
   ['what a title names alone', [{ title }], [closed, open], [1]],
   ['the one of two namesakes that is there', [{ title, url }], [at('x', title, 'Land'), open], [1]],

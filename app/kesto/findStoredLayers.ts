@@ -19,10 +19,9 @@ export default function findStoredLayers<Layer>(
 ): (Layer | undefined)[] {
   const free = new Map(layers.map((layer) => [layer, describe(layer)]))
   const found: (Layer | undefined)[] = stored.map(() => undefined)
-  const firstAlike = stored.map((record) => stored.findIndex((other) => isAlike(record, other)))
   for (const isMeant of ways) {
     stored.forEach((record, index) => {
-      if (found[index] || firstAlike[index] !== index) return
+      if (found[index]) return
       const fitting = [...free].filter(([, layer]) => isMeant(record, layer))
       // A title alone says nothing where several bear it and what else is stored fits none of them.
       if (isMeant === isNamesake && (record.id || record.url) && fitting.length > 1) return
@@ -30,7 +29,9 @@ export default function findStoredLayers<Layer>(
       if (fitting[0]) free.delete(fitting[0][0])
     })
   }
-  return firstAlike.map((index) => found[index])
+  return found.map(
+    (layer, index) => layer ?? found[stored.findIndex((other) => isAlike(stored[index]!, other))],
+  )
 }
 
 function isAlike(one: LayerNames, other: LayerNames): boolean {
