@@ -3,6 +3,7 @@ import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
 import { DatabaseError, type Row, type Statement } from '../database/Database'
 import faultOf from '../database/faultOf'
+import { sound } from '../geometry/Operation'
 import placeShapes, { type GivenShape } from '../geometry/placeShapes'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
@@ -40,8 +41,7 @@ export default async function carryOut(database: Database, layer: LayerEntry, ta
 }
 
 /** Clockwise, and without sides that cross. */
-const outline =
-  'ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(ST_MakeValid(g), 3) END)'
+const outline = `ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(${sound('g')}, 3) END)`
 
 /** Those with shapes that can't be stored as they are given, by their system. */
 function unplaced(tasks: Task[]): Task[][] {

@@ -73,7 +73,7 @@ export function asParameter(geometries: GeometryJson[]): string {
 
 /** Overlays need polygons without crossing outlines, and callers draw them by hand. */
 export function sound(geometry: string): string {
-  return `ST_MakeValid(${geometry}, 'method=linework')`
+  return `ST_MakeValid(${geometry}, 'method=structure keepcollapsed=false')`
 }
 
 /** To move or add points takes little for each, and no more the more there are. */

@@ -1,19 +1,26 @@
-import { asParameter, type Operation, read, readGeometries, rowsOf, sound, withReference } from './Operation'
+import { asParameter, type Operation, read, readGeometries, rowsOf, withReference } from './Operation'
 import { readReference } from './references'
+import united, { isHairline, nearIn } from './united'
 
-/** New polygons between lines and the polygons that are there already. */
+/**
+ * New polygons between lines and the polygons that are there already: all ground within closed lines, or what open ones
+ * border on.
+ */
 const autoComplete: Operation = async (database, parameters) => {
   const polygons = readGeometries(parameters, 'polygons').geometries
   const lines = readGeometries(parameters, 'polylines').geometries
   const reference = await readReference(database, parameters.sr)
+  const near = nearIn(reference)
   const rows = await database.compute<{ geometry: string }>(
-    `WITH present AS (SELECT ST_Union(${sound('g')}) AS shape FROM ${rowsOf(1)} AS list),
-      lines AS (SELECT ST_Union(g) AS line FROM ${rowsOf(2)} AS list),
-      net AS (SELECT ST_Polygonize(ST_Union(coalesce(ST_Boundary(shape), line), line)) AS faces FROM present, lines),
-      faces AS (SELECT face.geom, line, shape FROM present, lines, net, ST_Dump(net.faces) AS face)
+    `WITH ${united(rowsOf(1), near)},
+      lines AS (SELECT ST_Union(g) AS line, ST_BuildArea(ST_Collect(path.geom) FILTER (WHERE ST_IsClosed(path.geom))) AS drawn
+        FROM ${rowsOf(2)} AS list, ST_Dump(g) AS path),
+      faces AS (SELECT face.geom, ST_PointOnSurface(face.geom) AS spot, line, drawn, shape
+        FROM united, lines, ST_Dump(ST_Polygonize(ARRAY[ST_Union(coalesce(ST_Boundary(shape), line), line)])) AS face)
     SELECT ST_AsGeoJSON(geom, 15, 0) AS geometry FROM faces
-      WHERE NOT coalesce(ST_Intersects(shape, ST_PointOnSurface(geom)), false)
-        AND ST_Length(ST_Intersection(ST_Boundary(geom), ST_Buffer(line, sqrt(ST_Area(geom)) * 1e-7))) > sqrt(ST_Area(geom)) * 1e-5`,
+      WHERE NOT coalesce(ST_Intersects(shape, spot), false) AND NOT ${isHairline('geom', near)} AND CASE WHEN drawn IS NULL
+        THEN ST_Length(ST_Intersection(ST_Boundary(geom), ST_Buffer(line, sqrt(ST_Area(geom)) * 1e-7))) > sqrt(ST_Area(geom)) * 1e-5
+        ELSE ST_Intersects(drawn, spot) END`,
     [asParameter(polygons), asParameter(lines)],
   )
   const kind = 'corvaneGeometryPolygon'

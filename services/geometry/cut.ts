@@ -1,6 +1,7 @@
+import type Database from '../database/Database'
+import type { Coordinates, GeometryJson } from './json'
 import {
   asParameter,
-  dimensionOf,
   type Operation,
   read,
   readGeometries,
@@ -9,7 +10,13 @@ import {
   sound,
   withReference,
 } from './Operation'
+import { between, lengthOf, pathsOf, placeOn } from './paths'
 import { readReference } from './references'
+
+interface Piece {
+  place: number
+  geometry: GeometryJson
+}
 
 /**
  * Cuts geometries along a line. Piece k comes from input `cutIndexes[k]`; what the line doesn't cut isn't
@@ -19,30 +26,82 @@ const cut: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
   const reference = await readReference(database, parameters.sr)
   const cutter = readGeometry(parameters, 'cutter')
-  const rows = await database.compute<{ place: number; geometry: string }>(
-    `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
-      parts AS (SELECT place, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${sound('g')}) AS part
-        WHERE ST_Dimension(part.geom) = $3::int - 1),
-      shared AS (SELECT place, path, geom, ST_Intersection(geom, line) AS meeting FROM parts, cutter),
-      pieces AS (SELECT place, piece.geom, count(*) OVER (PARTITION BY place, shared.path) > 1 AS cut
-        FROM shared, cutter, ST_Dump(ST_Split(shared.geom, CASE
-          -- Where one line runs along another, it is cut at both ends of that.
-          WHEN ST_Dimension(shared.geom) = 1 AND ST_Dimension(meeting) = 1 THEN ST_Boundary(ST_CollectionExtract(meeting, 2))
-          ELSE line END)) AS piece),
-      ranked AS (SELECT place, geom, cut, row_number() OVER (PARTITION BY place, cut ORDER BY ST_Area(geom) DESC, ST_Length(geom) DESC) AS rank
-        FROM pieces WHERE place IN (SELECT place FROM pieces WHERE cut))
-    SELECT place, ST_AsGeoJSON(ST_Collect(geom), 15, 0) AS geometry
-      FROM ranked GROUP BY place, CASE WHEN cut THEN rank ELSE 1 END
-      ORDER BY place, CASE WHEN cut THEN rank ELSE 1 END`,
-    [asParameter(geometries), asParameter([cutter]), dimensionOf(kind)],
-  )
+  const change = kind === 'corvaneGeometryPolyline' ? cutLines : cutAreas
+  const pieces = await change(database, geometries, cutter)
   return {
     geometryType: kind,
-    cutIndexes: rows.map(({ place }) => place),
+    cutIndexes: pieces.map(({ place }) => place),
     geometries: withReference(
-      rows.map(({ geometry }) => read(geometry, kind)),
+      pieces.map(({ geometry }) => geometry),
       reference,
     ),
   }
 }
 export default cut
+
+async function cutAreas(database: Database, areas: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
+  const rows = await database.compute<{ place: number; geometry: string }>(
+    `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
+      parts AS (SELECT place, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${sound('g')}) AS part
+        WHERE ST_Dimension(part.geom) = 2),
+      pieces AS (SELECT place, piece.geom, count(*) OVER (PARTITION BY place, parts.path) > 1 AS cut
+        FROM parts, cutter, ST_Dump(ST_Split(parts.geom, line)) AS piece),
+      ranked AS (SELECT place, geom, cut, row_number() OVER (PARTITION BY place, cut ORDER BY ST_Area(geom) DESC) AS rank
+        FROM pieces WHERE place IN (SELECT place FROM pieces WHERE cut))
+    SELECT place, ST_AsGeoJSON(ST_Collect(geom), 15, 0) AS geometry
+      FROM ranked GROUP BY place, CASE WHEN cut THEN rank ELSE 1 END
+      ORDER BY place, CASE WHEN cut THEN rank ELSE 1 END`,
+    [asParameter(areas), asParameter([cutter])],
+  )
+  return rows.map(({ place, geometry }) => ({ place, geometry: read(geometry, 'corvaneGeometryPolygon') }))
+}
+
+/** Where a side of a path meets the cutter: at one place, or from one to another. Whole numbers are corners. */
+type Meeting = Record<'place' | 'part' | 'first' | 'last', number>
+
+/** Each pass of a line is cut by itself, for many go there and back. */
+async function cutLines(database: Database, lines: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
+  const meetings = await database.compute<Meeting>(
+    `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
+      sides AS (SELECT place, side.path, side.geom, line
+        FROM cutter, ${rowsOf(1)} AS list, ST_DumpSegments(g) AS side WHERE side.geom && line)
+    SELECT place, sides.path[1] - 1 AS part, min(spot) AS first, max(spot) AS last
+      FROM sides, ST_Dump(ST_Intersection(sides.geom, line)) AS meeting, ST_DumpPoints(meeting.geom) AS point,
+        LATERAL ${placeOn('sides', 'point.geom')} AS spots(spot)
+      GROUP BY place, sides.path, meeting.path ORDER BY place, part, first, last`,
+    [asParameter(lines), asParameter([cutter])],
+  )
+  return lines.flatMap((line, place) => {
+    const parts = pathsOf(line).map((path, part) =>
+      divide(
+        path,
+        meetings.filter((meeting) => meeting.place === place && meeting.part === part),
+      ),
+    )
+    const pieces = parts
+      .filter(({ length }) => length > 1)
+      .flat()
+      .sort((a, b) => lengthOf(b) - lengthOf(a))
+    const missed = parts.filter(({ length }) => length === 1).flat()
+    return pieces.map((path, index) => ({ place, geometry: { paths: index ? [path] : [path, ...missed] } }))
+  })
+}
+
+/** Where both run together, a path is cut at both ends of that. The start of a closed one is none of its ends. */
+function divide(path: Coordinates[], meetings: Meeting[]): Coordinates[][] {
+  const shared: Pick<Meeting, 'first' | 'last'>[] = []
+  for (const { first, last } of meetings) {
+    const before = shared.at(-1)
+    if (before && first <= before.last) before.last = Math.max(before.last, last)
+    else shared.push({ first, last })
+  }
+  const end = path.length - 1
+  const places = new Set(shared.flatMap(({ first, last }) => [first, last]))
+  const isClosed = path[0][0] === path[end][0] && path[0][1] === path[end][1]
+  const isCutAtStart = places.has(0) || places.has(end)
+  const cuts = [...new Set([0, ...places, end])]
+  const pieces = cuts.slice(1).map((to, index) => between(path, cuts[index], to))
+  if (!isClosed || isCutAtStart || pieces.length < 2) return pieces
+  const [first, ...others] = pieces
+  return [...others.slice(0, -1), [...others.at(-1)!, ...first.slice(1)]]
+}

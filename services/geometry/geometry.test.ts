@@ -317,6 +317,129 @@ describe('shapes', () => {
     ])
   })
 
+  test('reshape changes each part that the line meets, and leaves all others and the holes', async () => {
+    const hole = (x: number, y: number) => square(x, y).rings[0].toReversed()
+    const parts = [square(0, 0, 4), square(10, 0, 4), square(20, 5, 4)].flatMap(({ rings }) => rings)
+    const geometry = { rings: [...parts, hole(1, 2), hole(11, 2)] }
+    const across = async (...path: number[][]) => {
+      const target = { geometryType: 'corvaneGeometryPolygon', geometry }
+      const { geometry: reshaped } = await ask('reshape', { target, reshaper: line(...path), sr: 3857 })
+      return reshaped.rings
+        .map((ring: number[][]) => areaOf({ rings: [ring] }))
+        .toSorted((a: number, b: number) => a - b)
+    }
+    expect(await across([-1, 1], [30, 1])).toEqual([-1, -1, 12, 12, 16])
+    expect(await across([3, 1], [6, 1], [6, 3], [3, 3])).toEqual([-1, -1, 16, 16, 20])
+    // The line meets nothing but a hole: it makes that one smaller.
+    expect(await across([0.5, 2.25], [3, 2.25])).toEqual([-1, -0.75, 16, 16, 16])
+  })
+
+  test('reshape changes both ways of a line that goes there and back, and of a round one the shorter side', async () => {
+    const courseOf = async (target: object, ...path: number[][]) => {
+      const given = { geometryType: 'corvaneGeometryPolyline', geometry: target }
+      const { geometry } = await ask('reshape', { target: given, reshaper: line(...path), sr: 3857 })
+      return geometry.paths[0]
+        .map((place: number[]) => place.map((value) => +value.toFixed(9)).join(' '))
+        .join()
+    }
+    const detour = [
+      [3, -1],
+      [3, 2],
+      [6, 2],
+      [6, -1],
+    ]
+    expect(await courseOf(line([0, 0], [9, 0], [0, 0]), ...detour)).toBe(
+      '0 0,3 0,3 2,6 2,6 0,9 0,6 0,6 2,3 2,3 0,0 0',
+    )
+    const round = line([0, 0], [9, 0], [9, 5], [0, 5], [0, 0])
+    expect(await courseOf(round, [-1, 3], [2, 3], [2, -1])).toBe('2 0,9 0,9 5,0 5,0 3,2 3,2 0')
+  })
+
+  test('only the cutter cuts a line that goes there and back, or round', async () => {
+    const there = line([0, 0], [10, 0], [10, 3], [10, 0], [0, 0])
+    const round = line([0, 5], [4, 5], [4, 9], [0, 9], [0, 5])
+    const pieces = async (target: object, ...cutter: number[][]) => {
+      const { geometries } = await ask('cut', { target: lines(target), cutter: line(...cutter), sr: 3857 })
+      return geometries.map(({ paths }: { paths: number[][][] }) =>
+        paths.map((path) => path.map(([x]) => +x.toFixed(9)).join()),
+      )
+    }
+    expect(await pieces(there, [4, -1], [4, 1])).toEqual([['4,10,10,10,4'], ['4,0,4']])
+    expect(await pieces(round, [3, 4], [3, 10])).toEqual([['3,0,0,3'], ['3,4,4,3']])
+    expect(await pieces(round, [3, 4], [3, 6])).toEqual([])
+  })
+
+  test('union makes one of areas that were drawn along each other, and moves no other corner', async () => {
+    const [left, right] = [square(0, 0, 10), square(10.003, 2, 5)]
+    right.rings[0][1] = [9.998, 7]
+    const { geometry } = await ask('union', { geometries: polygons(left, right), sr: 3857 })
+    expect(geometry.rings).toHaveLength(1)
+    expect(areaOf(geometry)).toBeCloseTo(125, 0)
+    const own = [...left.rings[0], ...right.rings[0].slice(2, 4)].map(String)
+    expect(geometry.rings[0].map(String)).toEqual(expect.arrayContaining(own))
+  })
+
+  test('ground that is covered twice stays ground', async () => {
+    const overlapping = { rings: [...square(0, 0, 4).rings, ...square(3, 3, 4).rings] }
+    const answer = await ask('simplify', { geometries: polygons(overlapping), sr: 3857 })
+    expect(areaOf(answer.geometries[0])).toBe(31)
+  })
+
+  test('autoComplete fills what lies within the drawn outline, whoever is around it', async () => {
+    const around = [
+      {
+        rings: [
+          [
+            [0, 0],
+            [0, 9],
+            [3, 9],
+            [3, 0],
+            [0, 0],
+          ],
+        ],
+      },
+      {
+        rings: [
+          [
+            [6, 0],
+            [6, 9],
+            [9, 9],
+            [9, 0],
+            [6, 0],
+          ],
+        ],
+      },
+      {
+        rings: [
+          [
+            [3, 6],
+            [3, 9],
+            [6, 9],
+            [6, 6],
+            [3, 6],
+          ],
+        ],
+      },
+      {
+        rings: [
+          [
+            [3.004, 0],
+            [3, 3],
+            [6, 3],
+            [6, 0],
+            [3.004, 0],
+          ],
+        ],
+      },
+    ]
+    const drawn = async (outline: { rings: number[][][] }) => {
+      const polylines = [{ paths: outline.rings }]
+      return (await ask('autoComplete', { polygons: around, polylines, sr: 3857 })).geometries.map(areaOf)
+    }
+    expect(await drawn(square(2, 1, 6))).toEqual([9])
+    expect(await drawn(square(2, -1, 5))).toEqual([expect.closeTo(5, 1), 3])
+  })
+
   test('autoComplete fills the gap between a line and its neighbours', async () => {
     const answer = await ask('autoComplete', {
       polygons: [square(0, 0, 2), square(2, 2, 2)],

@@ -12,9 +12,26 @@ import {
   withReference,
 } from './Operation'
 import { readReference } from './references'
+import united, { nearIn } from './united'
 
 /** All geometries as one. */
-export const union = merging((list) => `ST_Union(${sound(list)})`)
+export const union: Operation = async (database, parameters) => {
+  const { kind: given, geometries } = readGeometries(parameters, 'geometries')
+  const reference = await readReference(database, parameters.sr)
+  const isArea = dimensionOf(given) === 3
+  const [row] = await database.compute<{ geometry: string }>(
+    isArea
+      ? `WITH ${united(rowsOf(1), nearIn(reference))} SELECT ST_AsGeoJSON(shape, 15, 0) AS geometry FROM united`
+      : `SELECT ST_AsGeoJSON(ST_Union(g), 15, 0) AS geometry FROM ${rowsOf(1)} AS list`,
+    [asParameter(geometries)],
+  )
+  const kind = isArea
+    ? 'corvaneGeometryPolygon'
+    : given === 'corvaneGeometryPoint'
+      ? 'corvaneGeometryMultipoint'
+      : given
+  return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
+}
 
 /** The smallest convex shape around all geometries; of one point that point, of two their line. */
 export const convexHull: Operation = async (database, parameters) => {
@@ -36,24 +53,6 @@ export const intersect = comparing('ST_Intersection')
 
 /** What each geometry has beyond the one of `geometry`. */
 export const difference = comparing('ST_Difference')
-
-function merging(expression: (geometry: string) => string): Operation {
-  return async (database, parameters) => {
-    const { kind: given, geometries } = readGeometries(parameters, 'geometries')
-    const kind =
-      given === 'corvaneGeometryPoint'
-        ? 'corvaneGeometryMultipoint'
-        : given === 'corvaneGeometryEnvelope'
-          ? 'corvaneGeometryPolygon'
-          : given
-    const reference = await readReference(database, parameters.sr)
-    const [row] = await database.compute<{ geometry: string }>(
-      `SELECT ST_AsGeoJSON(${expression('g')}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list`,
-      [asParameter(geometries)],
-    )
-    return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
-  }
-}
 
 function comparing(operation: string): Operation {
   return async (database, parameters) => {

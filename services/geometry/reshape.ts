@@ -1,5 +1,5 @@
 import type Database from '../database/Database'
-import type { GeometryJson } from './json'
+import type { Coordinates, GeometryJson } from './json'
 import {
   asParameter,
   type Operation,
@@ -10,6 +10,7 @@ import {
   sound,
   withReference,
 } from './Operation'
+import { between, lengthOf, pathsOf, placeOn } from './paths'
 import { readReference } from './references'
 
 /**
@@ -21,52 +22,108 @@ const reshape: Operation = async (database, parameters) => {
   const reference = await readReference(database, parameters.sr)
   const line = readGeometry(parameters, 'reshaper')
   const change = kind === 'corvaneGeometryPolyline' ? reshapeLine : reshapePolygon
-  const text = await change(database, geometries[0], line)
-  const geometry = text ? read(text, kind) : { paths: [] }
-  const geometryType = text ? kind : 'corvaneGeometryPolyline'
-  return { geometryType, geometry: withReference([geometry], reference)[0] }
+  const geometry = await change(database, geometries[0], line)
+  return {
+    geometryType: geometry ? kind : 'corvaneGeometryPolyline',
+    geometry: withReference([geometry ?? { paths: [] }], reference)[0],
+  }
 }
 export default reshape
 
-/** Chords cut off the smaller piece, arcs outside add the ground between themselves and the outline. */
-async function reshapePolygon(database: Database, polygon: GeometryJson, line: GeometryJson) {
+/**
+ * Each part changes by itself: chords cut off the smaller piece, arcs outside add the ground between themselves and
+ * the outline. Holes stay, unless the line gives no outline around them another course: then it changes theirs.
+ * What comes out is put together of the cells between all lines, for overlays fail where borders nearly coincide.
+ */
+async function reshapePolygon(
+  database: Database,
+  polygon: GeometryJson,
+  line: GeometryJson,
+): Promise<GeometryJson | null> {
+  const filled = (face: string) => `ST_MakePolygon(ST_ExteriorRing(${face}))`
+  const facesOf = (lines: string) => `ST_Dump(ST_Polygonize(ARRAY[ST_Union(${lines}, line)]))`
   const [row] = await database.compute<{ geometry: string | null }>(
-    `WITH input AS (SELECT ${sound('target.g')} AS shape, ST_UnaryUnion(reshaper.g) AS line
+    `WITH input AS MATERIALIZED (SELECT ${sound('target.g')} AS shape, ST_UnaryUnion(reshaper.g) AS line
         FROM ${rowsOf(1)} AS target, ${rowsOf(2)} AS reshaper),
-      net AS (SELECT ST_Polygonize(ST_Union(ST_Boundary(shape), line)) AS faces FROM input),
-      faces AS (SELECT face.geom, ST_Covers(shape, ST_PointOnSurface(face.geom)) AS inside
-        FROM input, net, ST_Dump(net.faces) AS face),
-      kept AS (SELECT geom FROM faces WHERE inside ORDER BY ST_Area(geom) DESC LIMIT 1),
-      parts AS (SELECT part.geom FROM input, ST_Dump(shape) AS part
-        WHERE ST_Dimension(part.geom) = 2 AND NOT ST_Intersects(part.geom, line)),
-      added AS (SELECT faces.geom FROM faces, input, kept WHERE NOT inside
-        AND ST_Distance(faces.geom, kept.geom) = 0 AND NOT ST_Covers(ST_BuildArea(ST_ExteriorRing(ST_GeometryN(shape, 1))), faces.geom)),
-      reshaped AS (SELECT ST_Union(geom) AS geom
-        FROM (SELECT geom FROM kept UNION ALL SELECT geom FROM added UNION ALL SELECT geom FROM parts) AS all_parts)
-    SELECT CASE WHEN NOT ST_Equals(geom, shape) THEN ST_AsGeoJSON(geom, 15, 0) END AS geometry FROM reshaped, input`,
+      cells AS MATERIALIZED (SELECT cell.geom, spot, ST_Covers(shape, spot) AS is_ground
+        FROM input, ${facesOf('ST_Boundary(shape)')} AS cell, ST_PointOnSurface(cell.geom) AS spot),
+      rings AS MATERIALIZED (SELECT part.path AS part, ring.path AS ring, ring.path[1] > 0 AS is_hole, ring.geom
+        FROM input, ST_Dump(shape) AS part, ST_DumpRings(part.geom) AS ring),
+      faces AS MATERIALIZED (SELECT part, ring, is_hole, face.geom, ST_Covers(rings.geom, ST_PointOnSurface(face.geom)) AS is_inside
+        FROM input, rings, ${facesOf('ST_Boundary(rings.geom)')} AS face WHERE ST_Intersects(ST_Boundary(rings.geom), line)),
+      kept AS (SELECT DISTINCT ON (part, ring) part, ring, faces.geom FROM faces, LATERAL (SELECT sum(ST_Area(cells.geom)) AS size
+          FROM cells WHERE is_ground <> is_hole AND ST_Covers(${filled('faces.geom')}, spot)) AS own
+        WHERE is_inside ORDER BY part, ring, size DESC NULLS LAST),
+      changed AS (SELECT part, ring, ${filled('ST_Union(faces.geom)')} AS geom FROM faces JOIN kept USING (part, ring)
+        WHERE faces.geom = kept.geom OR NOT is_inside AND ST_Relate(faces.geom, kept.geom, '****1****') GROUP BY part, ring),
+      outlines AS (SELECT part, is_hole, rings.geom AS former, coalesce(changed.geom, rings.geom) AS geom,
+          EXISTS (SELECT FROM cells WHERE ST_Covers(changed.geom, spot) <> ST_Covers(rings.geom, spot)) AS is_changed
+        FROM rings LEFT JOIN changed USING (part, ring)),
+      borders AS MATERIALIZED (SELECT is_hole, former,
+          CASE WHEN is_hole AND bool_or(is_changed AND NOT is_hole) OVER (PARTITION BY part) THEN former ELSE geom END AS geom
+        FROM outlines),
+      reshaped AS (SELECT geom, is_ground, EXISTS (SELECT FROM borders AS ground WHERE NOT is_hole AND ST_Covers(ground.geom, spot)
+          AND NOT EXISTS (SELECT FROM borders AS hole
+            WHERE is_hole AND ST_Covers(hole.geom, spot) AND NOT ST_Covers(hole.former, ground.former))) AS stays FROM cells)
+    SELECT ST_AsGeoJSON(ST_Union(geom) FILTER (WHERE stays), 15, 0) AS geometry FROM reshaped HAVING bool_or(stays <> is_ground)`,
     [asParameter([polygon]), asParameter([line])],
   )
-  return row?.geometry
+  return row ? read(row.geometry, 'corvaneGeometryPolygon') : null
 }
 
-async function reshapeLine(database: Database, target: GeometryJson, line: GeometryJson) {
-  const [row] = await database.compute<{ geometry: string | null }>(
-    `WITH paths AS (SELECT part.path[1] AS number, part.geom AS path_line, reshaper.line FROM ${rowsOf(1)} AS target,
-        ST_Dump(target.g) AS part, (SELECT ST_LineMerge(g) AS line FROM ${rowsOf(2)} AS list) AS reshaper),
-      meetings AS (SELECT number, min(ST_LineLocatePoint(path_line, meeting.geom)) AS first,
-          max(ST_LineLocatePoint(path_line, meeting.geom)) AS last
-        FROM paths, ST_DumpPoints(ST_Intersection(path_line, line)) AS meeting GROUP BY number HAVING count(*) > 1),
-      courses AS (SELECT number, path_line, line, first, last,
-          ST_LineLocatePoint(line, ST_LineInterpolatePoint(path_line, first)) AS enter,
-          ST_LineLocatePoint(line, ST_LineInterpolatePoint(path_line, last)) AS leave
-        FROM paths LEFT JOIN meetings USING (number)),
-      changed AS (SELECT number, CASE WHEN first IS NULL OR first = last THEN path_line ELSE ST_RemoveRepeatedPoints(ST_MakeLine(ARRAY[
-          ST_LineSubstring(path_line, 0, first),
-          CASE WHEN enter <= leave THEN ST_LineSubstring(line, enter, leave) ELSE ST_Reverse(ST_LineSubstring(line, leave, enter)) END,
-          ST_LineSubstring(path_line, last, 1)])) END AS geom, path_line FROM courses)
-    SELECT ST_AsGeoJSON(ST_Collect(geom ORDER BY number), 15, 0) AS geometry FROM changed
-      HAVING bool_or(NOT ST_Equals(geom, path_line))`,
-    [asParameter([target]), asParameter([line])],
+/** Where a path meets the reshaper; whole numbers are the corners of each. */
+type Meeting = Record<'part' | 'at' | 'on', number>
+
+async function reshapeLine(
+  database: Database,
+  target: GeometryJson,
+  line: GeometryJson,
+): Promise<GeometryJson | null> {
+  const course = pathsOf(line).flat()
+  const sides = (list: number) =>
+    `(SELECT side.path, side.geom FROM ${rowsOf(list)} AS list, ST_DumpSegments(g) AS side)`
+  const meetings = await database.compute<Meeting>(
+    `SELECT DISTINCT own.path[1] - 1 AS part, ${placeOn('own', 'meeting.geom')} AS at, ${placeOn('other', 'meeting.geom')} AS "on"
+      FROM ${sides(1)} AS own JOIN ${sides(2)} AS other ON own.geom && other.geom,
+        ST_DumpPoints(ST_Intersection(own.geom, other.geom)) AS meeting
+      ORDER BY part, at, "on"`,
+    [asParameter([target]), asParameter([{ paths: [course] }])],
   )
-  return row?.geometry
+  const paths = pathsOf(target)
+  const changed = paths.map((path, part) =>
+    follow(
+      path,
+      meetings.filter((meeting) => meeting.part === part),
+      course,
+    ),
+  )
+  return String(changed) === String(paths) ? null : { paths: changed }
+}
+
+/** Who comes back to where he left goes there and back: each way takes the course by itself. */
+function follow(path: Coordinates[], meetings: Meeting[], course: Coordinates[]): Coordinates[] {
+  const ways: Meeting[][] = []
+  for (const meeting of meetings) {
+    const before = ways.at(-1)
+    if (before && Math.abs(before.at(-1)!.on - meeting.on) > 1e-6) before.push(meeting)
+    else ways.push([meeting])
+  }
+  const changes = ways.filter(({ length }) => length > 1).map((way) => [way[0], way.at(-1)!])
+  if (!changes.length) return path
+  const end = path.length - 1
+  const [[first, last]] = changes
+  const replaced = between(path, first.at, last.at)
+  const isClosed = String(path[0]) === String(path[end])
+  // Of a round one, too, the shorter side changes.
+  if (isClosed && changes.length === 1 && lengthOf(replaced) > lengthOf(path) / 2)
+    return withoutRepeats([...replaced, ...between(course, last.on, first.on).slice(1, -1), replaced[0]])
+  const pieces = changes.map(([first, last], index) => [
+    ...between(path, index ? changes[index - 1][1].at : 0, first.at),
+    ...between(course, first.on, last.on).slice(1, -1),
+  ])
+  return withoutRepeats([...pieces.flat(), ...between(path, changes.at(-1)![1].at, end)])
+}
+
+function withoutRepeats(path: Coordinates[]): Coordinates[] {
+  return path.filter((place, index) => String(place) !== String(path[index - 1]))
 }

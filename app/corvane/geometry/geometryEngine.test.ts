@@ -48,6 +48,51 @@ describe('planar operations', () => {
     expect(engine.planarArea(engine.intersect(bow, box(0, 0, 5, 10)) as Polygon)).toBeCloseTo(25)
   })
 
+  const [large, small] = [box(0, 0, 10, 10).rings[0]!, box(2, 2, 4, 4).rings[0]!]
+  const pulled = small.map(([x, y]) => (x === 4 && y === 4 ? [14, 4] : [x!, y!])).toReversed()
+  it.each([
+    ['a part that was pulled over another', [large, ...box(8, 8, 18, 18).rings], 196],
+    [
+      'a small one in the bay of another',
+      [
+        [
+          [0, 0],
+          [0, 9],
+          [9, 9],
+          [9, 6],
+          [3, 6],
+          [3, 3],
+          [9, 3],
+          [9, 0],
+          [0, 0],
+        ],
+        ...box(5, 4, 8, 7).rings,
+      ],
+      69,
+    ],
+    [
+      'a line past its start',
+      [
+        [
+          [0, 0],
+          [0, 10],
+          [10, 10],
+          [10, -2],
+          [-2, -2],
+          [-2, 2],
+          [2, 2],
+          [2, 0],
+          [0, 0],
+        ],
+      ],
+      128,
+    ],
+    ['a hole that was pulled over the outline', [large, pulled], 87.6],
+  ])('takes for ground what %s covers', (_, rings, size) => {
+    const sound = engine.simplify(new Polygon({ rings, spatialReference: plane }))!
+    expect(engine.planarArea(sound)).toBeCloseTo(size)
+  })
+
   it('combines areas', () => {
     const [a, b] = [box(0, 0, 10, 10), box(5, 5, 15, 15)]
     const area = (geometry: unknown) => engine.planarArea(geometry as Polygon)

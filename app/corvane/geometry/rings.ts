@@ -44,6 +44,16 @@ export function liesWithin([x, y]: [number, number], rings: Position[][]): boole
   return isIn
 }
 
+/** How often a ring goes around a place, anticlockwise. */
+export function windings([x, y]: [number, number], ring: Position[]): number {
+  let count = 0
+  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
+    const [[ax, ay], [bx, by]] = [ring[i] as [number, number], ring[j] as [number, number]]
+    if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) count += ay > by ? 1 : -1
+  }
+  return count
+}
+
 /**
  * A place within the area that stands for it: the middle of its largest part, or if that lies outside of a bent
  * shape, beside it where the area is widest.

@@ -12,7 +12,7 @@ import Multipoint from '../Multipoint'
 import Point from '../Point'
 import Polygon from '../Polygon'
 import Polyline from '../Polyline'
-import { liesWithin, signedArea } from '../rings'
+import { liesWithin, signedArea, windings } from '../rings'
 
 /** A geometry as the planar library has it. */
 export interface Shape {
@@ -98,16 +98,38 @@ export function nest(rings: Position[][]): Position[][][] {
   return [...polygons.values()]
 }
 
-/** Faces between all lines that an even-odd filling would colour. */
+/** All ground that outlines go around, once or more often, without that of their holes. */
 function repair(rings: Position[][]): Shape {
+  const holes = holesOf(rings)
+  const isGround = (place: [number, number]) =>
+    rings.reduce((sum, ring) => sum + (windings(place, ring) ? (holes.has(ring) ? -1 : 1) : 0), 0) > 0
   const noded = UnaryUnionOp.union(toLines(rings))
   const polygonizer = new Polygonizer()
   polygonizer.add(noded)
   const faces: Shape[] = polygonizer
     .getPolygons()
     .toArray()
-    .filter((face: Shape) => liesWithin(insideArea(face), rings))
+    .filter((face: Shape) => isGround(insideArea(face)))
   return faces.length ? UnaryUnionOp.union(factory.createMultiPolygon(faces)) : factory.createPolygon()
+}
+
+/** Holes run against the largest outline. Where all run the same way, they are what lies within an odd number of others. */
+function holesOf(rings: Position[][]): Set<Position[]> {
+  const entries = rings
+    .map((ring) => ({ ring, area: signedArea(ring), box: boxOf(ring) }))
+    .sort((a, b) => Math.abs(b.area) - Math.abs(a.area))
+  const runsOn = ({ area }: { area: number }) => area < 0 === entries[0]!.area < 0
+  const isDirected = !entries.every(runsOn)
+  const isHole = (entry: (typeof entries)[number], index: number) => {
+    const { ring, box } = entry
+    if (isDirected && runsOn(entry)) return false
+    const around = entries.slice(0, index).filter((other) => {
+      const isIn = (place: Position) => liesWithin(place as Pair, [other.ring])
+      return meets(box, other.box) && (isDirected ? ring.some(isIn) : ring.every(isIn))
+    })
+    return isDirected ? around.length > 0 : around.length % 2 > 0
+  }
+  return new Set(entries.filter(isHole).map(({ ring }) => ring))
 }
 
 /** A place well within an area. */
@@ -171,6 +193,7 @@ function close(ring: Position[]): Position[] {
   return [...ring, first]
 }
 
+type Pair = [number, number]
 type Box = [number, number, number, number]
 
 function boxOf(ring: Position[]): Box {
@@ -187,6 +210,10 @@ function boxOf(ring: Position[]): Box {
     if (y > box[3]) box[3] = y
   }
   return box
+}
+
+function meets(one: Box, other: Box): boolean {
+  return one[0] <= other[2] && one[1] <= other[3] && one[2] >= other[0] && one[3] >= other[1]
 }
 
 function isInBox(inner: Box, outer: Box): boolean {

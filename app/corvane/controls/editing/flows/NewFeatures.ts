@@ -1,5 +1,6 @@
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
+import besideOf from '../../../geometry/besideOf'
 import type Geometry from '../../../geometry/Geometry'
 import { simplify } from '../../../geometry/geometryEngine'
 import Polygon from '../../../geometry/Polygon'
@@ -202,7 +203,9 @@ export default class NewFeatures {
   async #fit(area: Polygon, layer: FeatureLayer): Promise<Polygon[]> {
     const { rings: paths, spatialReference } = area
     const { features } = await layer.queryFeatures({ geometry: area })
-    const around = features.flatMap(({ geometry }) => (geometry instanceof Polygon ? geometry : []))
+    const around = features.flatMap(({ geometry }) =>
+      geometry instanceof Polygon ? besideOf(geometry, area) : [],
+    )
     const outline = new Polyline({ paths, spatialReference: spatialReference.toJson() })
     if (!this.settings.geometryService) throw new Error(texts.NLS_noService)
     return this.settings.geometryService.autoComplete(around, [outline])
@@ -220,6 +223,10 @@ function valuesOf({ template, symbolInfo, featureLayer }: SelectedTemplate): Att
 /** Null for an area that covers nothing. A sound one stays as it is, corner by corner. */
 export function soundOf(polygon: Polygon): Polygon | null {
   const sound = simplify(polygon)
-  const corners = ({ rings }: Polygon) => rings.flat().length
-  return sound && corners(sound) === corners(polygon) ? polygon : sound
+  const corners = ({ rings }: Polygon) => rings.flat().map(([x, y]) => `${x} ${y}`)
+  const known = corners(polygon)
+  const own = new Set(known)
+  const isSame =
+    sound && corners(sound).length === known.length && corners(sound).every((place) => own.has(place))
+  return isSame ? polygon : sound
 }

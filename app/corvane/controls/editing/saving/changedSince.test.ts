@@ -32,8 +32,24 @@ const dented = round.map(([x, y], index) => (index === 50 ? [x! - 3, y! - 3] : [
 const closed = (ring: number[][]) => [...ring, ring[0]!]
 const from = (ring: number[][], start: number) => closed([...ring.slice(start), ...ring.slice(0, start)])
 
+const edge = Math.PI * 6378137
+const band = (west: number, east: number) =>
+  shape([
+    [west, 0],
+    [west, 10],
+    [east, 10],
+    [east, 0],
+    [west, 0],
+  ])
+
 it.each([
   ['a ring that begins elsewhere', shape(closed(round)), shape(from(round, 7)), false],
+  [
+    'one that was moved over the date line',
+    band(edge - 100, edge + 50),
+    shape(...band(edge - 100, edge).rings, ...band(-edge, 50 - edge).rings),
+    false,
+  ],
   ['one corner of many that was moved', shape(closed(round)), shape(closed(dented)), true],
   [
     'a flat shape that the service has mended',

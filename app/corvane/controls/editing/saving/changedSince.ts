@@ -1,5 +1,6 @@
 import type Geometry from '../../../geometry/Geometry'
 import { planarArea, planarLength } from '../../../geometry/geometryEngine'
+import { normalize } from '../../../geometry/normalizeUtils'
 import Polygon from '../../../geometry/Polygon'
 import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
@@ -65,8 +66,10 @@ export function nameOf(layer: FeatureLayer, field: string, now: Graphic | null, 
  * Coordinates are rounded, too, and a service may begin a ring elsewhere: each corner has to be in the other shape. One
  * that it had to mend, since it crossed itself, has other corners; it is as long and as large as it was.
  */
-function isNear(one: Geometry | null, other: Geometry | null): boolean {
-  if (!one || !other) return !one === !other
+function isNear(first: Geometry | null, second: Geometry | null): boolean {
+  if (!first || !second) return !first === !second
+  // What was moved beyond the date line is stored on its other side.
+  const [one, other] = [normalize(first), normalize(second)]
   const precision = one.spatialReference.isGeographic() ? 1e-7 : 0.02
   const [a, b] = [one, other].map(cornersOf) as [Pair[], Pair[]]
   return (hasAll(a, b, precision) && hasAll(b, a, precision)) || isAsLarge(one, other, precision)

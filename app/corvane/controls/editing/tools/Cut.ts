@@ -1,3 +1,4 @@
+import besideOf from '../../../geometry/besideOf'
 import type Polyline from '../../../geometry/Polyline'
 import Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
@@ -65,7 +66,7 @@ export default class Cut extends LineToolBase {
   async #piecesOf(layer: FeatureLayer, features: Graphic[], line: Polyline): Promise<LayerEdit[]> {
     const { geometryService } = this.settings
     if (!geometryService) throw new Error(texts.NLS_noService)
-    const shapes = features.map(({ geometry }) => geometry!)
+    const shapes = features.map(({ geometry }) => besideOf(geometry!, line))
     const { cutIndexes, geometries } = await geometryService.cut(shapes, line)
     const adds: Graphic[] = []
     const updates: Graphic[] = []

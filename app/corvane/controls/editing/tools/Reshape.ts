@@ -1,3 +1,4 @@
+import besideOf from '../../../geometry/besideOf'
 import isSameShape from '../../../geometry/isSameShape'
 import type Polyline from '../../../geometry/Polyline'
 import type Graphic from '../../../graphic'
@@ -44,7 +45,7 @@ export default class Reshape extends LineToolBase {
     }
     try {
       if (!geometryService) throw new Error(texts.NLS_noService)
-      const shape = await geometryService.reshape(feature.geometry!, line)
+      const shape = await geometryService.reshape(besideOf(feature.geometry!, line), line)
       if (!shape.getExtent() || isSameShape(shape, feature.geometry)) {
         tellOnMap(map, texts.NLS_noReshape)
         finish()

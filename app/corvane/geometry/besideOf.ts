@@ -1,0 +1,40 @@
+import type Geometry from './Geometry'
+import type { Position } from './Geometry'
+import { simplify } from './geometryEngine'
+import Polygon from './Polygon'
+import Polyline from './Polyline'
+import { worldWidth } from './worlds'
+
+/**
+ * A line or an area as it lies beside another shape on the map: services end it at the date line and have the rest on
+ * the other side of the world. The geometry itself when there is nothing to do.
+ */
+export default function besideOf<T extends Geometry>(geometry: T, other: Geometry): T {
+  const { spatialReference } = geometry
+  const width = worldWidth(spatialReference)
+  const middle = other.getExtent()?.getCenter().x
+  if (!width || middle === undefined) return geometry
+  /** Both parts end at the very same place there, though features come rounded. */
+  const onEdge = (x: number) => {
+    const edge = (Math.floor(x / width) + 0.5) * width
+    return Math.abs(x - edge) < width * 1e-9 ? edge : x
+  }
+  let isMoved = false
+  const move = (part: Position[]): Position[] => {
+    const { xmin, xmax } = new Polyline({ paths: [part] }).getExtent()!
+    const shift = Math.round((middle - (xmin + xmax) / 2) / width) * width
+    isMoved ||= shift !== 0
+    return part.map(([x, ...rest]) => [onEdge(x! + shift), ...rest])
+  }
+  if (geometry instanceof Polyline) {
+    const paths = geometry.paths.map(move)
+    return isMoved
+      ? (new Polyline({ paths }).setSpatialReference(spatialReference) as Geometry as T)
+      : geometry
+  }
+  if (!(geometry instanceof Polygon)) return geometry
+  const rings = geometry.rings.map(move)
+  return isMoved
+    ? (simplify(new Polygon({ rings }).setSpatialReference(spatialReference)) as Geometry as T)
+    : geometry
+}

@@ -1,0 +1,34 @@
+import { sound } from './Operation'
+import type { Reference } from './references'
+
+/** Nobody draws as exactly as this: a centimetre. */
+export const nearIn = ({ geographic, metres }: Reference) => (geographic ? 1e-7 : 0.01 / metres)
+
+/** Whether an area is nothing but a gap between borders that are meant to be one. */
+export const isHairline = (area: string, near: number) =>
+  `2 * ST_Area(${area}) < ${near} * ST_Perimeter(${area})`
+
+/**
+ * The clauses up to `united`, whose `shape` is a list of areas as one. Who draws along a neighbour leaves corners some
+ * millimetres beside its sides: both get the same ones there, and all others stay as they are.
+ */
+export default function united(rows: string, near: number): string {
+  const beside = (shape: string) => `ST_Expand(${shape}, ${near})`
+  return `areas AS MATERIALIZED (SELECT place, ${sound('g')} AS g FROM ${rows} AS list),
+    points AS MATERIALIZED (SELECT place, corner.path, corner.geom FROM areas, ST_DumpPoints(g) AS corner),
+    sides AS MATERIALIZED (SELECT place, side, ${beside('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
+    pairs AS MATERIALIZED (SELECT one.place AS one, other.place AS other,
+        ST_Intersection(ST_Envelope(${beside('one.g')}), ST_Envelope(${beside('other.g')})) AS common
+      FROM areas AS one JOIN areas AS other ON one.place <> other.place AND ${beside('one.g')} && other.g),
+    meetings AS MATERIALIZED (SELECT one, other, path, geom, ST_ClusterDBSCAN(geom, ${near}, 1) OVER () AS bunch
+      FROM pairs JOIN points ON points.place = one AND geom && common JOIN sides ON sides.place = other AND box && common
+      WHERE geom && box AND ST_DWithin(geom, side, ${near})),
+    corners AS (SELECT DISTINCT ON (bunch) bunch, geom FROM meetings ORDER BY bunch, one, path),
+    shared AS (SELECT place, ST_Collect(corners.geom) AS corners
+      FROM meetings JOIN corners USING (bunch), unnest(ARRAY[one, other]) AS place GROUP BY place),
+    whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${sound(`ST_Snap(g, corners, ${near})`)} END) AS shape
+      FROM areas LEFT JOIN shared USING (place)),
+    united AS MATERIALIZED (SELECT ST_Collect(area) AS shape FROM whole, ST_Dump(shape) AS part, LATERAL
+      (SELECT ST_BuildArea(ST_Collect(ST_ExteriorRing(ring.geom))) AS area FROM ST_DumpRings(part.geom) AS ring
+        WHERE ring.path[1] = 0 OR NOT ${isHairline('ring.geom', near)}) AS closed)`
+}
