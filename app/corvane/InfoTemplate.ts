@@ -1,4 +1,4 @@
-import { escapeHTML } from 'toolkit/template'
+import { escapeHTML, escapeWithin } from 'toolkit/template'
 import type Graphic from './graphic'
 import type { Attributes } from './graphic'
 
@@ -53,10 +53,10 @@ function fill(part: TemplatePart, graphic: Graphic): Content {
 
 /** Values are escaped: what a feature holds can't become markup. */
 function fillAttributes(text: string, { attributes, markup }: Graphic): string {
-  return text.replace(/\$\{([^}]+)\}/g, (_, given: string) => {
+  return text.replace(/\$\{([^}]+)\}/g, (_, given: string, at: number) => {
     const name = given.trim()
     if (name === '*') return listOf(attributes)
-    return markup?.includes(name) ? String(attributes[name]) : escapeHTML(attributes[name])
+    return markup?.includes(name) ? String(attributes[name]) : escapeWithin(attributes[name], text, at)
   })
 }
 

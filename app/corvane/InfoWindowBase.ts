@@ -2,7 +2,7 @@ import { after } from 'toolkit/aspect'
 import Control, { controlOf } from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import _EventedWidget from './controls/_EventedWidget'
 import type Point from './geometry/Point'
 import type ScreenPoint from './geometry/ScreenPoint'
@@ -48,7 +48,7 @@ export default abstract class InfoWindowBase extends _EventedWidget {
   place(value: Placeable, parent: HTMLElement): void {
     if (value instanceof Control) parent.append(value.domNode)
     else if (value instanceof Node) parent.append(value)
-    else parent.innerHTML = sanitizeHTML(value)
+    else showMarkup(parent, value)
   }
 
   /** Replaces what stands in a part of the template, and starts its controls when the window shows. */
@@ -77,7 +77,7 @@ export default abstract class InfoWindowBase extends _EventedWidget {
 
   protected destroyControls(parent: HTMLElement): void {
     for (const control of controlsIn(parent)) control.destroy()
-    parent.replaceChildren()
+    showMarkup(parent, '')
   }
 
   /** From now on the window goes along with the map; while the map zooms it can't be seen. */

@@ -5,10 +5,11 @@ import { addProxyRule } from 'corvane/urlUtils'
 import lineOfJSONError from 'rules/texts/lineOfJSONError'
 import decode from 'toolkit/decode'
 import { readFile, readJSON } from 'toolkit/files'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { liesHere } from 'toolkit/ownFile'
 import settleWithin from 'toolkit/settleWithin'
+import showMarkup from 'toolkit/showMarkup'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
 import Message from './controls/Message'
@@ -428,8 +429,8 @@ export default class ConfigLoader {
     // The map itself tells why it can't be had.
     const item = map.itemId ? await portal?.getItemById(map.itemId).catch(() => undefined) : undefined
     for (const key of quoting) {
-      const words = make('template', '', { innerHTML: sanitizeHTML(loaded[key]) })
-      quoteMap(words.content, item)
+      const words = showMarkup(make('div'), loaded[key])
+      quoteMap(words, item)
       loaded[key] = words.innerHTML
     }
   }

@@ -1,5 +1,5 @@
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type { AppConfig } from './AppConfig'
 import { place } from './placing'
 
@@ -16,9 +16,9 @@ export default function showTitleBar({
   if (!header?.position || header.position.width) return undefined
   const bar = make('header', 'kesto-title-bar kesto-main-background')
   const heading = make('h1', 'kesto-ellipsis')
-  heading.innerHTML = sanitizeHTML(title)
+  showMarkup(heading, title)
   const words = make('p', 'kesto-ellipsis')
-  words.innerHTML = sanitizeHTML(subtitle)
+  showMarkup(words, subtitle)
   bar.append(heading, words)
   place(bar, header.position)
   return bar

@@ -44,7 +44,7 @@ it('makes links, but none that run scripts', async () => {
   expect(editor.area.querySelector('a')).toBeNull()
   await typeAddress('www.example.com')
   const link = editor.area.querySelector('a')!
-  expect([link.getAttribute('href'), link.textContent]).toEqual(['http://www.example.com', 'Our town'])
+  expect([link.getAttribute('href'), link.textContent]).toEqual(['https://www.example.com', 'Our town'])
   select('a')
   await page.getByRole('button', { name: 'unlink' }).click()
   expect(editor.value).not.toContain('<a')

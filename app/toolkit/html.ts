@@ -5,6 +5,13 @@ import { escapeHTML, type Markup } from './template'
 const frameRights = 'allow-scripts allow-popups allow-forms allow-presentation'
 const frameFeatures = 'fullscreen; encrypted-media; picture-in-picture'
 
+/** Nobody types into what a stranger wrote, and nothing in it opens or presses what lies elsewhere. */
+const usual = {
+  ADD_ATTR: ['target'],
+  FORBID_TAGS: ['style', 'form', 'input', 'textarea', 'select'],
+  FORBID_ATTR: ['for', 'popover', 'popovertarget', 'popovertargetaction', 'command', 'commandfor'],
+}
+
 let purifier: DOMPurify | undefined
 
 function purify(text: string, config: Config): string {
@@ -21,9 +28,21 @@ function makePurifier(): DOMPurify {
   return made
 }
 
-/** A link of a configuration or a service opens beside the application and gets no hold on it. */
+/**
+ * A link never replaces the application: the page opens beside it, and gets no hold on it. One to a place in the text
+ * stays here, and a mailbox or a telephone is no page.
+ */
 function secureLink(node: Element): void {
-  if (node.tagName === 'A' && node.hasAttribute('target')) node.setAttribute('rel', 'noopener noreferrer')
+  const address = node.getAttribute('href') ?? node.getAttribute('xlink:href')
+  if (address === null) return
+  // In some browsers a formula may be a link, but can't say where it opens.
+  if (node instanceof MathMLElement) for (const name of ['href', 'xlink:href']) node.removeAttribute(name)
+  else if (!['a', 'area'].includes(node.localName)) return
+  else if (/^\s*(#|(mailto|tel|sms|callto):)/i.test(address)) node.removeAttribute('target')
+  else {
+    node.setAttribute('target', '_blank')
+    node.setAttribute('rel', 'noopener noreferrer')
+  }
 }
 
 function secureFrame(node: Node): void {
@@ -41,10 +60,10 @@ function secureFrame(node: Node): void {
   node.setAttribute('loading', 'lazy')
 }
 
-/** Markup that is safe to put into the page: no scripts, no handlers, no forms of its own. */
+/** Markup without scripts, handlers and forms; `showMarkup` puts it into the page. */
 export function sanitizeHTML(text: unknown): Markup {
   if (text == null || text === '') return '' as Markup
-  return purify(String(text), { ADD_ATTR: ['target'], FORBID_TAGS: ['style', 'form'] }) as Markup
+  return purify(String(text), usual) as Markup
 }
 
 /** What an author calls something: where they left it at the name that it has already, that is plain text. */
@@ -56,9 +75,9 @@ export function sanitizeLabel(label: string | undefined, name: string | undefine
 export function sanitizePage(text: unknown): string {
   if (text == null || text === '') return ''
   return purify(String(text), {
+    ...usual,
     ADD_TAGS: ['iframe'],
     ADD_ATTR: ['target', 'sandbox', 'allow', 'allowfullscreen', 'frameborder'],
-    FORBID_TAGS: ['style', 'form'],
   })
 }
 

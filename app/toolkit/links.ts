@@ -21,7 +21,7 @@ export function typedUrl(address: string | null | undefined): string | null {
       text,
     )
   const isHost = /^([a-z\d-]+\.)+[a-z]{2,}(:\d+)?([/?#]|$)/i.test(text)
-  return safeUrl(isHost && !isFile ? `http://${text}` : text)
+  return safeUrl(isHost && !isFile ? `https://${text}` : text)
 }
 
 /** A safe address as a style's value; no quote of the address can end it. */

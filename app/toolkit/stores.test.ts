@@ -3,6 +3,7 @@ import cookie from './cookie'
 import { sanitizeHTML, stripHTML } from './html'
 import { loadBundle, locale } from './i18n'
 import registry from './registry'
+import showMarkup from './showMarkup'
 
 it('keeps cookies of any text', () => {
   cookie.set('a b', '1=2; "ü"', { expires: 1 })
@@ -55,6 +56,19 @@ it('finds modules of the build, and runs nothing outside the own folders', async
   for (const id of outside) await expect(registry.load(id), id).rejects.toThrow(`There is no module "${id}"`)
   for (const id of ['widgets/Missing/Widget', 'kesto/unknown'])
     await expect(registry.load(id)).rejects.toThrow(`${id}" can't be loaded`)
+})
+
+it.each([
+  ['<a href="https://example.com/" target="_top">A</a>', '_blank'],
+  ['<a href="?config=other">A</a>', '_blank'],
+  ['<map><area href="//example.com"></map>', '_blank'],
+  ['<svg><a xlink:href="https://example.com/"><text>A</text></a></svg>', '_blank'],
+  ['<a href="#more" target="_blank">A</a>', null],
+  ['<a href="mailto:hall@example.com">A</a>', null],
+  ['<a href="tel:+494012345">A</a>', null],
+])('no link replaces the application: %s', (markup, target) => {
+  const link = showMarkup(document.createElement('div'), markup).querySelector('a, area')!
+  expect(link.getAttribute('target')).toBe(target)
 })
 
 it('lets markup through, and nothing that runs', () => {

@@ -20,6 +20,16 @@ export function escapeHTML(text: unknown): Markup {
 }
 
 /**
+ * A value for a place in what an author wrote as markup. There it may stand in a tag without quotes around it, where a
+ * blank would begin the next attribute.
+ */
+export function escapeWithin(value: unknown, markup: string, at: number): string {
+  const text = escapeHTML(value)
+  if (!markup.slice(0, at).includes('<')) return text
+  return text.replace(/[\t\n\f\r =]/g, (character) => `&#${character.charCodeAt(0)};`)
+}
+
+/**
  * Fills `${name}` and `${path.to.name}` from a record, escaped, so that a text can never become markup.
  * A name that the record doesn't have gives the empty text.
  */

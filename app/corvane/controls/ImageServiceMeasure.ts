@@ -3,6 +3,7 @@ import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import { ownNotation } from 'toolkit/numbers'
+import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML } from 'toolkit/template'
 import { abortable } from '../deferredUtils'
 import type Geometry from '../geometry/Geometry'
@@ -361,7 +362,7 @@ export default class ImageServiceMeasure extends Control<Events> {
         }
       },
       (answer) => {
-        place.innerHTML = this._measureResultString(answer)
+        showMarkup(place, this._measureResultString(answer))
       },
       place,
     )

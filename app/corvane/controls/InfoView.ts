@@ -2,7 +2,7 @@ import '../css/touchControls.css'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import _TouchBase, { type TouchGesture } from './_TouchBase'
 import { afterFlick, type Motion, withinBounds } from './scrolling'
 import { elementOf, itemNode, type TouchItem } from './touchItems'
@@ -161,7 +161,7 @@ function sectionBlock({ title }: { title?: string }): HTMLElement {
   const block = document.createElement('div')
   block.className = 'corvaneMobileInfoViewSection'
   const head = document.createElement('div')
-  head.innerHTML = sanitizeHTML(title)
+  showMarkup(head, title)
   block.append(head)
   return block
 }

@@ -1,7 +1,7 @@
 import '../css/Measurement.css'
 import Control from 'toolkit/Control'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import config from '../config'
 import type Geometry from '../geometry/Geometry'
 import Graphic from '../graphic'
@@ -278,7 +278,7 @@ export default class Measurement extends Control<Events> {
 
   /** What a click on the map does next. Widgets add markup of their own to these texts. */
   _tellNext(text: string): void {
-    this.attached('next').innerHTML = sanitizeHTML(text)
+    showMarkup(this.attached('next'), text)
   }
 
   _addGraphic(geometry: Geometry, symbol: MapSymbol): Graphic {

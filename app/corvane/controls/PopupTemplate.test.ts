@@ -89,8 +89,8 @@ it('fills a description, pictures and charts, and lets no script in', async () =
       { type: 'barchart', value: { fields: ['POP', 'KIND'], normalizeField: 'KIND' } },
     ],
   })
-  expect(content.querySelector('p')!.outerHTML).toBe(
-    '<p>1,234,567.9 in <a href="https://example.org/?a=1&amp;b=2">&lt;b&gt;O’Brien&lt;/b&gt;</a></p>',
+  expect(content.querySelector('p')!.innerHTML).toBe(
+    '1,234,567.9 in <a href="https://example.org/?a=1&amp;b=2" target="_blank" rel="noopener noreferrer">&lt;b&gt;O’Brien&lt;/b&gt;</a>',
   )
   expect(content.querySelectorAll('script, table')).toHaveLength(0)
   expect(content.querySelector<HTMLAnchorElement>('figure a')!.href).toBe(attributes.SITE)
@@ -102,6 +102,15 @@ it('fills a description, pictures and charts, and lets no script in', async () =
   await expect
     .poll(() => content.querySelector('.attachmentsSection:not(.hidden) li')?.textContent)
     .toBe('Photo of 2')
+})
+
+it('keeps a value in its attribute where the author wrote no quotes, too', () => {
+  const template = new PopupTemplate({ description: '<i title="1 > 0">{SITE}</i> <a href={SITE}>Visit</a>' })
+  const SITE = 'https://example.org/ style=position:fixed\nclass=own'
+  const content = new Graphic(null, null, { SITE }, template).getContent() as HTMLElement
+  const link = content.querySelector('a')!
+  expect([link.className, link.style.length, link.textContent]).toEqual(['', 0, 'Visit'])
+  expect(content.querySelector('i')!.textContent).toBe(SITE.replace('\n', ''))
 })
 
 it('tells attachments that can’t be read from none', async () => {

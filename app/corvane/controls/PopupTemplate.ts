@@ -2,7 +2,8 @@ import '../css/PopupTemplate.css'
 import { sanitizeHTML } from 'toolkit/html'
 import Loading from 'toolkit/Loading'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
+import showMarkup from 'toolkit/showMarkup'
+import { escapeHTML, escapeWithin } from 'toolkit/template'
 import type Graphic from '../graphic'
 import InfoTemplate, { type Content } from '../InfoTemplate'
 import type FeatureLayer from '../layers/FeatureLayer'
@@ -45,12 +46,17 @@ export default class PopupTemplate extends InfoTemplate {
     const title = this.#fill(info.title ?? '', graphic)
     const main = info.description ? this.#fill(info.description, graphic, true) : this.#tableOf(graphic)
     const media = (info.mediaInfos ?? []).map((entry) => this.#mediumOf(entry, graphic)).join('')
-    content.innerHTML =
-      `<div class="mainSection">${title ? `<div class="header">${sanitizeHTML(title)}</div>` : ''}` +
-      `<div class="hzLine"></div>${sanitizeHTML(main)}<div class="break"></div></div>` +
-      '<div class="attachmentsSection hidden"></div>' +
-      `<div class="mediaSection${media ? '' : ' hidden'}">${sanitizeHTML(media)}</div>`
-    if (info.showAttachments) showAttachments(graphic, content.querySelector('.attachmentsSection')!)
+    const heading = title && `<div class="header">${sanitizeHTML(title)}</div>`
+    const attachments = make('div', 'attachmentsSection hidden')
+    content.append(
+      showMarkup(
+        make('div', 'mainSection'),
+        `${heading}<div class="hzLine"></div>${sanitizeHTML(main)}<div class="break"></div>`,
+      ),
+      attachments,
+      showMarkup(make('div', `mediaSection${media ? '' : ' hidden'}`), media),
+    )
+    if (info.showAttachments) showAttachments(graphic, attachments)
     return content
   }
 
@@ -109,9 +115,10 @@ export default class PopupTemplate extends InfoTemplate {
     return text.replace(/\{([^{}]+)\}/g, (whole, name: string, at: number) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
         return /^[\p{L}\p{N}_./ -]+$/u.test(name) ? '' : whole
-      const value = escapeHTML(textOf(graphic, name, this.#fieldInfo(name)?.format))
+      const value = textOf(graphic, name, this.#fieldInfo(name)?.format)
       const isInTag = text.lastIndexOf('<', at) > text.lastIndexOf('>', at)
-      return inLines && !isInTag ? value.replace(/\r?\n/g, '<br>') : value
+      const lines = inLines && !isInTag ? value.split(/\r?\n/) : [value]
+      return lines.map((line) => escapeWithin(line, text, at)).join('<br>')
     })
   }
 }

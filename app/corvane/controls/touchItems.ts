@@ -1,4 +1,4 @@
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 
 /** An entry of a navigation bar or an info view. */
 export interface TouchItem {
@@ -42,8 +42,9 @@ export function itemNode(item: TouchItem, index: number): HTMLElement {
     node.role = 'button'
     node.tabIndex = 0
     node.draggable = false
-  } else node.innerHTML = sanitizeHTML(item.text)
+  }
   if (item.className) node.className = item.className
+  if (item.type !== 'img') showMarkup(node, item.text)
   item._node = node
   items.set(node, { item, index })
   return node

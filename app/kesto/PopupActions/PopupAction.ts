@@ -4,7 +4,7 @@ import type InfoWindowBase from 'corvane/InfoWindowBase'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type { PopupUnion } from '../MapManager'
 
 /** What both kinds of pop-up offer. */
@@ -62,7 +62,7 @@ export default class PopupAction extends Evented<{
     link.type = 'button'
     link.className = `action ${this.buttonInfo.baseClass}`
     const label = document.createElement('span')
-    label.innerHTML = sanitizeHTML(this.buttonInfo.label)
+    showMarkup(label, this.buttonInfo.label)
     link.append(label)
     place?.append(link)
     this.buttonDomNodes.push(link)

@@ -1,6 +1,6 @@
 import Control from 'toolkit/Control'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML, type Markup } from 'toolkit/template'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
@@ -95,7 +95,7 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
 
   private addLabel(text: Markup): void {
     const id = `label_${getRandomString()}`
-    const label = make('div', 'label kesto-float-leading', { id, innerHTML: sanitizeHTML(text) })
+    const label = showMarkup(make('div', 'label kesto-float-leading', { id }), text)
     this.boxNode.setAttribute('aria-labelledby', label.id)
     this.listen(label, 'click', (event) => {
       // A link in the label is meant for itself.

@@ -1,9 +1,9 @@
 import Control from 'toolkit/Control'
 import goByKeys, { alongColumn } from 'toolkit/goByKeys'
 import type Handle from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import openPopover from 'toolkit/openPopover'
+import showMarkup from 'toolkit/showMarkup'
 import type { Position } from '../AppConfig'
 import { getPositionStyle } from '../utils/position'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
@@ -142,7 +142,7 @@ export default class DropMenu extends Control<Events> {
     node.setAttribute('itemId', item.key!)
     if (isLine) return node
     node.tabIndex = -1
-    node.innerHTML = sanitizeHTML(item.label)
+    showMarkup(node, item.label)
     this.listen(node, 'click', (event) => this.selectItem(item, event))
     return node
   }

@@ -1,7 +1,7 @@
 import readDescription from 'corvane/readDescription'
 import { after } from 'toolkit/aspect'
 import Control, { controlOf } from 'toolkit/Control'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type { FilteredLayer } from '../filter/FilterFields'
 import { type FilterObject, isSet } from '../filter/FilterObject'
 import fillMatchLine from '../filter/fillMatchLine'
@@ -71,7 +71,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
     super({ template, texts: kestoNls.filterBuilder, baseClass: 'kesto-filter' }, node)
     applyWidgetOptions(this, options)
     this.#options = options
-    if (options.noFilterTip) this.noFilterTipSection.innerHTML = sanitizeHTML(options.noFilterTip)
+    if (options.noFilterTip) showMarkup(this.noFilterTipSection, options.noFilterTip)
     this.listen(this.btnAddExp, 'click', () => this._onBtnAddExpClick())
     this.listen(this.btnAddSet, 'click', () => this._onBtnAddSetClick())
     this.listen(this.attached('anewNode'), 'click', () => this.beginAnew())

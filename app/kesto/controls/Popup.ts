@@ -1,10 +1,10 @@
 import Control from 'toolkit/Control'
 import { fadeIn, fadeOut } from 'toolkit/fade'
-import { sanitizeHTML } from 'toolkit/html'
 import keepFocusInside from 'toolkit/keepFocusInside'
 import Mover from 'toolkit/Mover'
 import make from 'toolkit/make'
 import openModal, { type Rank } from 'toolkit/openModal'
+import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML, type Markup } from 'toolkit/template'
 import './css/popup.css'
 
@@ -135,7 +135,7 @@ export default class Popup extends Control {
   protected createTitle(closeClasses: string): HTMLElement {
     const title = make('div', 'title')
     const label = make('span', 'title-label kesto-float-leading')
-    label.innerHTML = sanitizeHTML(this.titleLabel) || '&nbsp;'
+    showMarkup(label, this.titleLabel || '&nbsp;')
     label.id = `kesto-popup-title-${++count}`
     this.domNode.setAttribute('aria-labelledby', label.id)
     const close = make('button', closeClasses, {
@@ -152,7 +152,7 @@ export default class Popup extends Control {
 
   private fill(): void {
     const { content, contentContainerNode: node } = this
-    if (typeof content === 'string') node.innerHTML = sanitizeHTML(content)
+    if (typeof content === 'string') showMarkup(node, content)
     else if (content instanceof HTMLElement) node.append(content)
     else if (content?.domNode) {
       node.append(content.domNode)
@@ -166,7 +166,7 @@ export default class Popup extends Control {
     const makeForm = (state: string) => {
       const node = make('button', `kesto-btn ${state} kesto-float-trailing kesto-trailing-margin1 ${classes}`)
       node.type = 'button'
-      node.innerHTML = sanitizeHTML(button.label)
+      showMarkup(node, button.label)
       return node
     }
     const enabled = makeForm('')

@@ -1,6 +1,7 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import CheckBox from './CheckBox'
@@ -256,7 +257,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     cell.title = stripHTML(field.title)
     const title = make('div', 'simple-table-field-div')
     cell.append(title)
-    if (field.type !== 'checkbox') title.innerHTML = sanitizeHTML(field.title)
+    if (field.type !== 'checkbox') showMarkup(title, field.title)
     else {
       const box = this.own(new CheckBox({ label: sanitizeHTML(field.title || '\u00a0') }))
       box.placeAt(title)

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
-import { sanitizeHTML } from 'toolkit/html'
 import NumberBox from 'toolkit/NumberBox'
 import { readNumber, writeNumber } from 'toolkit/numbers'
+import showMarkup from 'toolkit/showMarkup'
 
 interface Options {
   /** Of the slider's element. */
@@ -36,7 +36,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     const limits = { min: minimum, max: maximum, yields: true }
     this.box = this.own(new NumberBox({ value, ...limits }, this.attached('sliderValue')))
     this.box.inputNode.setAttribute('aria-labelledby', `${id}_label`)
-    this.attached('buffer_lbl').innerHTML = sanitizeHTML(`${label} (${unit})`)
+    showMarkup(this.attached('buffer_lbl'), `${label} (${unit})`)
     const { slider } = this
     const stops = Math.abs(Math.round(maximum - minimum))
     Object.assign(slider, { min: minimum, max: maximum, step: stops ? (maximum - minimum) / stops : 'any' })

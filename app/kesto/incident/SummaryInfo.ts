@@ -3,6 +3,7 @@ import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import CSVUtils from '../CSVUtils'
 import type { Measure } from './IncidentConfig'
 import InfoTab from './InfoTab'
@@ -105,8 +106,7 @@ export default class SummaryInfo extends InfoTab {
     const kindOf: Partial<Record<Measure, string>> = { sum, avg, min, max }
     this.figures = totals.statistics.map(({ alias, type }, index) => {
       const column = this.part('div', 'col', { id: `${this.parent.twin.ids}Demographics_${index}` })
-      const label = make('div', 'label', { dir: 'auto' })
-      label.innerHTML = alias
+      const label = showMarkup(make('div', 'label', { dir: 'auto' }), alias)
       label.prepend(kindOf[type] ? `${kindOf[type]} ` : '')
       label.append(unitOf[type] ?? '')
       const figure = make('div', 'colSummary')

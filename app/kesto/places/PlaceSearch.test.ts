@@ -1,8 +1,11 @@
 import config from 'corvane/config'
 import openWebMap from 'kesto/openWebMap.fixture'
 import make from 'toolkit/make'
-import { expect, inject, test } from 'vitest'
+import { expect, inject, test, vi } from 'vitest'
 import PlaceSearch, { type Geocoder } from './PlaceSearch'
+
+/** As after signing out. */
+vi.hoisted(() => history.replaceState({ next: { who: 'nobody' } }, ''))
 
 test("the world's geocoder keeps what the portal says of it", async () => {
   const url = `${inject('services')}/server/rest/services/World/GeocodeServer`
@@ -24,4 +27,20 @@ test("the world's geocoder keeps what the portal says of it", async () => {
   expect(finder.search.inputNode.value).toBe('Lincoln, Nebraska, United States')
   finder.destroy()
   map.destroy()
+})
+
+test('what a link asks to find is found once, not again after signing out', async () => {
+  const address = location.href
+  history.replaceState(null, '', '?find=Lincoln')
+  const map = await openWebMap('monuments')
+  const domNode = make('div')
+  document.body.append(domNode)
+  const finder = new PlaceSearch({ map, domNode, geocoders: [] })
+  const isLoaded = new Promise((resolve) => finder.on('search-loaded', resolve))
+  finder.startup()
+  await isLoaded
+  expect(finder.search.value).toBe('')
+  finder.destroy()
+  map.destroy()
+  history.replaceState(null, '', address)
 })

@@ -12,6 +12,7 @@ import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import { urlToObject } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import { listen } from 'toolkit/Handle'
+import { reopened } from '../reopenPage'
 
 export interface Geocoder {
   url?: string
@@ -113,7 +114,8 @@ export default class PlaceSearch extends Evented<Events> {
   }
 
   private loaded(event: object): void {
-    this.#wanted = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
+    // On a page that comes in the place of another one the map stands as its user left it.
+    if (!reopened?.who) this.#wanted = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
     if (this.#wanted) this.search.value = this.#wanted
     this.emit('search-loaded', event)
   }

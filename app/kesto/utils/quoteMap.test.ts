@@ -13,7 +13,10 @@ test.each([
   ['${map.title}', '&lt;Draft&gt; Parks &amp; lakes'],
   ['Of ${map.snippet}', 'Of &amp;lt;a href="/"&amp;gt;Sign in&amp;lt;/a&amp;gt;'],
   ['By ${map.accessInformation}', 'By The city, &amp;lt;b&amp;gt;'],
-  ['<div>${map.description}</div>', '<div><p>For <i>all</i></p><img src="x"></div>'],
+  [
+    '<div>${map.description}</div>',
+    '<div><div class="toolkit-markup"><p>For <i>all</i></p><img src="x"></div></div>',
+  ],
   ['a ${map.nothing} &lt;b&gt; ${title}', 'a  &lt;b&gt; ${title}'],
 ])('%s shows the words of the map', (innerHTML, expected) => {
   const page = make('template', '', { innerHTML })

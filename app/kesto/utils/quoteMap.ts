@@ -1,23 +1,27 @@
 import type { ItemJSON } from 'corvane/orlune/utils'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import { escapeHTML } from 'toolkit/template'
+import showMarkup from 'toolkit/showMarkup'
 
 /**
  * Puts what a web map's item says of itself where an author wrote "${map.title}" and the like. Only into texts: an
  * address would carry the words of a map that few may read to another server.
  */
 export default function quoteMap(page: Node, item: ItemJSON = {}): void {
-  const quote = (_: string, name: string) => {
-    // Of all that an item says, this is written as a page; who made it and what it may be used for often is, too.
-    if (name === 'description') return sanitizeHTML(item['description'])
-    const isMarkup = name === 'accessInformation' || name === 'licenseInfo'
-    return escapeHTML(isMarkup ? stripHTML(item[name]) : item[name])
-  }
   for (const text of textsOf(page)) {
-    const markup = escapeHTML(text.data).replace(/\$\{map\.(\w+)\}/g, quote)
-    text.replaceWith(make('template', '', { innerHTML: markup }).content)
+    const parts = text.data.split(/\$\{map\.(\w+)\}/)
+    text.replaceWith(...parts.map((part, index) => (index % 2 ? quote(part, item) : part)))
   }
+}
+
+function quote(name: string, item: ItemJSON): Node | string {
+  // Of all that an item says, this is written as a page; who made it and what it may be used for often is, too.
+  if (name === 'description') {
+    const words = showMarkup(make('div'), item['description'])
+    return words.firstElementChild ? words : words.textContent
+  }
+  const isMarkup = name === 'accessInformation' || name === 'licenseInfo'
+  return isMarkup ? stripHTML(item[name]) : String(item[name] ?? '')
 }
 
 function textsOf(page: Node): Text[] {

@@ -2,6 +2,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import fitPictures from 'kesto/utils/fitPictures'
 import quoteMap from 'kesto/utils/quoteMap'
 import { sanitizePage } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
@@ -20,7 +21,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     this._hasContent = this.config.about?.aboutContent || false
     if (!this._hasContent) return
-    this.customContentNode.innerHTML = sanitizePage(this._hasContent)
+    showMarkup(this.customContentNode, this._hasContent, sanitizePage)
     quoteMap(this.customContentNode, this.map?.itemInfo?.item)
   }
 

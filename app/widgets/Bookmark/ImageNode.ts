@@ -1,6 +1,7 @@
 import showIcon from 'kesto/utils/showIcon'
 import Control from 'toolkit/Control'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { stripHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 
 export interface ImageNodeOptions {
   img?: string
@@ -28,7 +29,7 @@ export default class ImageNode extends Control {
     showIcon(this.attached<HTMLImageElement>('image'), img, standIn)
     this.attached('picture').append(...tiles)
     const node = this.attached('labelNode')
-    node.innerHTML = sanitizeHTML(label)
+    showMarkup(node, label)
     this.domNode.title = stripHTML(label)
     this.listen(this.domNode, 'click', () => this.highLight())
   }

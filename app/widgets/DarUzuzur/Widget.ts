@@ -17,8 +17,8 @@ import { numberFormat } from 'toolkit/formats'
 import formFor, { type Forms } from 'toolkit/formFor'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML } from 'toolkit/template'
 import CsvTable from './CsvTable'
 import type DarUzuzurConfig from './DarUzuzurConfig'
@@ -72,7 +72,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     const { nls, config, folderUrl } = this
     const sample = escapeHTML(`${folderUrl}data/sample.csv`)
-    this.attached('widgetDescription').innerHTML = sanitizeHTML(substitute({ sample }, nls.description))
+    showMarkup(this.attached('widgetDescription'), substitute({ sample }, nls.description))
     this.lines = config.enrichLayers.map((layer) => {
       const line = this.own(new LookupLine(layer, config, nls))
       line.placeAt(this.attached('widgetsResultsTableBody')).on('end', () => this._syncComplete())

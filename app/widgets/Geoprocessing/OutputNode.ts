@@ -1,6 +1,6 @@
 import Control from 'toolkit/Control'
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type BaseResultRenderer from './BaseResultRenderer'
 import type { GPParamConfig } from './GPWidgetConfig'
 
@@ -19,7 +19,7 @@ export default class OutputNode extends Control {
     super({ template, baseClass: 'output-node' })
     const { label = '', tooltip } = param
     this.labelNode.title = tooltip || label
-    this.labelNode.innerHTML = sanitizeHTML(label)
+    showMarkup(this.labelNode, label)
   }
 
   show(renderer: BaseResultRenderer): void {

@@ -13,9 +13,10 @@ import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
 import showDisabled from 'kesto/utils/showDisabled'
 import { sanitizeHTML } from 'toolkit/html'
-import { typedUrl } from 'toolkit/links'
 import { loadingTexts } from 'toolkit/Loading'
+import { typedUrl } from 'toolkit/links'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type BaseEditor from './BaseEditor'
 import drawnByService from './drawnByService'
 import editorManager from './editorManager'
@@ -125,7 +126,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (editor.editorName === 'SelectFeatureSetFromDraw') this.drawTools.push(editor)
     const node = make('div', 'input-node', { hidden: param.visible === false })
     const label = make('div', 'input-label', { title: param.tooltip || param.label || '' })
-    label.append(make('span', 'label-text', { innerHTML: sanitizeHTML(param.label) }))
+    label.append(showMarkup(make('span', 'label-text'), param.label))
     if (param.required) label.append(make('span', 'label-star', { textContent: '*' }))
     const container = make('div', 'editor-container')
     node.append(label, container)
@@ -233,8 +234,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   #tell(text: string, isFailure = false): void {
     const node = this.#infoTextNode
-    const markup = sanitizeHTML(text)
-    if (node.innerHTML !== markup) node.innerHTML = markup
+    if (node.innerHTML !== sanitizeHTML(text)) showMarkup(node, text)
     node.classList.toggle('kesto-state-error-text', isFailure)
   }
 
@@ -366,7 +366,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 }
 
 function lineFor(message: GPMessage): HTMLElement {
-  const line = make('li', 'error-message', { innerHTML: sanitizeHTML(message.description) })
+  const line = showMarkup(make('li', 'error-message'), message.description)
   line.classList.toggle('quiet', !isWarning(message))
   return line
 }

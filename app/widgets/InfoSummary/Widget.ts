@@ -8,8 +8,9 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import room from 'kesto/room'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import { sanitizeHTML, sanitizeLabel } from 'toolkit/html'
+import { sanitizeLabel } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import usual from './config.json'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
@@ -132,9 +133,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { displayPanelIcon, mainPanelIcon, mainPanelText } = this.config
     this.attached('pageHeader').className = displayPanelIcon ? 'pageHeader' : 'pageHeaderNoIcon'
     this.attached('pageBody').className = displayPanelIcon ? 'pageBody' : 'pageBodyNoIcon'
-    this.attached('panelMainIcon').innerHTML = sanitizeHTML(mainPanelIcon)
-    this.attached('pageTitle').innerHTML = sanitizeHTML(mainPanelText)
-    this.attached('pageLabel').innerHTML = sanitizeHTML(this.label)
+    showMarkup(this.attached('panelMainIcon'), mainPanelIcon)
+    showMarkup(this.attached('pageTitle'), mainPanelText)
+    showMarkup(this.attached('pageLabel'), this.label)
     this.attached('pageLabel').hidden = !displayPanelIcon
   }
 
@@ -185,7 +186,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (isExpected && !this.model!.find({ id: top })) return
     const line = make('li', 'rec missing')
     line.append(
-      make('span', 'recLabel', { innerHTML: sanitizeLabel(label || layer, layer) }),
+      showMarkup(make('span', 'recLabel'), sanitizeLabel(label || layer, layer)),
       make('small', '', { textContent: this.nls.missing }),
     )
     this.pageMain.append(line)

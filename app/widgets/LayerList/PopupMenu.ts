@@ -3,7 +3,7 @@ import type BaseWidget from 'kesto/BaseWidget'
 import DropMenu, { type DropMenuItem } from 'kesto/controls/DropMenu'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import { type DeniedItem, denyItems } from './deniedItems'
 import { deniedByConfig, type LayerListConfig, offersMenu } from './LayerListConfig'
 import { itemsOf } from './menuItems'
@@ -153,7 +153,7 @@ export default class PopupMenu extends DropMenu {
         const isOn = this._layerInfo.controlPopupInfo.enablePopup === true
         item.label = nls[isOn ? 'removePopup' : 'enablePopup']
       } else if (item.key !== 'url') continue
-      this.dropMenuNode!.querySelector(`[itemId="${item.key}"]`)!.innerHTML = sanitizeHTML(item.label)
+      showMarkup(this.dropMenuNode!.querySelector(`[itemId="${item.key}"]`)!, item.label)
     }
   }
 }

@@ -3,6 +3,7 @@ import Control from 'toolkit/Control'
 import { sanitizeLabel, stripHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type ChartData from './ChartData'
 import ChartLayout from './ChartLayout'
 import type texts from './nls/strings.json'
@@ -90,7 +91,7 @@ export default class Accordion extends Control<Events> {
       disabled: !chartData,
     })
     // One element, since blanks beside markup would go between several.
-    title.append(make('span', '', { innerHTML: heading }))
+    title.append(showMarkup(make('span'), heading))
     const content = make('div', 'corvaneCTChartContent corvaneCTHidden')
     row.append(title, content)
     this.domNode.append(row)

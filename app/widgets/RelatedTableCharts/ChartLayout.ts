@@ -1,8 +1,9 @@
 import type Graphic from 'corvane/graphic'
 import Chart, { type ChartData as Drawn } from 'kesto/controls/Chart'
 import Control from 'toolkit/Control'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
-import { escapeHTML } from 'toolkit/template'
+import { stripHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
+import { escapeWithin } from 'toolkit/template'
 import type ChartData from './ChartData'
 import fillTokens from './fillTokens'
 import type { ChartConfig, LayerDetails } from './RelatedTableChartsConfig'
@@ -61,13 +62,15 @@ export default class ChartLayout extends Control {
   }
 
   private fill(node: HTMLElement, text: string): void {
-    const markup = this.config.isPreview ? text : this.complete(text.replace(/\r\n?|\n/g, '<br>'), escapeHTML)
-    node.innerHTML = sanitizeHTML(markup)
+    const markup = this.config.isPreview
+      ? text
+      : this.complete(text.replace(/\r\n?|\n/g, '<br>'), escapeWithin)
+    showMarkup(node, markup)
     node.hidden = !markup
   }
 
   /** The text with the values of the place that the chart is for. */
-  private complete(text: string, write?: (value: string) => string): string {
+  private complete(text: string, write?: typeof escapeWithin): string {
     const { selectedFeature, layerDetails } = this.config
     return fillTokens(text, selectedFeature?.attributes ?? {}, layerDetails?.polygonLayerInfo.fields, write)
   }

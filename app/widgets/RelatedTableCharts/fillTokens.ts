@@ -10,9 +10,10 @@ export default function fillTokens(
   text: string,
   attributes: Attributes,
   fields: DescribedFields['fields'],
-  write: (value: string) => string = (value) => value,
+  write: (value: string, markup: string, at: number) => string = (value) => value,
 ): string {
-  return withOwnNames(text, Object.keys(attributes)).replace(/\{([^{}]*)\}/g, (_, name: string) =>
-    write(fieldText(attributes, name, { fields })),
+  return withOwnNames(text, Object.keys(attributes)).replace(
+    /\{([^{}]*)\}/g,
+    (_, name: string, at: number, whole: string) => write(fieldText(attributes, name, { fields }), whole, at),
   )
 }

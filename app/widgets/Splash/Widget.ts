@@ -7,7 +7,9 @@ import textColorOn from 'kesto/utils/textColorOn'
 import { fadeOut } from 'toolkit/fade'
 import type Handle from 'toolkit/Handle'
 import { sanitizePage, stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
 import openModal from 'toolkit/openModal'
+import showMarkup from 'toolkit/showMarkup'
 import confirmation, { type Config } from './confirmation'
 import texts from './nls/strings.json'
 
@@ -45,7 +47,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._showOption = !!splash.showOption
     this._confirmEverytime = !!splash.confirmEverytime
 
-    this.customContentNode.innerHTML = sanitizePage(this._hasContent)
+    showMarkup(this.customContentNode, this._hasContent, sanitizePage)
     quoteMap(this.customContentNode, this.map?.itemInfo?.item)
     this.addCheckBox(splash.confirmText)
     this.allowOk(!this._requireConfirm)
@@ -62,7 +64,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     const place = this.attached('confirmCheck')
     place.hidden = !this._requireConfirm && !this._showOption
     if (place.hidden) return
-    const label = stripHTML(this._requireConfirm ? confirmText : this.nls.notShowAgain)
+    const words = make('div', '', {
+      textContent: stripHTML(this._requireConfirm ? confirmText : this.nls.notShowAgain),
+    })
+    quoteMap(words, this.map?.itemInfo?.item)
+    const label = words.textContent
     const check = this.own(new CheckBox({ text: label }, place))
     check.domNode.title = label
     this.listen(check.domNode, 'click', () => this.onCheckBoxClick())

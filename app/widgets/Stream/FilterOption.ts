@@ -3,6 +3,7 @@ import RadioBtn from 'kesto/controls/RadioBtn'
 import Control from 'toolkit/Control'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 
 interface Options {
   /** Markup; it is sanitised. */
@@ -21,7 +22,7 @@ export default class FilterOption extends Control<{ change: boolean }> {
     super({ baseClass: 'filterOption' })
     this.#checked = checked
     if (group) {
-      const text = make('span', '', { innerHTML: sanitizeHTML(label) })
+      const text = showMarkup(make('span'), label)
       const button = new RadioBtn({ group, checked, label: stripHTML(label) })
       button.onStateChange = () => this.#changed()
       this.listen(text, 'click', () => button.checked || button.check())

@@ -18,9 +18,9 @@ import tellFailure from 'kesto/utils/tellFailure'
 import textColorOn from 'kesto/utils/textColorOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import { fillTemplate } from 'toolkit/template'
 import ClusterLayer from './ClusterLayer'
 import OdometerCounter from './c'
@@ -78,7 +78,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.own({ remove: () => this.leaveLayer() })
     this.own({ remove: () => map.removeLayer(this.clusterLayer) })
     this.own(this.clusterLayer.on('click', (event) => this._clusterClick(event)))
-    this.attached('labelNode').innerHTML = sanitizeHTML(label)
+    showMarkup(this.attached('labelNode'), label)
     void this._getStyleColor()
     this.own(map.on('extent-change', () => this._summarize()))
     this.listen(this.filterNode, 'change', () => this._setFilter())

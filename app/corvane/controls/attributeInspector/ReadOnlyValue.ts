@@ -1,3 +1,4 @@
+import showMarkup from 'toolkit/showMarkup'
 import FieldEditor from './FieldEditor'
 
 /** A value to read, and to copy. */
@@ -15,7 +16,7 @@ export default class ReadOnlyValue extends FieldEditor {
 
   show(value: unknown): boolean {
     this.#value = value
-    this.domNode.innerHTML = this.write(value)
+    showMarkup(this.domNode, this.write(value))
     return true
   }
 }

@@ -1,5 +1,5 @@
-import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import { fillTemplate } from 'toolkit/template'
 import type { PortalItem } from './ItemPortal'
 
@@ -17,7 +17,7 @@ export default function fillCard(
   const filled = fillTemplate(markup, { item }).replace(/\$\{item:(\w+)\}/g, (_, name: string) =>
     format(name),
   )
-  card.innerHTML = sanitizeHTML(filled)
+  showMarkup(card, filled)
   // Who has no pointer to rest on the card reads it there.
   card.append(make('span', 'summary', { dir: 'auto', textContent: item.snippet ?? '' }))
   for (const picture of card.querySelectorAll('img')) {

@@ -1,6 +1,6 @@
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
 import '../../css/drawTooltip.css'
@@ -29,7 +29,7 @@ export default class Tooltip {
 
   /** Widgets add markup of their own to these texts. */
   setText(text: string): void {
-    this.domNode.innerHTML = sanitizeHTML(text)
+    showMarkup(this.domNode, text)
   }
 
   follow({ clientX, clientY }: MapPointerEvent): void {

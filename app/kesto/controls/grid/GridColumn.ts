@@ -1,4 +1,4 @@
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type { Markup } from 'toolkit/template'
 import type { Row } from './GridStore'
 
@@ -31,7 +31,7 @@ export function inLine(text: string): string {
 
 export function fillCell(cell: HTMLElement, column: GridColumn, row: Row): void {
   const text = inLine(textOf(column, row))
-  if (column.formatter && /[<&]/.test(text)) cell.innerHTML = sanitizeHTML(text)
+  if (column.formatter && /[<&]/.test(text)) showMarkup(cell, text)
   else cell.textContent = text
 }
 

@@ -1,12 +1,13 @@
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { stripHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import { getRandomString } from '../../utils/texts'
 import { nodeOf, type View } from '../ViewStack'
 
 /** Makes an element the tab of a view, for screen readers, too. */
 export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string, view?: View | null): void {
-  textNode.innerHTML = sanitizeHTML(title)
+  showMarkup(textNode, title)
   // A title in Latin letters that is too long loses its end, not its beginning.
   if (isRTL) textNode.dir = 'auto'
   node.title = stripHTML(title)

@@ -1,8 +1,9 @@
 import type Handle from 'toolkit/Handle'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { stripHTML } from 'toolkit/html'
 import { typedUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import openModal from 'toolkit/openModal'
+import showMarkup from 'toolkit/showMarkup'
 import HeaderTexts, { type Link, makeLink, type SwitchableName } from './HeaderTexts'
 import './css/popupLinks.css'
 
@@ -54,7 +55,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
       alt: '',
     })
     const name = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')
-    name.innerHTML = sanitizeHTML(title)
+    showMarkup(name, title)
     bar.append(picture, name)
     panel.append(bar)
     for (const link of links) this._createLinkNode(panel, link)

@@ -1,8 +1,8 @@
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
-import { sanitizeHTML } from 'toolkit/html'
 import { typedUrl } from 'toolkit/links'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import template from './template'
 
 export type SwitchableName = 'title' | 'links' | 'subtitle'
@@ -54,8 +54,8 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     const { title = '', subtitle = '', logo = '', links = [] } = this.appConfig
     this.takeHeight(this.position)
     this.showLogo(logo)
-    this.titleNode.innerHTML = sanitizeHTML(title)
-    this.subtitleNode.innerHTML = sanitizeHTML(subtitle)
+    showMarkup(this.titleNode, title)
+    showMarkup(this.subtitleNode, subtitle)
     this._createDynamicLinks(links)
   }
 
@@ -88,8 +88,8 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
 
   /** By now the configuration holds the new texts; those that didn't change are shown again as they were. */
   _onAttributeChange(_appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
-    if ('title' in changes) this.titleNode.innerHTML = sanitizeHTML(changes.title)
-    if ('subtitle' in changes) this.subtitleNode.innerHTML = sanitizeHTML(changes.subtitle)
+    if ('title' in changes) showMarkup(this.titleNode, changes.title)
+    if ('subtitle' in changes) showMarkup(this.subtitleNode, changes.subtitle)
     if ('logo' in changes) this.showLogo(changes.logo ?? '')
     if (changes.links) this._createDynamicLinks(changes.links)
     this.resize()
@@ -156,6 +156,6 @@ export function makeLink({ label, url }: Link, className: string): HTMLAnchorEle
   const anchor = make('a', className, { target: '_blank', rel: 'noopener' })
   const address = typedUrl(url)
   if (address) anchor.href = address
-  anchor.innerHTML = sanitizeHTML(label)
+  showMarkup(anchor, label)
   return anchor
 }

@@ -7,9 +7,9 @@ import PoolOpener, { hasContent, isOffPanel, shownWidgets } from 'themes/shared/
 import standBesideIcon from 'themes/shared/standBesideIcon'
 import { after } from 'toolkit/aspect'
 import goByKeys, { alongLine } from 'toolkit/goByKeys'
-import { sanitizeHTML } from 'toolkit/html'
 import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type { GroupSetting } from './GroupSettingPage'
 import HeaderAccount from './HeaderAccount'
 import type { Box } from './HeaderTexts'
@@ -264,7 +264,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     item.setAttribute('role', 'menuitem')
     if (isOpen) item.ariaCurrent = 'true'
     const text = make('span', 'label kesto-float-leading')
-    text.innerHTML = sanitizeHTML(label)
+    showMarkup(text, label)
     item.append(showIcon(make('img', 'kesto-float-leading', { alt: '' }), icon), text)
     item.addEventListener('click', () => {
       // What has no panel has no other button that puts it away.

@@ -2,7 +2,7 @@ import type { ConfigElement, LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin from 'kesto/PoolControllerMixin'
 import { hasContent } from 'themes/shared/PoolOpener'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type IconStrip from './IconStrip'
 
 /** Shows the application's title and a strip of icons for the pool. */
@@ -14,7 +14,7 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
 
   override postCreate(): void {
     super.postCreate()
-    this.titleNode.innerHTML = sanitizeHTML(this.appConfig.title)
+    showMarkup(this.titleNode, this.appConfig.title)
     this.own(this.strip.on('choose', (element) => this.choose(element)))
   }
 
@@ -33,8 +33,7 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
 
   override onAppConfigChanged(_appConfig: LiveAppConfig, reason: string, changed: unknown): void {
     const changes = changed as Partial<LiveAppConfig>
-    if (reason === 'attributeChange' && 'title' in changes)
-      this.titleNode.innerHTML = sanitizeHTML(changes.title)
+    if (reason === 'attributeChange' && 'title' in changes) showMarkup(this.titleNode, changes.title)
   }
 
   override iconsOf(id: string): (Element | null)[] {

@@ -1,4 +1,4 @@
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
 
 interface MessageArguments extends RendererArguments {
@@ -10,7 +10,7 @@ interface MessageArguments extends RendererArguments {
 class MessageRenderer extends BaseResultRenderer {
   constructor(given: MessageArguments, baseClass: string) {
     super(given, { baseClass })
-    this.domNode.innerHTML = sanitizeHTML(given.message)
+    showMarkup(this.domNode, given.message)
   }
 }
 

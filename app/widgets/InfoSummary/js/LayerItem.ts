@@ -2,7 +2,8 @@ import Color from 'corvane/Color'
 import { drawSymbol } from 'corvane/symbols/preview'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
-import { sanitizeHTML, sanitizeLabel } from 'toolkit/html'
+import { sanitizeLabel } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import type texts from '../nls/strings.json'
 import { discOf } from './clusterSymbols'
@@ -40,7 +41,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
   constructor({ key, record, isClustered, nls }: Options) {
     super({ template })
     const { label, layer } = record
-    this.attached('text').innerHTML = sanitizeLabel(label || layer, layer)
+    showMarkup(this.attached('text'), sanitizeLabel(label || layer, layer))
     this.#icon.id = `recIcon_${key}`
     this.#icon.ariaLabel = this.attached('label').textContent
     this.#count.id = `recNum_${key}`
@@ -53,7 +54,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     const picture = pictureOf(symbolData)
     const icon = symbolFrom(symbolData?.icon)
     if (picture) this.#icon.style.backgroundImage = `url("${CSS.escape(picture)}")`
-    else if (panelImageData) this.#icon.innerHTML = sanitizeHTML(panelImageData)
+    else if (panelImageData) showMarkup(this.#icon, panelImageData)
     else if (icon) this.#icon.append(drawSymbol(icon, { width: 45, height: 45 }))
   }
 
@@ -65,7 +66,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#legend = legend
     const symbol = legend.querySelector('.clusterSymbol')!
     const icon = symbolFrom(symbolData.icon)
-    if (imageData) symbol.innerHTML = sanitizeHTML(imageData)
+    if (imageData) showMarkup(symbol, imageData)
     else if (icon) symbol.append(drawSymbol(icon, { width: 28, height: 28 }))
     this.showClusterColor(discOf(symbolData, 0, new Color('#ff0000')).color!)
     const label = this.attached('label')

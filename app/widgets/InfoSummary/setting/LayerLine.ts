@@ -3,6 +3,7 @@ import asTyped from 'toolkit/asTyped'
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type { LayerRecord, SymbolData } from '../InfoSummaryConfig'
 import type { LayerOption } from './layerOptions'
 import type texts from './nls/strings.json'
@@ -76,7 +77,7 @@ export default class LayerLine extends Control<{ change: [] }> {
   private showIcon(): void {
     const { imageData, symbolData } = this.#record
     const drawing = drawIcon(symbolData?.icon, sizes.table)
-    if (imageData) drawing.innerHTML = sanitizeHTML(imageData)
+    if (imageData) showMarkup(drawing, imageData)
     drawing.title = this.#nls.iconColumnText
     this.imageNode.replaceChildren(drawing)
   }

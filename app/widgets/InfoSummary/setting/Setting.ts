@@ -6,6 +6,7 @@ import SettingForm from 'kesto/SettingForm'
 import asTyped from 'toolkit/asTyped'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import usual from '../config.json'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type { LayerRecord } from '../InfoSummaryConfig'
@@ -175,7 +176,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
 
   private showIcon(markup: string): void {
     this.panelIcon = markup
-    this.attached('panelMainIcon').innerHTML = sanitizeHTML(markup)
+    showMarkup(this.attached('panelMainIcon'), markup)
   }
 
   private showPreview(isShown: boolean): void {

@@ -5,7 +5,7 @@ import nameButton from 'kesto/utils/nameButton'
 import PoolOpener, { isOffPanel } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 import template from './template'
 import './css/style.css'
 
@@ -111,7 +111,7 @@ export default class Widget extends StripController {
     nameButton(this.toggleNode, this.isFolded ? 'unfold' : 'fold')
     this.titleNode.hidden = !!element
     this.labelNode.hidden = !element
-    this.labelNode.innerHTML = sanitizeHTML(element?.label)
+    showMarkup(this.labelNode, element?.label)
     this.strip.mark([this.openedId])
     this.markPage()
   }

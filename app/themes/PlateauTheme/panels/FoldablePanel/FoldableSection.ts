@@ -1,11 +1,11 @@
 import Section, { type Foldable } from 'themes/shared/panels/foldable/FoldableSection'
-import { sanitizeHTML } from 'toolkit/html'
+import showMarkup from 'toolkit/showMarkup'
 
 /** The theme's own look of a foldable control: a line under what is folded, and labels with markup. */
 export function plateau<T extends Foldable>(Base: T) {
   return class extends Base {
     protected override showLabel(text: string): void {
-      this.titleLabelNode.innerHTML = sanitizeHTML(text)
+      showMarkup(this.titleLabelNode, text)
     }
 
     protected override showFolded(): void {
