@@ -103,6 +103,7 @@ const tools: [name: string, steps: ((page: Page) => Promise<void>) | null, whole
 
 test.each([
   ['lists no ids', 1, true],
+  ['describes its fields in small letters', 3, true],
   ['keeps the ids of its records to itself', 4, true],
   ['keeps records to itself, too', 5, false],
 ])(
@@ -118,7 +119,7 @@ test.each([
       const told = isWhole ? whole : 'The service sent only a part of this result.'
       await expect.poll(() => page.locator('body').ariaSnapshot(), { message: name }).toContain(told)
       if (name === 'NearMe')
-        expect(await page.locator('.corvaneCTFeatureListItem').count()).toBe(isWhole ? 2600 : 0)
+        expect(await page.locator('.corvaneCTFeatureListItem').count()).toBe(isWhole ? 2600 : 250)
       await icon.click()
     }
   },

@@ -46,19 +46,21 @@ describe('a request', () => {
     expect((long.body as URLSearchParams).get('where')).toHaveLength(2000)
   })
 
-  it('posts to where the server has moved, as its form would get lost on the way', async () => {
+  it.each([
+    ['http://safe.example/trees/0', 'https://safe.example/trees/0'],
+    ['http://moved.example/trees/0', 'http://moved.example/city/trees/0'],
+  ])('posts to where the server has moved, as its form would get lost on the way: %s', async (url, moved) => {
     const asked: string[] = []
     const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
       asked.push(`${init?.method ?? 'GET'} ${address}`)
       const response = Response.json({})
-      const secure = String(address).replace('http:', 'https:')
-      return Object.defineProperties(response, { redirected: { value: true }, url: { value: secure } })
+      const to = String(address).replace(url, moved)
+      return Object.defineProperties(response, { redirected: { value: true }, url: { value: to } })
     })
     onTestFinished(() => fetched.mockRestore())
-    const url = 'http://moved.example/trees/0'
     await request({ url })
     await request({ url: `${url}/query`, usePost: true })
-    expect(asked).toEqual([`GET ${url}`, 'POST https://moved.example/trees/0/query'])
+    expect(asked).toEqual([`GET ${url}`, `POST ${moved}/query`])
   })
 
   it('posts nothing for the sake of an address, and nothing that came with one', () => {

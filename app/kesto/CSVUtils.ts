@@ -163,7 +163,9 @@ async function* readAttributes(
 ) {
   const names = columns.length ? columns.map(({ name }) => name) : ['*']
   const query = { ...which, outFields: fieldsToRead(names, layer), returnGeometry: false }
-  for await (const { features } of readPages(layer.url!, query, course)) yield attributesOf(features)
+  const pages = readPages(layer.url!, query, course)
+  for await (const { features } of pages) yield attributesOf(features)
+  if (!pages.isWhole) course.lack()
 }
 
 function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[] {

@@ -85,7 +85,7 @@ export interface Limits {
   lacksPages?: boolean
   lacksOrder?: boolean
   lacksIds?: boolean
-  /** It describes the records' key in small letters, and answers it in capitals. */
+  /** It describes its fields in small letters, and answers them in capitals. */
   isSmall?: boolean
   /** So many records come at once, whatever the description says. */
   records?: number

@@ -53,7 +53,7 @@ export function describeLayer(
   const parent = service.layers.find(({ id }) => id === layer.parent)
   const isGroup = layer.type === 'Group Layer'
   const editable = isEditable(service, kind)
-  const key = layer.fields?.some(isObjectId) ? (layer.limits?.isSmall ? 'objectid' : 'OBJECTID') : ''
+  const nameOf = (name = '') => (layer.limits?.isSmall ? name.toLowerCase() : name)
   return {
     currentVersion: layer.limits?.version ?? currentVersion,
     id: layer.id,
@@ -81,15 +81,15 @@ export function describeLayer(
         hasZ: false,
         allowGeometryUpdates: editable,
       }),
-      objectIdField: key,
+      objectIdField: nameOf(layer.fields?.find(isObjectId)?.name),
       globalIdField: layer.fields?.find(isGlobalId)?.name ?? '',
-      displayField: layer.displayField ?? '',
+      displayField: nameOf(layer.displayField),
       typeIdField: layer.typeIdField ?? null,
       types: layer.types ?? [],
       templates: layer.templates ?? [],
       fields: layer.fields?.map((field) => {
         const { defaultValue = null, ...rest } = field
-        return { ...describeField(rest), defaultValue, ...(isObjectId(field) && { name: key }) }
+        return { ...describeField(rest), defaultValue, name: nameOf(field.name) }
       }),
       relationships: layer.relationships ?? [],
       hasAttachments: !!layer.hasAttachments,

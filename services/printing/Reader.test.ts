@@ -13,7 +13,9 @@ const elsewhere = createServer((request, response) => {
   const url = new URL(request.url!, 'http://localhost')
   asked.push(`${request.method} ${request.url}`)
   const isFirst = asked.filter((line) => line.endsWith('/moved')).length === 1
-  const to = /circle|moved/.test(url.pathname) ? url.pathname : url.searchParams.get('to')
+  const known: Record<string, string> = { '/old/query': '/new/query', '/old/delete': '/new/other' }
+  const own = /circle|moved/.test(url.pathname) ? url.pathname : known[url.pathname]
+  const to = own ?? url.searchParams.get('to')
   if (to && (isFirst || to !== '/moved')) return response.writeHead(302, { location: to }).end()
   if (url.pathname === '/cut') return response.writeHead(200, { 'content-length': '100' }).write('{"a":')
   response.writeHead(200, { 'content-type': 'application/json' }).end('{"name":"elsewhere"}')
@@ -82,6 +84,11 @@ test('a form follows its question to another address of the server', async () =>
   const trusting = reader([`http://localhost:${port}`])
   await trusting.json(`http://localhost:${port}/moved`, { where: 'x'.repeat(3000) })
   expect(asked.splice(-2)).toEqual(['POST /moved', 'POST /moved'])
+  const form = { where: 'x'.repeat(3000) }
+  await trusting.json(`http://localhost:${port}/old/query`, form)
+  expect(asked.splice(-2)).toEqual(['POST /old/query', 'POST /new/query'])
+  await trusting.json(`http://localhost:${port}/old/delete`, form)
+  expect(asked.splice(-2)).toEqual(['POST /old/delete', 'GET /new/other'])
 })
 
 test('an answer that stops in the middle ends with whoever waits', async () => {

@@ -1,4 +1,5 @@
 import type { AddressInfo } from 'node:net'
+import isSameOperation from '../../rules/moves/isSameOperation'
 import type { Run } from '../processing/Task'
 import readURL from '../readURL'
 import { relayed } from '../requests/relayed'
@@ -85,8 +86,7 @@ export default class Reader extends AnswerReader {
         moved.searchParams.delete('token')
         posted?.delete('token')
       }
-      // A server that leads to its secure address asks for the same there.
-      if (moved.hostname !== next.hostname || moved.pathname !== next.pathname) posted = undefined
+      if (!isSameOperation(next, moved)) posted = undefined
       next = moved
     }
     throw new ServiceFault(400, 'Its server sends from one address to the next.')

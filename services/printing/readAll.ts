@@ -1,5 +1,8 @@
+import ownName from '../../rules/fields/ownName'
 import type { RecordJson } from '../../rules/records/keys'
 import readRecords, { type Described } from '../../rules/records/readRecords'
+import renamed from '../../rules/records/renamed'
+import valuesByType from '../../rules/records/valuesByType'
 import type { Answer, Question } from '../../rules/records/ways'
 import ServiceFault from '../ServiceFault'
 import type AnswerReader from './AnswerReader'
@@ -8,24 +11,33 @@ import type { Parameters } from './AnswerReader'
 /** Requests under way together. */
 const together = 4
 
-/** The records of another server's layer: all, unless it keeps some back or there are more than `most`. */
+interface Description extends Described {
+  fields?: { name: string; type: string }[] | null
+}
+
+/**
+ * The records of another server's layer, in the words of its description: all, unless it keeps some back or there are
+ * more than `most`.
+ */
 export default async function readAll<Feature extends RecordJson>(
   reader: AnswerReader,
   url: string,
   question: Question,
-  description: Described,
+  description: Description,
   most: number,
 ): Promise<{ features: Feature[]; isWhole: boolean }> {
+  const { fields } = description
+  const rename = ownName((fields ?? []).map(({ name }) => name))
   const ask = async (asked: Question) => {
     const answer = await reader.json<Answer>(`${url}/query`, asked as Parameters)
     if (answer.features === undefined && !asked.returnIdsOnly && !asked.returnCountOnly)
       throw new ServiceFault(400, 'Its server answers something else than was asked for.')
-    return answer
+    return renamed(answer, rename)
   }
   const pages = readRecords(ask, question, () => description, { together })
   const features: Feature[] = []
   let page = await pages.next()
   for (; !page.done && features.length <= most; page = await pages.next())
-    for (const feature of page.value.features ?? []) features.push(feature as Feature)
+    for (const feature of valuesByType(page.value.features ?? [], fields)) features.push(feature as Feature)
   return { features, isWhole: page.done === true && page.value }
 }

@@ -40,3 +40,19 @@ export function reasonOf(error: Error): string {
 export function needsToken(error: unknown): boolean {
   return error instanceof ServiceError && (error.code === 498 || error.code === 499)
 }
+
+/**
+ * Null where a service says that it can't do what it was asked, or passes it over; whatever else went wrong may go well
+ * another time.
+ */
+export async function ifAble<Answer>(asked: Promise<Answer>): Promise<Answer | null> {
+  try {
+    return await asked
+  } catch (error) {
+    const { code, httpCode } = error as Partial<ServiceError>
+    // Without a status the answer was sound, but had something else in it.
+    const isUnable = Number(code) === 400 || (code === undefined && httpCode === undefined)
+    if (error instanceof ServiceError && isUnable) return null
+    throw error
+  }
+}

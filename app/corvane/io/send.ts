@@ -1,3 +1,4 @@
+import isSameOperation from 'rules/moves/isSameOperation'
 import fetchOnce from 'toolkit/fetchOnce'
 import config from '../config'
 import type { RequestOptions } from '../request'
@@ -45,22 +46,28 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
   }
 }
 
-/** Where servers lead to that have moved to a secure address: on the way there a posted form gets lost. */
+/** Where servers lead to that have moved, to a secure address or another folder: a posted form gets lost on the way. */
 const moves = new Map<string, string>()
 
 function noteMove(url: string, to: string): void {
   const [before, after] = [absolute(url), absolute(to)]
-  const isSame = before?.hostname === after?.hostname && before?.pathname === after?.pathname
   const isSecure = after?.protocol === 'https:' || before?.protocol === 'http:'
-  if (before && after && isSame && isSecure && before.origin !== after.origin)
-    moves.set(before.origin, after.origin)
+  if (!before || !after || !isSecure || !isSameOperation(before, after)) return
+  if (before.pathname !== after.pathname) moves.set(placeOf(before), placeOf(after))
+  else if (before.origin !== after.origin) moves.set(before.origin, after.origin)
 }
 
 function movedAddress(url: string): string {
   const before = absolute(url)
-  const origin = before && moves.get(before.origin)
-  return origin ? origin + before.href.slice(before.origin.length) : url
+  if (!before) return url
+  const place = `${placeOf(before)}/`
+  // What has moved took all below it along; who stands nearest knows best.
+  const known = [...moves.keys()].filter((from) => place.startsWith(`${from}/`))
+  const from = known.sort().at(-1)
+  return from ? moves.get(from) + before.href.slice(from.length) : url
 }
+
+const placeOf = ({ origin, pathname }: URL) => origin + pathname
 
 /**
  * Address and form of a request: parameters travel in the address as long as they are short. A configured address may

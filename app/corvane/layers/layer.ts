@@ -10,9 +10,9 @@ import type Rect from '../geometry/Rect'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
-import Incomplete from '../io/Incomplete'
 import { needsToken, reasonOf } from '../io/ServiceError'
 import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
 import type { PrintedLayer } from '../tasks/printing/definition'
@@ -289,12 +289,12 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   /** Tells how a try to draw the view ended; a subclass calls it after each. */
-  _drew(error?: Error): void {
-    this.isIncomplete = error instanceof Incomplete
-    // Who didn't sign in isn't asked again and again, nor is a service for what it doesn't hand out.
-    if (error && !needsToken(error) && !this.isIncomplete) this.#retry.schedule()
+  _drew(error?: Error, isWhole = true): void {
+    this.isIncomplete = !error && !isWhole
+    // Who didn't sign in isn't asked again and again.
+    if (error && !needsToken(error)) this.#retry.schedule()
     else this.#retry.stop()
-    const drawingError = error ? reasonOf(error) : null
+    const drawingError = error ? reasonOf(error) : isWhole ? null : jsapi.layers.partOfResult
     if (drawingError === this.drawingError) return
     this.drawingError = drawingError
     this.onDrawingErrorChange(drawingError)

@@ -1,3 +1,5 @@
+import ownName from 'rules/fields/ownName'
+
 /** What holds names of fields, as `fieldName`, `field1`, `valueFields` and `fieldObj` do; an "expression" may be one. */
 const namingKey = /(field(s|name|names|obj|\d)?|^expression)$/i
 /** In any text, names stand in braces and after "$feature". */
@@ -16,10 +18,7 @@ type Rename = (name: string) => string
  */
 export default function withOwnNames<T>(said: T, fields?: (string | { name: string })[] | null): T {
   const names = (fields ?? []).map((field) => (typeof field === 'string' ? field : field.name))
-  const exact = new Set(names)
-  const known = new Map(names.map((name) => [name.toLowerCase(), name]))
-  const rename = (name: string) => (exact.has(name) ? name : (known.get(name.toLowerCase()) ?? name))
-  return names.length ? (renamed(said, rename) as T) : said
+  return names.length ? (renamed(said, ownName(names)) as T) : said
 }
 
 function renamed(value: unknown, rename: Rename, key = '', above = ''): unknown {

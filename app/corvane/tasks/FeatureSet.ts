@@ -1,10 +1,10 @@
+import valuesByType from 'rules/records/valuesByType'
 import type Geometry from '../geometry/Geometry'
 import type { GeometryJSON } from '../geometry/Geometry'
 import { featureGeometry, type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
 import Graphic from '../graphic'
 import { _encodeGraphics } from '../graphicsUtils'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
-import valuesByType from './valuesByType'
 
 export interface FieldJSON {
   name: string

@@ -1,14 +1,16 @@
+import ownName from 'rules/fields/ownName'
+import renamed from 'rules/records/renamed'
+import valuesByType from 'rules/records/valuesByType'
 import { abortable, derive } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
 import type { CancellablePromise, ServiceError } from '../request'
 import FeatureSet, { type FeatureSetJSON, type FoundFeatures } from './FeatureSet'
-import inOwnWords from './ownWords'
+import inOwnWords, { inOwnNames, relatedUrl } from './ownWords'
 import type Query from './query'
 import type RelationshipQuery from './RelationshipQuery'
 import Task, { type Callback, type Errback, known } from './Task'
-import valuesByType from './valuesByType'
 
 /** Related records by the object id of the record that they belong to. */
 export type RelatedRecords = Record<string | number, FeatureSet>
@@ -51,10 +53,12 @@ export default class QueryTask extends Task {
   /** An answer without a list doesn't say that nothing was found. */
   #found(
     json: FeatureSetJSON,
-    { outStatistics, returnDistinctValues }: Record<string, unknown>,
+    { outStatistics, groupByFieldsForStatistics, returnDistinctValues }: Record<string, unknown>,
   ): FoundFeatures {
     const found = { ...json, features: json.features === null ? [] : known(json.features) }
-    return outStatistics || returnDistinctValues ? found : inOwnWords(found, this.url)
+    // Statistics are called what the question says.
+    if (outStatistics) return renamed(found, ownName(String(groupByFieldsForStatistics ?? '').split(',')))
+    return returnDistinctValues ? inOwnNames(found, this.url) : inOwnWords(found, this.url)
   }
 
   /** An empty list when nothing fits. */
@@ -112,11 +116,12 @@ export default class QueryTask extends Task {
     callback?: Callback<[RelatedRecords]>,
     errback?: Errback,
   ): CancellablePromise<RelatedRecords> {
+    const table = relatedUrl(this.url, query.relationshipId)
     const read = ({ relatedRecordGroups, ...set }: RelatedAnswer): RelatedRecords =>
       Object.fromEntries(
         (relatedRecordGroups === null ? [] : known(relatedRecordGroups)).map((group) => [
           group.objectId,
-          new FeatureSet({ ...set, features: group.relatedRecords }),
+          new FeatureSet(inOwnNames({ ...set, features: group.relatedRecords }, table)),
         ]),
       )
     return this.ask('/queryRelatedRecords', query.toJson(), read, {

@@ -19,6 +19,22 @@ it('calls the records’ key what the description does, whatever the answers cal
   expect(keysIn('/unknown/0')).toEqual([['FID', 7]])
 })
 
+it('calls all fields what the description does, but for those that have another’s name', () => {
+  rememberDescription('/trees/0', { fields: ['id', 'name', 'Height', 'HEIGHT'].map((name) => field(name)) })
+  const values = { ID: 7, NAME: 'Oak', HEIGHT: 12, Crown: 3 }
+  const fields = Object.keys(values).map((name) => field(name, 'String'))
+  const answer = {
+    displayFieldName: 'NAME',
+    fields,
+    features: [{ attributes: values }, { attributes: null }],
+  }
+  expect(inOwnWords(answer, '/trees/0')).toMatchObject({
+    displayFieldName: 'name',
+    fields: [{ name: 'id' }, { name: 'name' }, { name: 'HEIGHT' }, { name: 'Crown' }],
+    features: [{ attributes: { id: 7, name: 'Oak', HEIGHT: 12, Crown: 3 } }, { attributes: null }],
+  })
+})
+
 it('gives records without a key one each, and the same ones again', () => {
   rememberDescription('/nameless/0', { fields: [field('NAME', 'String')] })
   const trees = ['Oak', 'Ash', 'Oak'].map((NAME) => ({ attributes: { NAME } }))

@@ -1,11 +1,14 @@
+import ownName from 'rules/fields/ownName'
 import { nameIn } from 'rules/records/keys'
 import type { Described } from 'rules/records/readRecords'
+import renamed from 'rules/records/renamed'
 import { urlToObject } from '../urlUtils'
-import type { FoundFeatures } from './FeatureSet'
+import type { FeatureSetJSON, FoundFeatures } from './FeatureSet'
 
 interface Description extends Described {
   objectIdField?: string | null
   fields?: { name: string; type: string }[] | null
+  relationships?: { id: number; relatedTableId: number }[] | null
 }
 
 /** What services have said of their layers. */
@@ -21,6 +24,12 @@ export function descriptionOf(url: string): Description | undefined {
 
 const placeOf = (url: string) => urlToObject(url).path.replace(/\/+$/, '')
 
+/** The address of the table that a relationship leads to, as far as it is known. */
+export function relatedUrl(url: string, relationshipId: number | null): string {
+  const related = descriptionOf(url)?.relationships?.find(({ id }) => id === relationshipId)
+  return related ? placeOf(url).replace(/[^/]+$/, String(related.relatedTableId)) : ''
+}
+
 /** The field by which a layer's records are told apart; some services keep it to themselves. */
 export function keyIn({ objectIdField, fields }: Description): string | undefined {
   return objectIdField || fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
@@ -29,26 +38,25 @@ export function keyIn({ objectIdField, fields }: Description): string | undefine
 /** What the page calls one that nobody knows. */
 export const usualKey = 'OBJECTID'
 
-/** An answer that calls the records' key what the layer's description does; where that has none, each gets one. */
+/** An answer that calls the fields what the layer's description does, in whatever letters the service writes them. */
+export function inOwnNames<Answer extends FeatureSetJSON>(answer: Answer, url: string, key = ''): Answer {
+  const description = descriptionOf(url)
+  if (!description) return answer
+  const described = ownName((description.fields ?? []).map(({ name }) => name))
+  return renamed(answer, (name) => (name === key ? (keyIn(description) ?? usualKey) : described(name)))
+}
+
+/** The same with the records' key, also where the description has none; where the answer has none, each gets one. */
 export default function inOwnWords(answer: FoundFeatures, url: string): FoundFeatures {
   const description = descriptionOf(url)
   const [first] = answer.features
-  if (!description || !first?.attributes) return answer
+  if (!description || !first?.attributes) return inOwnNames(answer, url)
   const described = keyIn(description)
   const own = nameIn(first, described ?? answer.objectIdFieldName)
-  if (!described && !own) {
-    const fields = answer.fields?.filter(({ type }) => type !== 'corvaneFieldTypeOID')
-    const features = numbered(answer.features, placeOf(url))
-    return { ...answer, objectIdFieldName: undefined, fields, features }
-  }
-  const key = described ?? usualKey
-  if (!own || own === key) return answer
-  const fields = answer.fields?.map((field) => (field.name === own ? { ...field, name: key } : field))
-  const features = answer.features.map(({ attributes, ...feature }) => {
-    const { [own]: id, ...values } = attributes ?? {}
-    return { ...feature, attributes: { [key]: id, ...values } }
-  })
-  return { ...answer, objectIdFieldName: key, fields, features }
+  const named = inOwnNames(answer, url, own)
+  if (described || own) return named
+  const fields = named.fields?.filter(({ type }) => type !== 'corvaneFieldTypeOID')
+  return { ...named, objectIdFieldName: undefined, fields, features: numbered(named.features, placeOf(url)) }
 }
 
 const numbers = new Map<string, Map<string, number>>()

@@ -10,11 +10,13 @@ export default async function readAll(
   course: Course,
 ): Promise<FeatureSet> {
   let all: FeatureSet | undefined
-  for await (const page of readPages(url, { where: '1=1', outFields: ['*'], ...query }, course)) {
+  const pages = readPages(url, { where: '1=1', outFields: ['*'], ...query }, course)
+  for await (const page of pages) {
     course.advance(page.features.length)
     if (all) for (const feature of page.features) all.features.push(feature)
     else all = page
   }
-  all!.exceededTransferLimit = false
+  if (!pages.isWhole) course.lack()
+  all!.exceededTransferLimit = !pages.isWhole
   return all!
 }

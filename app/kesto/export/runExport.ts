@@ -1,5 +1,7 @@
 import { substitute } from 'corvane/lang'
+import jsapi from 'corvane/nls/jsapi'
 import type { CancellablePromise } from 'corvane/request'
+import { escapeHTML } from 'toolkit/template'
 import Message from '../controls/Message'
 import ExportProgress from './ExportProgress'
 
@@ -10,13 +12,18 @@ export interface Course {
   expect(total: number): void
   /** That many more are done. */
   advance(count: number): void
+  /** That the service keeps the others back. */
+  lack(): void
 }
 
-/** For a text that is wanted by itself. */
+/** For a text that is wanted by itself: nobody would hear that it is a part. */
 export const inSilence: Course = {
   signal: new AbortController().signal,
   expect: () => undefined,
   advance: () => undefined,
+  lack() {
+    throw new Error(jsapi.layers.partOfResult)
+  },
 }
 
 /** Exports shorter than this need no progress, in milliseconds. */
@@ -40,6 +47,7 @@ export default function runExport(
     signal: stop.signal,
     expect: (total) => progress.expect(total),
     advance: (count) => progress.advance(count),
+    lack: () => void new Message({ titleLabel: escapeHTML(fileName), text: jsapi.layers.partOfResult }),
   }
   // What fails at its very start fails like all else.
   const result = (async () => run(course))()

@@ -8,6 +8,7 @@ import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import make from 'toolkit/make'
 import tellFailure from '../utils/tellFailure'
+import tellPart from '../utils/tellPart'
 import textColorOn from '../utils/textColorOn'
 import { middleOf } from './around'
 import chosenItems from './chosenItems'
@@ -59,15 +60,14 @@ export default abstract class FeatureTab extends InfoTab {
       signal.throwIfAborted()
       const failed = answers.filter((answer) => answer.status === 'rejected')
       if (failed.length && failed.length === answers.length) throw failed[0]!.reason
-      return arrange(
-        answers.flatMap((answer, index) => {
-          if (answer.status === 'fulfilled') return answer.value
-          this.miss(sources[index]!, answer.reason)
-          return []
-        }),
-      )
+      const found = answers.flatMap((answer, index) => {
+        if (answer.status === 'fulfilled') return answer.value
+        this.miss(sources[index]!, answer.reason)
+        return []
+      })
+      return { found: arrange(found), isWhole: sources.every((source) => source.isWhole) }
     }
-    void this.load(ask, (found) => this.show(found), this.domNode)
+    void this.load(ask, ({ found, isWhole }) => this.show(found, isWhole), this.domNode)
   }
 
   protected fieldsOf(source: Source): string[] {
@@ -75,7 +75,7 @@ export default abstract class FeatureTab extends InfoTab {
     return source.fieldsToShow(chosen.map(({ expression }) => expression))
   }
 
-  private show(found: Found[]): void {
+  private show(found: Found[], isWhole: boolean): void {
     const isEmpty = !found.length
     const note = this.part('div', 'col')
     tellFailure(note, this.failure, () => this.parent.renew(this.tab))
@@ -85,6 +85,7 @@ export default abstract class FeatureTab extends InfoTab {
     }
     const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
     if (this.failure && !isEmpty) before.unshift(note)
+    if (!isWhole) before.unshift(tellPart(this.part('div', 'col'), isWhole))
     const columns = before.length + found.length
     if (!columns) return
     const strip = new Strip(columns, columnWidth, (index) => {

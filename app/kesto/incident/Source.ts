@@ -12,6 +12,9 @@ const share = 10
 
 /** A layer of a tab, as it is asked. */
 export default class Source {
+  /** Whether its service has kept nothing back so far. */
+  isWhole = true
+
   /** None for a layer that can't be asked for features; fails for one that isn't there. */
   static async open(info: LayerInfo): Promise<Source | null> {
     const layer = (await info.getLayerObject()) as FeatureLayer | null
@@ -46,7 +49,8 @@ export default class Source {
   async *read(area: Polygon, query: Partial<Query>, signal: AbortSignal): AsyncGenerator<Graphic[]> {
     const there = { geometry: area, outSpatialReference: area.spatialReference }
     let few = 1
-    for await (const page of readShown(this.layer, { ...query, ...there }, { signal, together: 1 }))
+    const pages = readShown(this.layer, { ...query, ...there }, { signal, together: 1 })
+    for await (const page of pages)
       for (let at = 0; at < page.length; ) {
         await nextTask()
         signal.throwIfAborted()
@@ -56,5 +60,6 @@ export default class Source {
         const pace = share / Math.max(0.1, performance.now() - start)
         few = Math.max(1, Math.round(few * Math.min(2, pace)))
       }
+    this.isWhole &&= pages.isWhole
   }
 }

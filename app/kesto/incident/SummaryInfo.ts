@@ -5,6 +5,7 @@ import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import CSVUtils from '../CSVUtils'
+import tellPart from '../utils/tellPart'
 import type { Measure } from './IncidentConfig'
 import InfoTab from './InfoTab'
 import type Source from './Source'
@@ -59,14 +60,15 @@ export default class SummaryInfo extends InfoTab {
       totals.order()
       this.showTotals()
       if (this.parent.config.summaryDisplayEnabled) this.draw(totals, sourceOf)
-      return totals
+      return { totals, isWhole: sources.every((source) => source.isWhole) }
     }
-    const show = (totals: Totals | null) => {
-      if (!totals) {
+    const show = (answer: { totals: Totals; isWhole: boolean } | null) => {
+      if (!answer) {
         this.say(this.parent.nls.noFeaturesFound)
         return
       }
-      first.append(this.downloadButton(totals.features, () => this._exportToCSV()))
+      first.append(this.downloadButton(answer.totals.features, () => this._exportToCSV()))
+      first.append(tellPart(make('p'), answer.isWhole))
       content.classList.remove('partial')
     }
     content.classList.add('partial')

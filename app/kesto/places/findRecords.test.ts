@@ -15,15 +15,15 @@ function layerWith(pageFrom: (start: number) => Graphic[]) {
 
 const idsFrom = async (layer: FeatureLayer) => {
   const { signal } = new AbortController()
-  const found = await findRelated(layer, record(7), { relationShipId: 0 }, signal)
-  return found.map(({ attributes }) => attributes['OBJECTID'])
+  const { records, isWhole } = await findRelated(layer, record(7), { relationShipId: 0 }, signal)
+  return [isWhole, ...records.map(({ attributes }) => attributes['OBJECTID'])]
 }
 
 it('reads related records page by page', async () => {
   const all = [1, 2, 3, 4, 5].map(record)
-  expect(await idsFrom(layerWith((start) => all.slice(start, start + 2)))).toEqual([1, 2, 3, 4, 5])
+  expect(await idsFrom(layerWith((start) => all.slice(start, start + 2)))).toEqual([true, 1, 2, 3, 4, 5])
 })
 
 it('says so where a service never comes to the rest', async () => {
-  await expect(idsFrom(layerWith(() => [1, 2].map(record)))).rejects.toThrow('only a part')
+  expect(await idsFrom(layerWith(() => [1, 2].map(record)))).toEqual([false, 1, 2])
 })

@@ -7,7 +7,7 @@ import pointIn from 'corvane/geometry/pointIn'
 import { project } from 'corvane/geometry/projection'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import readRelated from 'corvane/layers/features/readRelated'
+import readRelated, { type Related } from 'corvane/layers/features/readRelated'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
 import { whenKnown } from 'corvane/map/inReference'
@@ -48,7 +48,7 @@ export async function findRelated(
   feature: Graphic,
   { relationShipId, definitionExpression = '' }: { relationShipId: number; definitionExpression?: string },
   signal: AbortSignal,
-): Promise<Graphic[]> {
+): Promise<{ records: Graphic[] } & Pick<Related, 'isWhole'>> {
   const objectId = feature.attributes[layer.objectIdField] as number
   const query = {
     objectIds: [objectId],
@@ -57,7 +57,8 @@ export async function findRelated(
     outFields: ['*'],
     returnGeometry: false,
   }
-  return (await readRelated(layer, query, signal)).get(String(objectId)) ?? []
+  const { records, isWhole } = await readRelated(layer, query, signal)
+  return { records: records.get(String(objectId)) ?? [], isWhole }
 }
 
 /** The middle of a bent area may lie in its neighbour. */

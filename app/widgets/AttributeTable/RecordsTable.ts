@@ -1,7 +1,7 @@
 import type { Attributes } from 'corvane/graphic'
-import jsapi from 'corvane/nls/jsapi'
 import Grid, { type GridColumn, type GridStore, type RowId } from 'kesto/controls/Grid'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
+import tellPart from 'kesto/utils/tellPart'
 import { localizeNumber } from 'kesto/utils/texts'
 import Control from 'toolkit/Control'
 import formFor, { type Forms } from 'toolkit/formFor'
@@ -94,7 +94,13 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   }
 
   /** The columns of the first read stay: the user may have moved or hidden some. */
-  protected createTable(columns: GridColumn[], store: GridStore, count: number, sortable: boolean): void {
+  protected createTable(
+    columns: GridColumn[],
+    store: GridStore,
+    count: number,
+    sortable: boolean,
+    isWhole = true,
+  ): void {
     if (!this.grid) {
       this.#records.replaceChildren()
       this.grid = new Grid({ label: this.title, columns })
@@ -110,14 +116,10 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.grid.store = store
     this.showSelected = false
     const counted = make('span', 'self-footer', { dir: 'auto', textContent: this.countText(count) })
-    this.footer.replaceChildren(counted, this.selectedRowsLabel)
+    const part = tellPart(make('span', 'self-footer'), isWhole)
+    this.footer.replaceChildren(counted, this.selectedRowsLabel, part)
     this.tableCreated = true
     this.select(this.selectionRows)
-  }
-
-  /** Beside the count: the service has more than it hands out. */
-  protected tellPart(): void {
-    this.footer.append(make('span', 'self-footer', { textContent: jsapi.layers.partOfResult }))
   }
 
   /** Takes the grid away, and says why in its place. */

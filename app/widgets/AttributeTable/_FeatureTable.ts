@@ -3,7 +3,7 @@ import type Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Graphic from 'corvane/graphic'
-import Incomplete from 'corvane/io/Incomplete'
+import { ifAble } from 'corvane/io/ServiceError'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import findInPage from 'corvane/layers/features/findInPage'
@@ -49,8 +49,10 @@ interface Found {
   selected: RowId[]
   /** How many there are without the user's filter. */
   total?: number | null
-  /** The service has more than it hands out. */
-  isPart?: boolean
+  /** False where the service has more than it hands out. */
+  isWhole?: boolean
+  /** What it can't be asked for again by its ids. */
+  held?: Graphic[]
 }
 
 /** Milliseconds after which somebody who waits for a place on the map is told that it is on its way. */
@@ -80,8 +82,7 @@ export default class FeatureTable extends RecordsTable {
   #following: Handle | null = null
   #timer = 0
   #total: number | null = null
-  /** What the service can't be asked for again by its ids. */
-  #held: Graphic[] | null = null
+  #held?: Graphic[]
   #message?: Message
 
   constructor(options: FeatureTableOptions) {
@@ -108,11 +109,12 @@ export default class FeatureTable extends RecordsTable {
   startQuery(): Promise<void> {
     return this.read(
       async (signal) => {
-        this.layer = await this.readLayer()
-        this.#follow(this.layer)
+        const layer = await this.readLayer()
+        signal.throwIfAborted()
+        this.layer = layer
+        this.#follow(layer)
         const { extent } = this
         this.#area = extent && normalize(extent)
-        signal.throwIfAborted()
         return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromPage()
       },
       (found) => this.queryExecute(found),
@@ -200,14 +202,13 @@ export default class FeatureTable extends RecordsTable {
   /** All at once where the service hands them out so, else page by page. */
   private async readFromService(signal: AbortSignal): Promise<Found> {
     const layer = this.layer!
-    this.#held = null
     const task = new QueryTask(layer.url!)
     const where = this._getLayerFilterExpression()
     const there = { geometry: this.#area, timeExtent: layer._time, returnGeometry: false }
     const query = new Query({ ...there, where })
     const unfiltered = new Query({ ...there, where: this.#ownExpression })
     const [count, total] = await Promise.all([
-      abortable(task.executeForCount(query), signal).catch(() => null),
+      ifAble(abortable(task.executeForCount(query), signal)),
       this.isFiltered ? abortable(task.executeForCount(unfiltered), signal).catch(() => null) : null,
     ])
     // Some services keep to themselves how many there are, or which is which.
@@ -226,7 +227,7 @@ export default class FeatureTable extends RecordsTable {
     const listed = { ...query, orderByFields: [order] }
     layer._objectIds = supportsPagination
       ? null
-      : await abortable(task.executeForIds(new Query(listed)), signal).catch(() => null)
+      : await ifAble(abortable(task.executeForIds(new Query(listed)), signal))
     if (!supportsPagination && !layer._objectIds) return { ...(await this.readWhole(query, signal)), total }
     const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
     const selected = await this.stillThere(task, query, signal)
@@ -236,16 +237,10 @@ export default class FeatureTable extends RecordsTable {
   private async readWhole(query: Query, signal: AbortSignal): Promise<Found> {
     const outSpatialReference = this.map.spatialReference
     const whole = { ...query, outFields: ['*'], returnGeometry: true, outSpatialReference }
-    const held: Graphic[] = (this.#held = [])
-    let isPart = false
-    try {
-      for await (const { features } of readPages(this.layer!.url!, whole, { signal }))
-        for (const feature of features) held.push(feature)
-    } catch (error) {
-      if (!(error instanceof Incomplete)) throw error
-      isPart = true
-    }
-    return { ...this.inMemory(held), isPart }
+    const held: Graphic[] = []
+    const pages = readPages(this.layer!.url!, whole, { signal })
+    for await (const { features } of pages) for (const feature of features) held.push(feature)
+    return { ...this.inMemory(held), isWhole: pages.isWhole, held }
   }
 
   private async stillThere(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
@@ -262,8 +257,9 @@ export default class FeatureTable extends RecordsTable {
     return `\u00a0${substitute(numbers, String(this.nls['filtered']))}\u00a0`
   }
 
-  private queryExecute({ store, count, isSortable, selected, total = null, isPart }: Found): void {
+  private queryExecute({ store, count, isSortable, selected, total = null, isWhole, held }: Found): void {
     const layer = this.layer!
+    this.#held = held
     this.#total = total
     const fields = this._processExecuteFields(
       layer.fields,
@@ -279,9 +275,8 @@ export default class FeatureTable extends RecordsTable {
     )
     const isLess = selected.length < this.selectionRows.length
     this.selectionRows = selected
-    this.createTable(Object.values(columns), store, count, isSortable)
+    this.createTable(Object.values(columns), store, count, isSortable, isWhole)
     if (total !== null) this.selectedRowsLabel.before(this.makeFilterEnd())
-    if (isPart) this.tellPart()
     if (isLess) void this.markPlaces()
     this.emit('data-loaded', {})
   }

@@ -1,6 +1,4 @@
-import type Graphic from 'corvane/graphic'
 import type { Attributes } from 'corvane/graphic'
-import Incomplete from 'corvane/io/Incomplete'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import readRelated from 'corvane/layers/features/readRelated'
@@ -84,7 +82,7 @@ export default class RelationshipTable extends RecordsTable {
         const definition = await this.readDefinition(signal)
         return { definition, ...(await this.readRelated(definition, signal)) }
       },
-      ({ definition, rows, isPart }) => this.show(definition, rows, isPart),
+      ({ definition, rows, isWhole }) => this.show(definition, rows, isWhole),
     )
   }
 
@@ -129,20 +127,15 @@ export default class RelationshipTable extends RecordsTable {
       returnGeometry: false,
       outFields: outFields.length ? fieldsToRead(outFields, definition) : ['*'],
     }
-    const found = new Map<string, Graphic[]>()
-    let isPart = false
-    await readRelated(layer!, query as Partial<RelationshipQuery>, signal, found).catch((error) => {
-      if (!(error instanceof Incomplete)) throw error
-      isPart = true
-    })
-    const sources = [...found.keys()].sort((a, b) => Number(a) - Number(b))
-    const records = sources.flatMap((source) => found.get(source)!.map(({ attributes }) => attributes))
+    const found = await readRelated(layer!, query as Partial<RelationshipQuery>, signal)
+    const sources = [...found.records].sort(([a], [b]) => Number(a) - Number(b))
+    const records = sources.flatMap(([, related]) => related.map(({ attributes }) => attributes))
     // Without ids of their own they are numbered, to be told apart.
     const rows = records.map((row, index) => ({ [this.relationship.objectIdField]: index, ...row }))
-    return { rows, isPart }
+    return { rows, isWhole: found.isWhole }
   }
 
-  private show(definition: Definition, rows: Attributes[], isPart: boolean): void {
+  private show(definition: Definition, rows: Attributes[], isWhole: boolean): void {
     this.relationship.opened = true
     if (!rows.length) {
       this.showInstead(String(this.nls['noRelatedRecords']))
@@ -152,8 +145,7 @@ export default class RelationshipTable extends RecordsTable {
     const { fields, typeIdField, types } = definition
     const store = utils.generateMemoryStore(rows, this.relationship.objectIdField)
     const columns = utils.generateColumnsFromFields(this.popupInfo, fields, typeIdField, types, false)
-    this.createTable(Object.values(columns), store, rows.length, false)
-    if (isPart) this.tellPart()
+    this.createTable(Object.values(columns), store, rows.length, false, isWhole)
     this._currentSelectedIds = this.#request.selectedIds ?? null
     this.emit('data-loaded', {})
   }

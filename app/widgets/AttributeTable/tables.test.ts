@@ -284,6 +284,33 @@ test('what fails says so and can be tried again; what is given up says nothing',
   expect([made.isCanceled(), errors.mock.calls]).toEqual([true, []])
 })
 
+test('a read that is given up leaves the next one alone, and a count that fails makes nobody read all', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const made = await open('monuments', 'monuments-0')
+  const { fetch } = window
+  const asked: string[] = []
+  let isBroken = false
+  vi.spyOn(window, 'fetch').mockImplementation(async (address, init) => {
+    asked.push(String(address))
+    if (!asked.at(-1)!.includes('returnCountOnly')) return fetch(address, init)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    return isBroken ? new Response('', { status: 500 }) : fetch(address, init)
+  })
+  const former = made.refresh()
+  await expect.poll(() => asked.join()).toContain('returnCountOnly')
+  await made.refresh()
+  await former
+  await expect.poll(() => cells(1)).not.toEqual([])
+  await userEvent.click(row(1))
+  await expect.poll(() => made.graphicsLayer.graphics).toHaveLength(1)
+
+  asked.length = 0
+  isBroken = true
+  await made.refresh()
+  expect(asked.filter((address) => !address.includes('returnCountOnly'))).toEqual([])
+  expect(all('.records > .toolkit-loading button')).toHaveLength(1)
+})
+
 test('related records come source by source, say when there are none, and are read again', async () => {
   map = await openWebMap('demonstration')
   const [originalInfo, shipInfo] = [await infoOf('requests'), await infoOf('comments')]

@@ -3,6 +3,7 @@ import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import Chart, { type ChartData, type ChartKind } from 'kesto/controls/Chart'
 import TooltipDialog from 'kesto/controls/TooltipDialog'
+import tellPart from 'kesto/utils/tellPart'
 import Control from 'toolkit/Control'
 import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { stripHTML } from 'toolkit/html'
@@ -35,7 +36,8 @@ export interface PreviewOptions {
 
 export interface ChartArgs {
   config: ChartTask
-  featureSet: { features: Graphic[] }
+  /** Whole unless it says that the service keeps some back. */
+  featureSet: { features: Graphic[]; isWhole?: boolean }
   layerDefinition: LayerDefinition
   /** Where the features lie on the map. */
   resultLayer?: GraphicsLayer | null
@@ -58,6 +60,7 @@ const template = `
       <button type="button" class="right-arrow arrow" data-attach-point="rightArrow"></button>
     </div>
     <p class="chart-description" data-attach-point="chartDescription"></p>
+    <p class="part" role="status" data-attach-point="partNode"></p>
   </section>
   <p class="noresults-section" role="status" data-attach-point="noresultsSection" hidden>\${noResults}</p>
 </div>`
@@ -145,6 +148,7 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.attached('noresultsSection').hidden = !!features.length
     if (!features.length) return
     this.resultsSection.hidden = false
+    tellPart(this.attached('partNode'), featureSet.isWhole ?? true)
     this.config = config
     const title = stripHTML(config.name)
     Object.assign(this.attached('chartTitle'), { textContent: title, title })

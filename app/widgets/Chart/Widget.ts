@@ -1,6 +1,5 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
-import Incomplete from 'corvane/io/Incomplete'
 import ServiceError from 'corvane/io/ServiceError'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import describeRecords from 'corvane/layers/features/describeRecords'
@@ -16,7 +15,6 @@ import Chart from 'kesto/controls/Chart'
 import DrawBox from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
-import type { Course } from 'kesto/export/runExport'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
 import { stripHTML } from 'toolkit/html'
@@ -151,7 +149,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** What the user reads of a failure; the rest is for the console. */
   private toMessage(cause: unknown): Error {
-    if (cause instanceof Incomplete) return cause
     const { noPermissionsMsg, queryError } = this.nls
     const isRefused = cause instanceof ServiceError && (cause.httpCode === 403 || cause.code === 403)
     return new Error(isRefused ? noPermissionsMsg : queryError, { cause })
@@ -204,7 +201,7 @@ export default class Widget extends BaseWidget<typeof texts> {
           if (!signal.aborted) this.progressNode.hidden = true
         }
       },
-      (features) => this.showResults({ config, layerDefinition, featureSet: { features } }),
+      (featureSet) => this.showResults({ config, layerDefinition, featureSet }),
       this.attached('resultNode'),
     )
   }
@@ -218,7 +215,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Says how far a long answer has come. */
-  private followRead(signal: AbortSignal): Course {
+  private followRead(signal: AbortSignal) {
     let [done, total] = [0, 0]
     const tell = () => {
       if (!total || signal.aborted) return
@@ -229,11 +226,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     return {
       signal,
-      expect: (count) => {
+      expect: (count: number) => {
         total = count
         tell()
       },
-      advance: (count) => {
+      advance: (count: number) => {
         done += count
         tell()
       },

@@ -1,5 +1,6 @@
 import type Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
+import tellPart from 'kesto/utils/tellPart'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { loadingTexts } from 'toolkit/Loading'
@@ -15,6 +16,7 @@ const template = `
 <li class="controls" tabindex="-1">
   <span data-attach-point="stateNode"></span>
   <span class="result-text" data-attach-point="textNode"></span>
+  <p data-attach-point="partNode" hidden></p>
 </li>`
 
 /** How far a layer's areas are known to the places, and what stopped it. */
@@ -80,10 +82,11 @@ export default class LookupLine extends Control<{ end: [] }> {
   }
 
   private show(total: number): void {
-    const { requestComplete = 0, numberOfHits = 0 } = this.lookup ?? {}
+    const { requestComplete = 0, numberOfHits = 0, isWhole = true } = this.lookup ?? {}
     const counts = [requestComplete, total, numberOfHits].map((count) => numberFormat({}).format(count))
     const { recordsEnriched } = this.nls.results
     this.attached('textNode').textContent = substitute([...counts, this.layer.label], recordsEnriched)
+    tellPart(this.attached('partNode'), isWhole)
     showState(this.attached('stateNode'), this.state, this.nls)
     this.trouble?.remove()
   }

@@ -22,6 +22,8 @@ export default class LayerQueryDetails {
   requestComplete = 0
   /** A place in two areas counts twice. */
   numberOfHits = 0
+  /** Whether the service has kept none of the areas back. */
+  isWhole = true
 
   constructor(
     private layer: EnrichLayer,
@@ -39,8 +41,10 @@ export default class LayerQueryDetails {
       const start = this.requestComplete
       const batch = this.points.slice(start, start + this.options.batchSize)
       const areas: FeatureSet[] = []
-      for await (const page of readPages(this.layer.url, queryOf(batch), { signal })) areas.push(page)
+      const pages = readPages(this.layer.url, queryOf(batch), { signal })
+      for await (const page of pages) areas.push(page)
       signal.throwIfAborted()
+      this.isWhole &&= pages.isWhole
       for (const page of areas) this.apply(page, batch)
       this.requestComplete += batch.length
       onProgress()

@@ -202,12 +202,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
     showAround(this.map, precinct)
     const { relationShipId } = config.pollingPlaceLayerInfo!
-    const [related] = await findRelated(
+    const { records } = await findRelated(
       layer,
       precinct,
       { ...this.pollingPlaces.info, relationShipId },
       signal,
     )
+    const [related] = records
     if (!related) return { precinct }
     await whenLoaded(points)
     const { features } = await points.queryFeatures({

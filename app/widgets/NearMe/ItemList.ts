@@ -6,7 +6,6 @@ import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import type InfoTemplate from 'corvane/InfoTemplate'
-import Incomplete from 'corvane/io/Incomplete'
 import fieldText from 'corvane/layers/fieldText'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
@@ -17,6 +16,7 @@ import type PlaceFinder from 'kesto/places/PlaceFinder'
 import type Source from 'kesto/places/Source'
 import showAround from 'kesto/places/showAround'
 import type WayPane from 'kesto/places/WayPane'
+import tellPart from 'kesto/utils/tellPart'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { stripHTML } from 'toolkit/html'
@@ -177,12 +177,13 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     const ask = (signal: AbortSignal) =>
       findNear(source.layer, around, GeometryService[unit.bufferUnit], signal).catch((error) => {
         if (!signal.aborted) console.error(error)
-        throw error instanceof Incomplete ? error : this.failureOf([source])
+        throw this.failureOf([source])
       })
-    const show = (found: NearFeature[]) => {
+    const show = ({ found, isWhole }: Awaited<ReturnType<typeof findNear>>) => {
       const popup = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!))
       this.attached('features').replaceChildren(...found.map((near) => this.featureRow(source, popup, near)))
-      if (!found.length) this.attached('featuresStatus').replaceChildren(this.nothing(nls.noFeatureFoundText))
+      const note = found.length ? tellPart(make('p'), isWhole) : this.nothing(nls.noFeatureFoundText)
+      this.attached('featuresStatus').replaceChildren(note)
     }
     void this.load(ask, show, this.attached('featuresStatus'))
   }

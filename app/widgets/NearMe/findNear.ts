@@ -19,13 +19,13 @@ export interface NearFeature {
   distanceToLocation: number
 }
 
-/** All that a layer has around a place, the nearest first, however little its service hands out at once. */
+/** What a layer has around a place, the nearest first, however little its service hands out at once. */
 export default async function findNear(
   layer: FeatureLayer,
   { place, area }: Surroundings,
   unit: Unit,
   signal: AbortSignal,
-): Promise<NearFeature[]> {
+): Promise<{ found: NearFeature[]; isWhole: boolean }> {
   await whenLoaded(layer)
   signal.throwIfAborted()
   const { spatialReference } = area
@@ -39,8 +39,10 @@ export default async function findNear(
     outSpatialReference: spatialReference,
   }
   const found: NearFeature[] = []
-  for await (const features of readShown(layer, query, { signal }))
+  const pages = readShown(layer, query, { signal })
+  for await (const features of pages)
     for (const feature of features)
       found.push({ feature, distanceToLocation: distance(center, feature.geometry as Geometry, unit) })
-  return found.sort((a, b) => a.distanceToLocation - b.distanceToLocation)
+  found.sort((a, b) => a.distanceToLocation - b.distanceToLocation)
+  return { found, isWhole: pages.isWhole }
 }

@@ -1,6 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test, vi } from 'vitest'
 import type { QueryTaskConfig } from './QueryConfig'
 import SingleTask, { kindOf, kinds, type QueryResult } from './SingleTask'
 
@@ -81,6 +81,15 @@ test('a service that can do neither gives what it gives at once', async () => {
   expect(await task.executeQueryForFirstTime()).toMatchObject({ relatedResults: [], relatedTableIds: [] })
   expect(state.query.allCount).toBe(5)
   expect(task.executeQueryWhenScrollToBottom()).toBeNull()
+})
+
+test('a list of ids that fails for once isn’t taken for one that the service doesn’t have', async () => {
+  const { task, state } = await prepare('Heritage/FeatureServer/1', { where: 'OBJECTID <= 5' })
+  const failing = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response('', { status: 500 }))
+  await expect(task.executeQueryForFirstTime()).rejects.toThrow('500')
+  failing.mockRestore()
+  expect(idsOf(await task.executeQueryForFirstTime())).toHaveLength(5)
+  expect(state.queryType).toBe(kinds.ids)
 })
 
 test('results come in their order, with the records that belong to them', async () => {

@@ -1,8 +1,8 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
-import Incomplete from 'corvane/io/Incomplete'
-import describeRecords from 'corvane/layers/features/describeRecords'
+import { ifAble } from 'corvane/io/ServiceError'
 import type { FieldJSON } from 'corvane/layers/Field'
+import describeRecords from 'corvane/layers/features/describeRecords'
 import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/description'
 import readPages from 'corvane/layers/features/readPages'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
@@ -46,8 +46,8 @@ export interface TaskState {
     /** How many results have arrived; where records come by their ids, the first id not yet asked. */
     nextIndex: number
     allCount: number
-    /** The service has more than it hands out. */
-    isIncomplete?: boolean
+    /** False where the service has more than it hands out. */
+    isWhole?: boolean
     objectIds: (number | string)[]
   }
 }
@@ -168,8 +168,7 @@ export default class SingleTask {
 
   async doQuery_SupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
     const { query } = this.currentAttrs
-    const asked = this.task.executeForIds(this.question({ where, geometry }))
-    const objectIds = await asked.catch(() => null)
+    const objectIds = await ifAble(this.task.executeForIds(this.question({ where, geometry })))
     if (!objectIds) {
       this.currentAttrs.queryType = kinds.single
       return this.doQuery_NotSupportObjectIds(where, geometry)
@@ -221,14 +220,9 @@ export default class SingleTask {
     const outFields = this._getOutputFields()
     const question = this.question({ where, geometry, returnGeometry: true, outFields })
     const found: Graphic[] = []
-    try {
-      for await (const { features } of readPages(this.task.url, question))
-        for (const feature of features) found.push(feature)
-    } catch (error) {
-      if (!(error instanceof Incomplete)) throw error
-      query.isIncomplete = true
-    }
-    query.allCount = found.length
+    const pages = readPages(this.task.url, question)
+    for await (const { features } of pages) for (const feature of features) found.push(feature)
+    Object.assign(query, { allCount: found.length, isWhole: pages.isWhole })
     return { ...nothing(), features: found }
   }
 

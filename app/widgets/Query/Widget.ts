@@ -3,7 +3,6 @@ import type Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
-import jsapi from 'corvane/nls/jsapi'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import BaseWidget from 'kesto/BaseWidget'
@@ -12,6 +11,7 @@ import FilterParameters from 'kesto/controls/FilterParameters'
 import Message from 'kesto/controls/Message'
 import FilterUtils from 'kesto/filterUtils'
 import { hidePopupOf } from 'kesto/utils/popups'
+import tellPart from 'kesto/utils/tellPart'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
 import { reCreateObject } from 'kesto/utils/values'
 import { controlOf } from 'toolkit/Control'
@@ -266,11 +266,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     throw new Error(this.nls[isRefused ? 'noPermissionsMsg' : 'queryError'], { cause: error })
   }
 
-  private tellCount({ allCount: count, isIncomplete }: TaskState['query']): void {
+  private tellCount({ allCount: count, isWhole = true }: TaskState['query']): void {
     const { resultCount, noResults } = this.nls
     const number = localizeNumber(count) ?? String(count)
-    const found = count ? resultCount.replace('${count}', () => number) : noResults
-    this.resultsNumberDiv.textContent = isIncomplete ? `${found}. ${jsapi.layers.partOfResult}` : found
+    this.resultsNumberDiv.textContent = count ? resultCount.replace('${count}', () => number) : noResults
+    this.resultsNumberDiv.append(tellPart(make('span'), isWhole))
   }
 
   _createQueryResultLayer(): void {

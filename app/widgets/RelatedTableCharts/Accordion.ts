@@ -1,4 +1,5 @@
 import type Graphic from 'corvane/graphic'
+import tellPart from 'kesto/utils/tellPart'
 import Control from 'toolkit/Control'
 import { sanitizeLabel, stripHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
@@ -14,6 +15,8 @@ export interface ChartResult {
   entry: ChartEntry
   selectedFeature?: Graphic
   chartData?: ChartData
+  /** False where there are more records than the service hands out. */
+  isWhole?: boolean
   /** Nobody knows whether there is anything. */
   hasFailed?: boolean
 }
@@ -99,6 +102,7 @@ export default class Accordion extends Control<Events> {
       this.listen(title, 'click', () => this.press(index))
       const layout = this.own(new ChartLayout(this.nls, { ...entry, ...result, chartData }))
       layout.placeAt(content)
+      content.append(tellPart(make('p', 'note'), result.isWhole ?? true))
       return { title, content, layout }
     }
     row.classList.add('corvaneCTDisabledRow')

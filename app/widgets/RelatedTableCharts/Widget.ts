@@ -199,8 +199,9 @@ export default class Widget extends BaseWidget<typeof texts> {
       const selectedFeature = await findFeature(layer, place, this.map, signal)
       if (!selectedFeature) return { entry }
       const { relatedLayerInfo } = entry.layerDetails
-      const records = await findRelated(layer, selectedFeature, relatedLayerInfo, signal)
-      return records.length ? { entry, selectedFeature, chartData: chartDataOf(entry, records) } : { entry }
+      const { records, isWhole } = await findRelated(layer, selectedFeature, relatedLayerInfo, signal)
+      if (!records.length) return { entry }
+      return { entry, selectedFeature, chartData: chartDataOf(entry, records), isWhole }
     } catch (error) {
       if (!signal.aborted) console.error(`The chart "${entry.chartConfig.sectionTitle}" failed.`, error)
       return { entry, hasFailed: true }

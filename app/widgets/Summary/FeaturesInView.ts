@@ -16,7 +16,7 @@ interface Events {
   features: Graphic[]
   /** Nothing has come for a while; it may come all the same. */
   late: object
-  end: { error?: unknown }
+  end: { error?: unknown; isWhole?: boolean }
 }
 
 /** Milliseconds that a service rests after as many features as it says it hands out at once. */
@@ -44,8 +44,7 @@ export default class FeaturesInView extends Evented<Events> {
     this.emit('begin', {})
     this.#await()
     try {
-      await this.#readAll(signal)
-      this.emit('end', {})
+      this.emit('end', { isWhole: await this.#readAll(signal) })
     } catch (error) {
       if (!signal.aborted) this.emit('end', { error })
     } finally {
@@ -63,13 +62,15 @@ export default class FeaturesInView extends Evented<Events> {
     this.#lateness = window.setTimeout(() => this.emit('late', {}), patience)
   }
 
-  async #readAll(signal: AbortSignal): Promise<void> {
+  /** Answers whether the service has kept nothing back. */
+  async #readAll(signal: AbortSignal): Promise<boolean> {
     const { layer, map, options } = this
     const { extent: geometry, spatialReference: outSpatialReference } = map
     let found: Graphic[] = []
     let [total, rest] = [0, layer.maxRecordCount]
     const reading = { signal, together: 1, expect: (count: number) => (total = count) }
-    for await (const features of readShown(layer, { ...options, geometry, outSpatialReference }, reading)) {
+    const pages = readShown(layer, { ...options, geometry, outSpatialReference }, reading)
+    for await (const features of pages) {
       signal.throwIfAborted()
       this.#await()
       found = [...found, ...features]
@@ -79,5 +80,6 @@ export default class FeaturesInView extends Evented<Events> {
       await new Promise((resolve) => setTimeout(resolve, pause))
     }
     signal.throwIfAborted()
+    return pages.isWhole
   }
 }

@@ -1,6 +1,5 @@
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
-import Incomplete from 'corvane/io/Incomplete'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { extentShown } from 'corvane/layers/features/shownFeatures'
@@ -15,6 +14,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import styleColor from 'kesto/styleColor'
 import tellFailure from 'kesto/utils/tellFailure'
+import tellPart from 'kesto/utils/tellPart'
 import textColorOn from 'kesto/utils/textColorOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -315,13 +315,12 @@ export default class Widget extends BaseWidget<typeof texts> {
       layer.on('refresh', renew),
     )
     features.on('late', () => this.tell(loadingTexts.slow, tryAgain))
-    features.on('end', ({ error }) => {
+    features.on('end', ({ error, isWhole = true }) => {
       containerNode.ariaBusy = null
       this.tell()
-      const isIncomplete = error instanceof Incomplete
-      if (!error || isIncomplete) {
+      if (!error) {
         retry.stop()
-        if (isIncomplete) this.tell(error.message)
+        tellPart(this.attached('messageNode'), isWhole)
         return
       }
       retry.schedule()

@@ -1,11 +1,11 @@
-import readMoment from 'toolkit/readMoment'
+import { numberIn } from 'rules/numbers/decimals'
+import { placeColumns, placeIn, type Row, signsIn } from 'rules/places/table'
+import readMoment from 'rules/time/readMoment'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
 import { ServiceError } from '../../request'
 import type { FieldJSON } from '../Field'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
-import { numberIn } from 'rules/numbers/decimals'
-import { placeColumns, placeIn, type Row, signsIn } from 'rules/places/table'
 import readRows, { OpenQuote, separatorOf } from './readRows'
 
 /** What a web map says of such a file. */

@@ -1,5 +1,4 @@
 import type Graphic from '../../graphic'
-import Incomplete from '../../io/Incomplete'
 import type CorvaneMap from '../../map'
 import type PopupBase from '../../PopupBase'
 import type { FoundFeatures } from '../../tasks/FeatureSet'
@@ -59,7 +58,7 @@ export default class ViewLoader {
     this.#loads = new LoadCount(
       () => layer.onUpdateStart(),
       (error) => {
-        layer._drew(error ?? this.#lack)
+        layer._drew(error, this.#isWhole)
         layer.onUpdateEnd(error)
       },
     )
@@ -154,11 +153,15 @@ export default class ViewLoader {
     let failure: Error | undefined
     try {
       const pages = readAnswers(layer.url!, layer._viewQuery(new Query(query)), { signal, together })
-      for await (const page of pages) await this.#take(page, piece)
+      for await (const page of pages) {
+        await this.#take(page, piece)
+        // A map can't show more.
+        if (layer.graphics.length >= most) break
+      }
+      piece.isPart = !pages.isWhole
       piece.isRead = true
     } catch (error) {
-      if (error instanceof Incomplete) piece.isRead = piece.isPart = true
-      else if (!signal.aborted) {
+      if (!signal.aborted) {
         failure = error as Error
         this.#pieces.delete(key)
         layer.onError(failure)
@@ -179,8 +182,6 @@ export default class ViewLoader {
       this.#show(graphics)
     }
     if (this.layer.graphics.length >= most) this.#tidy()
-    // A map can't show more.
-    if (this.layer.graphics.length >= most) throw new Incomplete()
   }
 
   #show(graphics: Graphic[]): void {
@@ -193,16 +194,16 @@ export default class ViewLoader {
     if (pieces.some((piece) => piece && !piece.isRead)) return
     // Where an answer is missing, what was there before is better than nothing, if it still answers the question.
     const isMissing = failure || pieces.includes(undefined)
-    if (!isMissing) this.layer._drew(this.#lack)
+    if (!isMissing) this.layer._drew(undefined, this.#isWhole)
     else if (!this.#isStale) return
     if (this.#isRenewed || this.layer.graphics.length <= few) this.#tidy()
     this.#isStale = this.#isRenewed = false
     this.#forgetSome()
   }
 
-  /** What the view shows may be less than there is. */
-  get #lack(): Incomplete | undefined {
-    return [...this.#needed].some((key) => this.#pieces.get(key)?.isPart) ? new Incomplete() : undefined
+  /** Whether the view shows all that there is. */
+  get #isWhole(): boolean {
+    return ![...this.#needed].some((key) => this.#pieces.get(key)?.isPart)
   }
 
   /** Takes from the map what the view doesn't need. */

@@ -1,4 +1,5 @@
 import type Graphic from '../../graphic'
+import jsapi from '../../nls/jsapi'
 import FeatureSet from '../../tasks/FeatureSet'
 import type Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
@@ -6,7 +7,10 @@ import { readAnswers } from './readPages'
 
 const stamps = new WeakMap<Graphic, string>()
 
-/** Features as the service has them now, also those that the layer's filter hides; who is deleted is missing. */
+/**
+ * Features as the service has them now, also those that the layer's filter hides; who is deleted is missing. Fails where
+ * it keeps some back: they would be taken for deleted.
+ */
 export default async function readStored(
   layer: FeatureLayer,
   query: Partial<Query>,
@@ -15,12 +19,14 @@ export default async function readStored(
   if (!layer.isServed || query.objectIds?.length === 0) return stored
   const more = { where: query.where ?? null, returnStamps: layer.givesStamps }
   const whole = { ...layer._complete({ outFields: ['*'], ...query }), ...more }
-  for await (const answer of readAnswers(layer.url!, whole))
+  const answers = readAnswers(layer.url!, whole)
+  for await (const answer of answers)
     for (const [index, feature] of new FeatureSet(answer).features.entries()) {
       const { stamp } = answer.features[index]!
       if (stamp) stamps.set(feature, stamp)
       stored.set(feature.attributes[layer.objectIdField], feature)
     }
+  if (!answers.isWhole) throw new Error(jsapi.layers.partOfResult)
   return stored
 }
 

@@ -12,6 +12,7 @@ import type FeatureLayer from '../FeatureLayer'
 import type DescribedLayer from './DescribedLayer'
 import findInPage from './findInPage'
 import joinConditions from './joinConditions'
+import Pages from './Pages'
 import readPages, { type Reading } from './readPages'
 
 /** Says by which condition and at which time the map shows a layer's features, to be compared. */
@@ -20,16 +21,20 @@ export function conditionOf(layer: DescribedLayer): string {
 }
 
 /** All features that the map shows of a layer: everywhere, or as far as a query limits them. */
-export async function* readShown(
+export function readShown(
   layer: DescribedLayer,
   query: Partial<Query> = {},
   reading?: Reading,
-): AsyncGenerator<Graphic[]> {
-  if (isServed(layer)) {
-    const outFields = withKey(query.outFields, layer._ownKey)
-    const asked = { timeExtent: layer._time, ...query, outFields }
-    for await (const { features } of readPages(layer.url!, layer._complete(asked), reading)) yield features
-  } else yield inSystem(await find(layer, query), query)
+): Pages<Graphic[]> {
+  if (!isServed(layer)) return new Pages(readHeld(layer, query))
+  const outFields = withKey(query.outFields, layer._ownKey)
+  const asked = { timeExtent: layer._time, ...query, outFields }
+  return readPages(layer.url!, layer._complete(asked), reading).as(({ features }) => [features])
+}
+
+async function* readHeld(layer: DescribedLayer, query: Partial<Query>) {
+  yield inSystem(await find(layer, query), query)
+  return true
 }
 
 /** How many these are. */

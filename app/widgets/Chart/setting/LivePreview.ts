@@ -1,4 +1,3 @@
-import type Graphic from 'corvane/graphic'
 import type Query from 'corvane/tasks/query'
 import type { ChartKind } from 'kesto/controls/Chart'
 import { localizeNumber } from 'kesto/utils/texts'
@@ -6,7 +5,7 @@ import Control from 'toolkit/Control'
 import { type ChartTask, fieldsOf } from '../ChartConfig'
 import type { LayerDefinition } from '../FieldTexts'
 import Preview from '../Preview'
-import readFeatures from '../readFeatures'
+import readFeatures, { type Found } from '../readFeatures'
 import { missingIn } from './entries'
 import type texts from './nls/strings.json'
 
@@ -20,8 +19,7 @@ const template = `
 /** Enough to see what the chart tells; more would take longer to read than to choose something else. */
 const most = 10_000
 
-interface Found {
-  features: Graphic[]
+interface Known extends Found {
   /** How many there are in all. */
   total: number
 }
@@ -33,7 +31,7 @@ export default class LivePreview extends Control {
   private partNode = this.attached('partNode')
   private preview: Preview
   /** What was read last, and what for. */
-  private read: { key: string; found: Found } | null = null
+  private read: { key: string; found: Known } | null = null
 
   constructor(private nls: typeof texts) {
     super({ template, texts: nls, baseClass: 'live-preview' })
@@ -71,15 +69,15 @@ export default class LivePreview extends Control {
     this.partNode.hidden = true
   }
 
-  private async ask(url: string, query: Partial<Query>, signal: AbortSignal): Promise<Found> {
+  private async ask(url: string, query: Partial<Query>, signal: AbortSignal): Promise<Known> {
     this.wipe()
     let total = 0
     const expect = (count: number) => {
       total = count
     }
     try {
-      const features = await readFeatures(url, query, { signal, expect, advance() {} }, most)
-      return { features, total: Math.max(total, features.length) }
+      const found = await readFeatures(url, query, { signal, expect }, most)
+      return { ...found, total: Math.max(total, found.features.length) }
     } catch (cause) {
       throw new Error(this.nls.queryError, { cause })
     }
@@ -88,10 +86,10 @@ export default class LivePreview extends Control {
   private draw(
     config: ChartTask,
     layerDefinition: LayerDefinition,
-    { features, total }: Found,
+    { total, ...featureSet }: Known,
     shownFirst?: ChartKind,
   ): void {
-    this.preview.createCharts({ config, layerDefinition, featureSet: { features }, shownFirst })
+    this.preview.createCharts({ config, layerDefinition, featureSet, shownFirst })
     this.partNode.hidden = total <= most
     this.partNode.textContent = this.nls.firstRecords
       .replace('${count}', localizeNumber(most)!)

@@ -46,6 +46,8 @@ export default class ClusterLayer extends ClusterLayerBase {
   color = new Color('#ff0000')
   readonly symbolData: SymbolData
   readonly source: Source
+  /** Whether the service has kept none of the features back. */
+  isWhole = true
   /** The condition that the features were read by. */
   #condition: string | null = null
   #loading: AbortController | null = null
@@ -98,11 +100,13 @@ export default class ClusterLayer extends ClusterLayerBase {
     const { spatialReference: outSpatialReference } = this.map
     const query = { outFields: this.fieldNames, returnGeometry: true, outSpatialReference }
     const features: Graphic[] = []
-    for await (const page of readShown(source.described, query, { signal }))
+    const pages = readShown(source.described, query, { signal })
+    for await (const page of pages)
       for (const { geometry, attributes } of page)
         if (geometry) features.push(this.member(new Graphic(geometry, null, attributes)))
     signal.throwIfAborted()
     this.#condition = condition
+    this.isWhole = pages.isWhole
     const isSame =
       this._features &&
       features.length < many &&

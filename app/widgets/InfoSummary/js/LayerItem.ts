@@ -1,5 +1,6 @@
 import Color from 'corvane/Color'
 import { drawSymbol } from 'corvane/symbols/preview'
+import tellPart from 'kesto/utils/tellPart'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { sanitizeLabel } from 'toolkit/html'
@@ -21,7 +22,7 @@ const template = `
 <li>
   <div class="rec">
     <button type="button" class="recIcon active" aria-pressed="true" data-attach-point="icon"></button>
-    <div class="recLabel"><p data-attach-point="label"><bdi data-attach-point="text"></bdi></p></div>
+    <div class="recLabel"><p data-attach-point="label"><bdi data-attach-point="text"></bdi></p><small data-attach-point="part" hidden></small></div>
     <span class="recNum" data-attach-point="count"></span>
   </div>
 </li>`
@@ -100,7 +101,8 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#count.ariaBusy = 'true'
   }
 
-  showCount(count: number): void {
+  showCount(count: number, isWhole = true): void {
+    tellPart(this.attached('part'), isWhole)
     this.#count.ariaBusy = 'false'
     this.#count.textContent = numberFormat({}).format(count)
   }

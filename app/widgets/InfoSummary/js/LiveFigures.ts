@@ -68,7 +68,7 @@ export default class LiveFigures implements Handle {
     const count = async () => {
       const { extent: geometry } = this.map
       const found = cluster?.count() ?? (await countShown(source.described, { geometry }, counting.signal))
-      if (!counting.signal.aborted) item.showCount(found)
+      if (!counting.signal.aborted) item.showCount(found, cluster?.isWhole)
     }
     return this.note.attempt(item, [entry], count, counting.signal)
   }

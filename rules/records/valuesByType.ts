@@ -1,14 +1,20 @@
-import readMoment from 'toolkit/readMoment'
-import kindOf from '../layers/fieldKinds'
-import type { FoundFeatures } from './FeatureSet'
+import kindOf from '../fields/fieldKinds'
+import readMoment from '../time/readMoment'
+import type { RecordJson } from './keys'
 
-type Features = FoundFeatures['features']
+interface Typed {
+  name: string
+  type: string
+}
 
 /**
  * The features of an answer, with numbers and dates where their fields hold such: some services write values as texts.
  * What is sound is handed on as it is.
  */
-export default function valuesByType(features: Features, fields: FoundFeatures['fields']): Features {
+export default function valuesByType<Feature extends RecordJson>(
+  features: Feature[],
+  fields?: Typed[] | null,
+): Feature[] {
   const readers = (fields ?? []).flatMap(({ name, type }) => {
     const read = readerFor(type)
     const isText = read && features.some(({ attributes }) => typeof attributes?.[name] === 'string')
@@ -16,7 +22,7 @@ export default function valuesByType(features: Features, fields: FoundFeatures['
   })
   if (!readers.length) return features
   return features.map((feature) => {
-    const attributes = { ...feature.attributes }
+    const attributes: RecordJson['attributes'] = { ...feature.attributes }
     for (const { name, read } of readers) {
       const value = attributes[name]
       if (typeof value === 'string') attributes[name] = value.trim() ? read(value) : null

@@ -1,0 +1,20 @@
+/** What a service answers, page after page. After the last one `isWhole` tells whether it has kept nothing back. */
+export default class Pages<Page> implements AsyncIterable<Page> {
+  isWhole = false
+
+  constructor(private answers: AsyncGenerator<Page, boolean>) {}
+
+  async *[Symbol.asyncIterator](): AsyncGenerator<Page> {
+    this.isWhole = yield* this.answers
+  }
+
+  /** The same in another form, perhaps fewer at a time. */
+  as<Other>(turn: (page: Page) => Iterable<Other> | AsyncIterable<Other>): Pages<Other> {
+    return new Pages(this.#turned(turn))
+  }
+
+  async *#turned<Other>(turn: (page: Page) => Iterable<Other> | AsyncIterable<Other>) {
+    for await (const page of this) yield* turn(page)
+    return this.isWhole
+  }
+}

@@ -1,0 +1,12 @@
+interface Address {
+  hostname: string
+  port: string
+  pathname: string
+}
+
+/** Whether a server that leads to another address means the same there: it has moved to another folder, or port. */
+export default function isSameOperation(from: Address, to: Address): boolean {
+  if (from.hostname !== to.hostname) return false
+  const nameIn = ({ pathname }: Address) => pathname.slice(pathname.lastIndexOf('/'))
+  return from.pathname === to.pathname || (from.port === to.port && nameIn(from) === nameIn(to))
+}

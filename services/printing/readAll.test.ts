@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import type AnswerReader from './AnswerReader'
+import readAll from './readAll'
+
+test('records come with the names of the description, and with dates for its texts', async () => {
+  const reader = {
+    json: async () => ({
+      exceededTransferLimit: false,
+      features: [{ attributes: { NAME: 'Oak', PLANTED: '1974-07-27T10:00:00Z' } }],
+    }),
+  }
+  const fields = [
+    { name: 'name', type: 'corvaneFieldTypeString' },
+    { name: 'planted', type: 'corvaneFieldTypeDate' },
+  ]
+  const found = await readAll(reader as unknown as AnswerReader, '/trees/0', {}, { fields }, 10)
+  const attributes = { name: 'Oak', planted: Date.UTC(1974, 6, 27, 10) }
+  expect(found).toEqual({ features: [{ attributes }], isWhole: true })
+})
