@@ -259,6 +259,146 @@ function areaOf({ rings }: { rings: number[][][] }): number {
   return Math.abs(sum.reduce((a, b) => a + b, 0)) / 2
 }
 
+test('what only touches an area has no part in it', async () => {
+  // One lies on half of the first block and touches the second, the other touches the first.
+  const beds = squares('Beds', [
+    [1, 0, 1, 1],
+    [-2, 0, 2, 2],
+  ])
+  const sizesOf = (layer: Answer) =>
+    layer.featureSet.features.map(({ geometry }: Answer) => Math.round(areaOf(geometry) / 1e5) / 10)
+  const { outputLayer } = await run('OverlayLayers', {
+    inputLayer: blocks,
+    overlayLayer: beds,
+    overlayType: 'Erase',
+  })
+  expect(sizesOf(outputLayer)).toEqual([3, 4, 4])
+  const where = async (spatialRel: string) => {
+    const expressions = [{ selectingLayer: 0, spatialRel }]
+    const asked = { analysisLayer: blocks, inputLayers: [beds], expressions }
+    return sizesOf((await run('DeriveNewLocations', asked)).resultLayer)
+  }
+  expect(await where('intersects')).toEqual([1])
+  expect(await where('notIntersects')).toEqual([3, 4, 4])
+  for (const clip of [true, false]) {
+    const { contentID } = await run('ExtractData', {
+      inputLayers: [blocks],
+      extent: beds,
+      clip,
+      dataFormat: 'GeoJSON',
+    })
+    const { features } = (await (await fetch(contentID.url)).json()) as Answer
+    expect(features.map(({ properties }: Answer) => properties.VALUE)).toEqual([10])
+  }
+})
+
+test('nothing stays between neighbours whose corners lie on a slanting side, as nearly as they are told', async () => {
+  const rings = [
+    [
+      [0, 0],
+      [30.84, 59.4],
+      [-13.54, 82.44],
+      [-53.25, 27.64],
+    ],
+    [
+      [6.17, 11.88],
+      [27.76, 53.46],
+      [60.17, 29.09],
+      [47.46, -17.1],
+    ],
+  ]
+  const inputLayer = collection(
+    'Lots',
+    'Polygon',
+    rings.map((ring) => ({ geometry: { rings: [[...ring, ring[0]].toReversed()] }, attributes: {} })),
+  )
+  const { dissolvedLayer } = await run('DissolveBoundaries', { inputLayer })
+  const [only, ...more] = dissolvedLayer.featureSet.features
+  expect(more).toEqual([])
+  expect(only.geometry.rings).toHaveLength(1)
+  expect(only.geometry.rings[0].length).toBeLessThanOrEqual(10)
+})
+
+/** An island on both sides of the date line, and towns: two beside it, one at each side, and one on the other half of the earth. */
+const degrees = { wkid: 4326 }
+const island = {
+  rings: [
+    [179.2, 180],
+    [-180, -179.5],
+  ].map(([west, east]) => [
+    [west, -17],
+    [west, -16],
+    [east, -16],
+    [east, -17],
+    [west, -17],
+  ]),
+}
+const townsAround = [179.15, -179.45, -60].map((x) => ({ geometry: { x, y: -16.5 }, attributes: { x } }))
+
+test('an island on both sides of the date line has its surroundings there', async () => {
+  const [islands, towns] = [[{ geometry: island }], townsAround].map((features) => ({
+    featureSet: { features, spatialReference: degrees },
+  }))
+  const { resultLayer } = await run('SummarizeNearby', {
+    sumNearbyLayer: islands,
+    summaryLayer: towns,
+    distances: [10],
+  })
+  expect(rowsOf(resultLayer)).toMatchObject([{ COUNT: 2 }])
+  const { nearestLayer, connectingLinesLayer } = await run('FindNearest', {
+    analysisLayer: { featureSet: { features: [townsAround[1]], spatialReference: degrees } },
+    nearLayer: { featureSet: { features: [townsAround[2], townsAround[0]], spatialReference: degrees } },
+  })
+  const [{ x, DISTANCE }] = rowsOf(nearestLayer)
+  expect(x).toBe(179.15)
+  expect(DISTANCE).toBeCloseTo(Geodesic.WGS84.Inverse(-16.5, 179.15, -16.5, -179.45).s12! / 1000, 3)
+  const { paths } = connectingLinesLayer.featureSet.features[0].geometry
+  expect(paths).toHaveLength(2)
+  for (const [[from], [to]] of paths) expect(Math.abs(to - from)).toBeLessThan(100_000)
+})
+
+test('around a wide area, its distance is true everywhere', async () => {
+  const [west, south, east, north] = [-120, 50, -70, 60]
+  const rings = [
+    [
+      [west, south],
+      [west, north],
+      [east, north],
+      [east, south],
+      [west, south],
+    ],
+  ]
+  const { bufferLayer } = await run('CreateBuffers', {
+    inputLayer: { featureSet: { features: [{ geometry: { rings } }], spatialReference: degrees } },
+    distances: [100],
+    units: 'Kilometers',
+    context: { outSR: degrees },
+  })
+  const latitudes = bufferLayer.featureSet.features[0].geometry.rings[0].map(([, y]: number[]) => y)
+  for (const [edge, found] of [
+    [north, Math.max(...latitudes)],
+    [south, Math.min(...latitudes)],
+  ])
+    expect(Geodesic.WGS84.Inverse(edge, 0, found, 0).s12! / 1e5).toBeCloseTo(1, 2)
+})
+
+test('each record has its own distance, and those without one are counted', async () => {
+  const [first, second, third] = points('Wells', [
+    [0, 0, 100],
+    [5, 0, 200],
+    [9, 0],
+  ]).featureSet.features as { attributes: object }[]
+  const features = [first, second, { ...third, attributes: { VALUE: null } }]
+  const inputLayer = { ...points('Wells', []), featureSet: { features, spatialReference } }
+  const { results, messages } = await post(`${analysis}/CreateBuffers/execute`, {
+    token,
+    inputLayer,
+    field: 'VALUE',
+  })
+  expect(rowsOf(results[0].value).map(({ BUFF_DIST }: Answer) => BUFF_DIST)).toEqual([100, 200])
+  expect(messages.map(({ description }: Answer) => description).join()).toContain('1 of 3 records')
+})
+
 test('boundaries dissolve where areas touch, or where their values are the same', async () => {
   const counts = async (more: object) =>
     rowsOf(
@@ -332,6 +472,20 @@ test('a hot spot is found among cold places', async () => {
   expect(hotSpotsResultLayer.layerDefinition.drawingInfo.renderer.uniqueValueInfos).toHaveLength(7)
   const few = run('FindHotSpots', { analysisLayer: blocks, analysisField: 'VALUE' })
   await expect(few).rejects.toThrow('at least 30')
+})
+
+test('the cells of hot spots run clockwise, as readers expect of an outline', async () => {
+  const cases = Array.from({ length: 400 }, (_, index): [number, number] => [
+    index % 20,
+    Math.floor(index / 20),
+  ])
+  const { hotSpotsResultLayer } = await run('FindHotSpots', { analysisLayer: points('Cases', cases) })
+  const { features } = hotSpotsResultLayer.featureSet
+  expect(features.length).toBeGreaterThan(100)
+  for (const { geometry } of features) {
+    const [a, b, c] = geometry.rings[0]
+    expect((b[0] - a[0]) * (c[1] - b[1]) - (b[1] - a[1]) * (c[0] - b[0])).toBeLessThan(0)
+  }
 })
 
 test('classes differ by what can be read', async () => {
@@ -462,6 +616,19 @@ test('ways through the streets: areas, routes, destinations and facilities', asy
   expect(rowsOf(near.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
   const wrong = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
   await expect(wrong).rejects.toThrow('isn’t measured in miles')
+})
+
+test('nobody plans tours that leave out their depot, and places off the streets are told', async () => {
+  const [depot, stopsLayer] = [points('Depot', [[0, 0]]), { ...trees, filter: 'OBJECTID <= 20' }]
+  const home = { ...trees, filter: 'OBJECTID = 1500' }
+  for (const ends of [{ startLayer: depot }, { startLayer: home, endLayer: depot }])
+    await expect(run('PlanRoutes', { stopsLayer, routeCount: 2, ...ends })).rejects.toThrow(
+      '"Depot" lies on none of the streets',
+    )
+  const asked = { token, analysisLayer: home, measurementType: 'driving-time', units: 'Hours' }
+  const { results, messages } = await post(`${analysis}/FindNearest/execute`, { ...asked, nearLayer: depot })
+  expect(rowsOf(results[0].value)).toEqual([])
+  expect(messages.map(({ description }: Answer) => description).join()).toMatch(/no street can be reached/)
 })
 
 test('data leave as a file, cut off at the edge', async () => {

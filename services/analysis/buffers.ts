@@ -1,7 +1,7 @@
 import { decimal } from '../database/fields'
-import { onEllipsoid } from '../geometry/buffer'
+import onEllipsoid from '../geometry/onEllipsoid'
 import { columnsIn, dataFields } from './fields'
-import { dimensionOf, once, restOf, soundArea, unionOf } from './places'
+import { dimensionOf, once, onlyOf, restOf, soundArea, unionOf } from './places'
 import { renamed } from './readLayer'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
@@ -35,11 +35,13 @@ export function buffersOf(
     from: input,
     select: (values) => {
       const distances =
-        typeof metres === 'string' ? `(SELECT ${metres})` : `unnest(${values.add(metres, 'float8[]')})`
+        typeof metres === 'string'
+          ? `LATERAL (SELECT ${metres})`
+          : `unnest(${values.add(metres, 'float8[]')})`
       const inside = areRings
         ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
         : 'NULL::geometry'
-      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${restOf('shape', 'inside')} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
+      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${onlyOf(3, restOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
           FROM part, ${distances} AS distances(distance), ${once('ST_Transform(part.shape, 4326)', 'around')},
             ${once(dimensionOf(input) === 1 ? disk : soundArea(disk), 'disk')}
@@ -61,7 +63,8 @@ export async function commonBuffers(work: Workspace, input: Sheet, metres: numbe
     name: `Around ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',
     fields: [distanceField],
-    select: () => `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${restOf('shape', 'inside')} END, distance
+    select:
+      () => `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${onlyOf(3, restOf('shape', 'inside'))} END, distance
       FROM (SELECT shape, distance, ${inside} AS inside
         FROM (SELECT ST_CollectionExtract(ST_Collect(shape), 3) AS shape, distance FROM (${groups}) AS groups GROUP BY distance) AS disks) AS rings ORDER BY distance`,
   })

@@ -1,4 +1,5 @@
 import { integer } from '../database/fields'
+import inWorld from '../geometry/inWorld'
 import { areaUnit, lengthUnit } from '../geometry/units'
 import ServiceFault from '../ServiceFault'
 import type Sheet from './Sheet'
@@ -31,15 +32,37 @@ export function ground(shape: string): string {
   return `ST_Transform(${shape}, 4326)::geography`
 }
 
-/** A box that holds everything within so many metres: the map stretches the ground towards the poles. */
-export function boxAround(shape: string, metres: string): string {
-  const farthest = `greatest(abs(ST_YMin(${shape})), abs(ST_YMax(${shape})))`
+/** From the map's middle to the date line. */
+export const halfWorld = Math.PI * 6378137
+
+/**
+ * The condition that a shape meets a box that holds everything within so many metres of another one: the map stretches
+ * the ground towards the poles, and goes on at its other end. It has an index.
+ */
+export function mayLieNear(shape: string, other: string, metres: string): string {
+  const farthest = `greatest(abs(ST_YMin(${other})), abs(ST_YMax(${other})))`
   const latitude = `least(1.55, atan(sinh(${farthest} / 6378137)) + ${metres} / 6350000)`
-  return `ST_Expand(ST_Envelope(${shape}), 1.01 * ${metres} / cos(${latitude}))`
+  const box = `ST_Expand(ST_Envelope(${other}), 1.01 * ${metres} / cos(${latitude}))`
+  const boxes = [0, -2 * halfWorld, 2 * halfWorld].map((way) =>
+    way ? `ST_Translate(${box}, ${way}, 0)` : box,
+  )
+  return `(${boxes.map((box) => `${shape} && ${box}`).join(' OR ')})`
 }
 
-/** Millimetres: with a grid the database never has to try an overlay again, which it doesn't survive. */
-const grid = 0.001
+/** The shortest line from one shape to another, in two parts where it crosses the date line. */
+export function lineBetween(one: string, other: string): string {
+  const direct = `SELECT ST_ShortestLine(${one}, ${other}) AS way OFFSET 0`
+  const east = 'sign(ST_X(ST_StartPoint(way)) - ST_X(ST_EndPoint(way)))'
+  const across = `ST_ShortestLine(${one}, ST_Translate(${other}, ${east} * ${2 * halfWorld}, 0))`
+  return `(SELECT ${inWorld('way', halfWorld)} FROM (
+    SELECT CASE WHEN ST_XMax(way) - ST_XMin(way) <= ${halfWorld} THEN way ELSE ${across} END AS way FROM (${direct}) AS direct OFFSET 0) AS ways)`
+}
+
+/**
+ * A centimetre, as exact as shapes are handed out: the corner of a neighbour lies on a side, and no hairline between them.
+ * With a grid the database never has to try an overlay again, which it doesn't survive.
+ */
+const grid = 0.01
 
 export function overlapOf(one: string, other: string): string {
   return `ST_Intersection(${one}, ${other}, ${grid})`
@@ -85,9 +108,12 @@ export function needPoints(sheet: Sheet) {
   if (dimensionOf(sheet) !== 1) throw new ServiceFault(400, `"${sheet.name}" has no points.`)
 }
 
-/** Only what is of one kind: areas that touch also have a line in common. */
+/** Only what is of one kind: areas that touch also have a line in common, or a hairline where the grid has moved it. */
 export function onlyOf(dimension: 1 | 2 | 3, shape: string): string {
-  return `ST_CollectionExtract(${shape}, ${dimension})`
+  const parts = `ST_CollectionExtract(${shape}, ${dimension})`
+  if (dimension === 1) return parts
+  const size = dimension === 2 ? 'ST_Length(geom) / 2' : 'ST_Area(geom) / ST_Perimeter(geom)'
+  return `(SELECT ST_Collect(geom) FROM ST_Dump(${parts}) WHERE ${size} > ${grid})`
 }
 
 /** Large areas in small pieces, for those who look at them again and again. */
@@ -102,8 +128,21 @@ export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
   })
 }
 
+/** All pieces together that meet the shape of `part`. */
+function metBy(pieces: Sheet, condition = 'true'): string {
+  const met = `SELECT ${unionOf('piece.shape')} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
+  return once(`(${met})`, 'met')
+}
+
 /** What some pieces have in common with the shape of `part`: nothing where they don't meet. */
-export function coverOf(pieces: Sheet, condition = 'true'): string {
-  const common = `CASE WHEN ST_CoveredBy(part.shape, piece.shape) THEN part.shape ELSE ${overlapOf('part.shape', 'piece.shape')} END`
-  return `(SELECT ${unionOf(common)} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition})`
+export function coverOf(pieces: Sheet, dimension: 1 | 2 | 3, condition?: string): string {
+  const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, met) THEN part.shape
+    ELSE ${overlapOf('part.shape', 'met')} END`
+  return `(SELECT ${onlyOf(dimension, common)} FROM ${metBy(pieces, condition)} WHERE met IS NOT NULL)`
+}
+
+/** What they leave of it. */
+export function leftBy(pieces: Sheet, dimension: 1 | 2 | 3): string {
+  return `(SELECT CASE WHEN met IS NULL THEN part.shape
+    WHEN GeometryType(part.shape) <> 'POINT' THEN ${onlyOf(dimension, restOf('part.shape', 'met'))} END FROM ${metBy(pieces)})`
 }

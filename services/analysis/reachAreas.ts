@@ -2,7 +2,7 @@ import { decimal } from '../database/fields'
 import type { Field } from '../database/Table'
 import ServiceFault from '../ServiceFault'
 import { columnsIn, dataFields } from './fields'
-import { restOf, soundArea } from './places'
+import { onlyOf, restOf, soundArea } from './places'
 import { renamed } from './readLayer'
 import type Sheet from './Sheet'
 import { costIn, readTravel, routerFor, rowsFrom, stopsIn } from './travel'
@@ -47,7 +47,9 @@ export default async function reachAreas(work: Workspace, input: Sheet, wanted: 
   const missing = reaches.filter((own) => !own.at(-1)!.length).length
   if (missing) work.run.warn(`From ${missing} places no street can be reached.`)
   const copied = isCommon ? [] : dataFields(input)
-  const area = areRings ? `CASE WHEN inside IS NULL THEN area ELSE ${restOf('area', 'inside')} END` : 'area'
+  const area = areRings
+    ? `CASE WHEN inside IS NULL THEN area ELSE ${onlyOf(3, restOf('area', 'inside'))} END`
+    : 'area'
   return work.make({
     name: `Reach of ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',

@@ -2,6 +2,7 @@ import type { Described } from '../../rules/records/readRecords'
 import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
 import { checkTable, mostRecords, tooMany } from '../formats/layersOf'
+import inWorld from '../geometry/inWorld'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import conditionOf from '../layers/conditionOf'
@@ -14,7 +15,7 @@ import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import portionsOf from '../turns/portionsOf'
 import { dataFields } from './fields'
-import { soundArea } from './places'
+import { halfWorld, once, soundArea } from './places'
 import { recordsOf } from './records'
 import type { Column, default as Sheet } from './Sheet'
 import type Workspace from './Workspace'
@@ -137,7 +138,8 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
     throw new ServiceFault(400, `"${name}" has places of an unknown kind.`, [kind])
   const own = (placed as { spatialReference?: ReferenceJson } | undefined)?.spatialReference
   const system = JSON.stringify(own ?? more.spatialReference ?? { wkid: 102100 })
-  const { srid } = await readReference(database, system, name)
+  const { srid, geographic, webMercator } = await readReference(database, system, name)
+  const half = geographic ? 180 : webMercator && halfWorld
   const described = more.fields ?? fieldsIn(features)
   const known = described.filter(({ type }) => types.includes(type as FieldTypeName)) as Field[]
   checkTable(name, known.length, features.length)
@@ -151,7 +153,8 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
         known.map(({ name, alias = name, type, length, domain }) => ({ name, alias, type, length, domain })),
       ),
       place(text) {
-        const placed = `ST_Transform(ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid}), 3857)`
+        const given = once(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid})`, 'given')
+        const placed = `(SELECT ST_Transform(${half ? inWorld('given', half) : 'given'}, 3857) FROM ${given})`
         return geometryType === 'corvaneGeometryPolygon' ? soundArea(placed) : placed
       },
     },

@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { boxAround, ground, lengthUnits, readDistances } from './places'
+import { ground, lengthUnits, mayLieNear, readDistances } from './places'
 
 /** How the places of two records may lie to each other. */
 export const relations = [
@@ -27,8 +27,7 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
 /** The condition that two shapes lie so; a distance is in metres. */
 export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}, ${other})`
-  // The box comes first: it has an index.
-  return `(${other} && ${boxAround(one, String(metres))} AND ST_DWithin(${ground(one)}, ${ground(other)}, ${metres}))`
+  return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${ground(one)}, ${ground(other)}, ${metres}))`
 }
 
 /** Metres of a relation that needs a distance. */

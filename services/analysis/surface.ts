@@ -1,9 +1,11 @@
 import type { Method } from '../../rules/drawing/breaks'
 import { type Colour, classBreaks, fill } from '../catalog/symbols'
 import { decimal } from '../database/fields'
+import inWorld from '../geometry/inWorld'
 import ServiceFault from '../ServiceFault'
-import { needAreas, once, overlapOf, restOf, soundArea, unionOf } from './places'
+import { halfWorld, needAreas, once, onlyOf, overlapOf, restOf, soundArea, unionOf } from './places'
 import type Sheet from './Sheet'
+import spanOf from './spanOf'
 import type Workspace from './Workspace'
 
 /** A raster in web Mercator; its first row is the southern one. */
@@ -31,7 +33,12 @@ export async function extentOf({ database }: Workspace, { table }: Sheet): Promi
     `SELECT ST_XMin(box) AS xmin, ST_YMin(box) AS ymin, ST_XMax(box) AS xmax, ST_YMax(box) AS ymax
     FROM (SELECT ST_Extent(shape) AS box FROM ${table}) AS whole`,
   )
-  return extent
+  return { ...extent, ...(await spanOf(database, [table], extent)) }
+}
+
+/** Where a place lies on a map around a middle, which may show the date line. */
+export function besides(middle: number, x: number): number {
+  return x - 2 * halfWorld * Math.round((x - middle) / (2 * halfWorld))
 }
 
 /** Cells over an extent and some more around it; `size` is in the map's own metres. */
@@ -91,20 +98,23 @@ export async function areasOf(
     geometryType: 'corvaneGeometryPolygon' as const,
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
   }
-  const place = (text: string) => soundArea(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`)
+  const place = (text: string) => {
+    const drawn = once(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`, 'drawn')
+    return `(SELECT ${soundArea(inWorld('drawn', halfWorld))} FROM ${drawn})`
+  }
   const drawn = await work.take({ ...described, place }, async (take) => {
     for (const [index, area] of areas.entries()) await take(`[[${area},${begins[index]},${ends[index]}]]`)
   })
-  const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
   // Each class is what the next one leaves of it.
   const rest = `CASE WHEN next.shape IS NULL THEN part.shape ELSE ${restOf('part.shape', 'next.shape')} END`
+  const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
   return work.make({
     ...described,
     from: drawn,
-    select: () => `SELECT ${bounds ? overlapOf('band', 'within') : 'band'}, part."VALUE_MIN", part."VALUE_MAX"
-      FROM part LEFT JOIN ${drawn.table} AS next ON next."OBJECTID" = part."OBJECTID" + 1,
-        ${once(rest, 'band')}${bounds ? `, ${once(within, 'within')}` : ''}
-      WHERE NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''}`,
+    select: () => `SELECT band, part."VALUE_MIN", part."VALUE_MAX"
+      FROM part LEFT JOIN ${drawn.table} AS next ON next."OBJECTID" = part."OBJECTID" + 1, ${once(rest, 'rest')},
+        ${once(onlyOf(3, bounds ? overlapOf('rest', within) : 'rest'), 'band')}
+      WHERE NOT ST_IsEmpty(band)`,
     renderer: shadesOf('VALUE_MAX', begins, ends),
   })
 }

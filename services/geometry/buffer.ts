@@ -10,6 +10,7 @@ import {
   sound,
   withReference,
 } from './Operation'
+import onEllipsoid from './onEllipsoid'
 import { readReference } from './references'
 import { lengthUnit } from './units'
 
@@ -55,20 +56,3 @@ const buffer: Operation = async (database, parameters) => {
   return { geometryType: 'corvaneGeometryPolygon', geometries: withReference(answer, to) }
 }
 export default buffer
-
-/**
- * On the ellipsoid a point gets its true circle; anything else is buffered on a plane around itself.
- * What reaches over the date line goes on at its other side. OFFSET keeps the database from working out a shape
- * again wherever its name stands.
- */
-export const onEllipsoid = (
-  corners = 120,
-) => `(SELECT CASE WHEN ST_XMin(whole) >= -180 AND ST_XMax(whole) <= 180 THEN whole
-    ELSE ST_WrapX(ST_WrapX(whole, 180, -360), -180, 360) END FROM (SELECT
-  CASE WHEN GeometryType(around) = 'POINT' AND distance BETWEEN 1e-3 AND 5e6 THEN
-    (SELECT ST_SetSRID(ST_MakePolygon(ST_MakeLine(ST_MakePoint(
-        ST_X(edge) + CASE WHEN ST_X(edge) - ST_X(around) > 180 THEN -360 WHEN ST_X(edge) - ST_X(around) < -180 THEN 360 ELSE 0 END,
-        ST_Y(edge)) ORDER BY step)), 4326)
-      FROM (SELECT step, ST_Project(around::geography, distance, radians(step % ${corners} * 360.0 / ${corners}))::geometry AS edge
-        FROM generate_series(0, ${corners}) AS step OFFSET 0) AS edges)
-  ELSE ST_Buffer(around::geography, distance, 'quad_segs=32')::geometry END AS whole OFFSET 0) AS buffer)`

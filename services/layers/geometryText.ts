@@ -25,7 +25,9 @@ export default function geometryText(type: GeometryTypeName, { reference, precis
     return `'{"x":' || ${round('ST_X')} || ',"y":' || ${round('ST_Y')} || '}'`
   }
   const [name, key] = names[type]
-  const text = `ST_AsGeoJSON(ST_Multi(${shape}), ${digits}, 0)`
+  // Outlines run clockwise, and holes the other way: by that they are told apart.
+  const wound = key === 'rings' ? `ST_ForcePolygonCW(${shape})` : shape
+  const text = `ST_AsGeoJSON(ST_Multi(${wound}), ${digits}, 0)`
   const start = `{"type":"${name}","coordinates":`.length + 1
   if (key !== 'rings') return `'{"${key}":' || substr(${text}, ${start})`
   // Rings stand in one list, not in one for each polygon. A shape too small to be kept has none.

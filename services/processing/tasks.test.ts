@@ -154,6 +154,43 @@ test('a raster of points is a GeoTIFF and a map, and a profile follows a line th
   expect(await broken).toMatchObject({ error: { code: 400, message: '"heights.tif" is no GeoTIFF.' } })
 })
 
+test('a profile follows its line around corners and through all of its parts', async () => {
+  const [{ x, y }, east, north] = [centre, dx, dy]
+  const paths = [
+    [
+      [x, y],
+      [x + east, y],
+      [x + east, y + north],
+    ],
+    [
+      [x - east, y],
+      [x - 2 * east, y],
+    ],
+  ]
+  const asked = { Line: features({ paths }), Steps: '4' }
+  const { Profile, Points, Length } = await execute(`${analysis}/DrawProfile`, asked)
+  const metres = rowsOf(Profile).map(({ METRES }: Answer) => METRES)
+  expect(Length.distance / 3).toBeCloseTo(500, -1)
+  expect(metres).toEqual([0, 1, 2, 3].map((part) => expect.closeTo((part * Length.distance) / 3, -1)))
+  expect(Points.features).toHaveLength(4)
+})
+
+test('two buildings too close together are found from either of them', async () => {
+  const { Gaps } = await execute(`${reports}/CheckSpacing`, { Area })
+  const pair = Gaps.features.find(({ attributes }: Answer) => attributes.FIRST !== attributes.SECOND)
+  const layer = `${services}/Planning/LandAndBuildings/MapServer/1/query`
+  const counts = [pair.attributes.FIRST, pair.attributes.SECOND].map(async (address: string) => {
+    const where = `ADDRESS = '${address}'`
+    const { features: found } = await post(layer, { where, outSR: '4326', returnGeometry: 'true' })
+    const { Gaps: own } = await execute(`${reports}/CheckSpacing`, { Area: features(found[0].geometry) })
+    const names = own.features.map(({ attributes }: Answer) => [attributes.FIRST, attributes.SECOND].sort())
+    return names.filter(
+      ([a, b]: string[]) => `${[a, b]}` === `${Object.values(pair.attributes).slice(0, 2).sort()}`,
+    ).length
+  })
+  expect(await Promise.all(counts)).toEqual([1, 1])
+})
+
 test('the rows of an uploaded table find their places by the column that fits', async () => {
   const { success, item } = await upload('Fee,District\n5,downtown\n7, East Park \n9,Atlantis\n', 'fees.csv')
   expect(success).toBe(true)

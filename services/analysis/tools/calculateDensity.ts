@@ -12,7 +12,7 @@ import {
   squareMetresIn,
 } from '../places'
 import { wordsOf } from '../summarize'
-import { areasOf, classInputs, extentOf, gridOver } from '../surface'
+import { areasOf, besides, classInputs, type Extent, extentOf, gridOver } from '../surface'
 import tool, { layer } from '../tool'
 
 /** Lines are counted in so many pieces at least. */
@@ -49,10 +49,13 @@ export default tool({
         ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM part`
         : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${ground('piece')}) / 1000 AS weight
           FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${step}))).geom AS piece, ${weight} AS weight FROM part) AS pieces`
-    const points = await work.select<Weighted & Record<string, unknown>>(
+    const found = await work.select<Weighted & Record<string, unknown>>(
       input,
       `SELECT ST_X(place) AS x, ST_Y(place) AS y, weight::float8 AS weight, cosh(ST_Y(place) / 6378137) AS stretch FROM (${places}) AS places WHERE place IS NOT NULL`,
     )
+    const pointsAround = ({ xmin, xmax }: Extent) =>
+      found.map((point) => ({ ...point, x: besides((xmin + xmax) / 2, point.x) }))
+    const points = pointsAround(extent)
     if (!points.length) throw new ServiceFault(400, `There is nothing in "${input.name}" to count.`)
     const [x, y] = (['x', 'y'] as const).map(
       (axis) => points.reduce((sum, one) => sum + one[axis], 0) / points.length,
@@ -64,12 +67,9 @@ export default tool({
     work.run.say(`Each reaches ${(radius / 1000).toLocaleString('en')} km.`)
     const stretch = Math.max(...[extent.ymin, extent.ymax].map((edge) => Math.cosh(edge / 6378137)))
     const cell = values.cellSize && values.cellSize * metresIn(values.radiusUnits) * Math.cosh(y / 6378137)
-    const grid = gridOver(
-      bounds ? await extentOf(work, bounds) : extent,
-      bounds ? 0 : radius * stretch,
-      cell || undefined,
-    )
-    const density = await work.compare('densityOf', grid, points, radius)
+    const limits = bounds ? await extentOf(work, bounds) : extent
+    const grid = gridOver(limits, bounds ? 0 : radius * stretch, cell || undefined)
+    const density = await work.compare('densityOf', grid, pointsAround(limits), radius)
     const unit = squareMetresIn(values.areaUnits)
     const scaled = density.map((value) => value * unit)
     const what = dimension === 2 ? 'Kilometers' : values.field || 'Number'

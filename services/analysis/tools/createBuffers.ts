@@ -42,8 +42,12 @@ export default tool({
     if (field) {
       if (dissolveType === 'Dissolve' || options.areRings)
         work.run.warn('With distances from a field, areas neither become one nor rings.')
-      const own = `least(5e6, part.${quote(numberField(input, field, 'field').name)}::float8 * ${unit})`
-      return { bufferLayer: await buffersOf(work, input, own, { unit }) }
+      const own = `least(5e6, coalesce(part.${quote(numberField(input, field, 'field').name)}::float8, 0) * ${unit})`
+      const bufferLayer = await buffersOf(work, input, own, { unit })
+      const missing = input.count - bufferLayer.count
+      if (missing)
+        work.run.warn(`${missing} of ${input.count} records have no distance above 0, or no place.`)
+      return { bufferLayer }
     }
     const metres = readDistances(distances, units)
     const make = dissolveType === 'Dissolve' ? commonBuffers : buffersOf

@@ -2,7 +2,7 @@ import ServiceFault from '../../ServiceFault'
 import { commonBuffers } from '../buffers'
 import { conditionFor, type Expression, expressionsInput, readExpressions } from '../expressions'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, once, onlyOf, piecesOf, restOf } from '../places'
+import { coverOf, dimensionOf, leftBy, once, piecesOf } from '../places'
 import type Sheet from '../Sheet'
 import tool, { layer, layers } from '../tool'
 import type Workspace from '../Workspace'
@@ -45,13 +45,11 @@ async function cut(work: Workspace, input: Sheet, condition: Expression): Promis
         `SELECT shape${columnsIn('part', fields)} FROM part WHERE ${conditionFor(input, condition, values)} ORDER BY "OBJECTID"`,
     })
   }
-  const met = coverOf(await piecesOf(work, metres ? await commonBuffers(work, other, [metres]) : other))
-  const left = isNegated
-    ? `CASE WHEN met IS NULL THEN part.shape ELSE ${restOf('part.shape', 'met')} END`
-    : 'met'
+  const pieces = await piecesOf(work, metres ? await commonBuffers(work, other, [metres]) : other)
+  const place = (isNegated ? leftBy : coverOf)(pieces, dimensionOf(input))
   return work.make({
     ...common,
-    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${once(met, 'met')},
-      ${once(onlyOf(dimensionOf(input), left), 'place')} WHERE NOT ST_IsEmpty(place) ORDER BY "OBJECTID"`,
+    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${once(place, 'place')}
+      WHERE NOT ST_IsEmpty(place) ORDER BY "OBJECTID"`,
   })
 }

@@ -2,9 +2,12 @@ import { quote } from '../../database/columns'
 import { integer } from '../../database/fields'
 import { findField } from '../../layers/parameters'
 import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
-import { needAreas, soundArea, unionOf } from '../places'
+import { needAreas, soundArea } from '../places'
 import { renamed } from '../readLayer'
 import tool, { layer } from '../tool'
+
+/** Metres between neighbours that touch: the corner of one lies that far beside the other's side, once both are rounded. */
+const seam = 0.03
 
 export default tool({
   label: 'Dissolve Boundaries',
@@ -34,7 +37,7 @@ export default tool({
     const summaries = readSummaries(input, summaryFields)
     const keys = same.map(({ name }) => quote(name)).join(', ')
     const apart = multiPartFeatures && same.length
-    const group = apart ? '0' : `ST_ClusterDBSCAN(shape, 0, 1) OVER (${keys && `PARTITION BY ${keys}`})`
+    const group = apart ? '0' : `ST_ClusterDBSCAN(shape, ${seam}, 1) OVER (${keys && `PARTITION BY ${keys}`})`
     const dissolvedLayer = await work.make({
       name: `Dissolved ${input.name}`,
       geometryType: 'corvaneGeometryPolygon',
@@ -44,7 +47,7 @@ export default tool({
         ...summaries.map(({ field }) => field),
       ]),
       select:
-        () => `SELECT ${soundArea(unionOf('areas.shape'))}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
+        () => `SELECT ${soundArea(`ST_Union(areas.shape, ${seam})`)}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
         FROM (SELECT *, ${group} AS "group" FROM ${input.table} WHERE shape IS NOT NULL) AS areas
         GROUP BY "group"${columnsIn('areas', same)} ORDER BY ${[...same.map(({ name }) => `areas.${quote(name)}`), 'min("OBJECTID")'].join(', ')}`,
     })

@@ -5,7 +5,7 @@ import { formula } from '../../../rules/texts/formula'
 import { type GeometryJson, toGeoJson } from '../../geometry/json'
 import task from '../../processing/Task'
 import { columnsIn, dataFields } from '../fields'
-import { dimensionOf, needAreas, once, onlyOf, overlapOf, unionOf } from '../places'
+import { coverOf, dimensionOf, needAreas, once, piecesOf } from '../places'
 import { itemFor, readFeatures } from '../results'
 import { usual } from '../rights'
 import type Sheet from '../Sheet'
@@ -64,11 +64,12 @@ export default task({
       if (outputName) await itemFor(work, outputName)
       const bounds = extent ? await work.read(extent, 'extent') : undefined
       if (bounds) needAreas(bounds)
+      const pieces = bounds && (await piecesOf(work, bounds))
       const { ending, type, item: kind, write, join } = formats[dataFormat]
       const files: Record<string, Uint8Array> = {}
       for (const text of inputLayers) {
         const given = await work.read(text, 'inputLayers')
-        const sheet = await work.finish(bounds ? await within(work, given, bounds, clip) : given)
+        const sheet = await work.finish(pieces ? await within(work, given, pieces, clip) : given)
         // Files hold degrees.
         const texts: string[] = []
         await readFeatures<Feature>(work, sheet, '4326', (some, isFirst) =>
@@ -95,19 +96,17 @@ export default task({
 })
 
 /** The records that lie in some areas, whole or cut off at their edge. */
-function within(work: Workspace, sheet: Sheet, bounds: Sheet, clip: boolean): Promise<Sheet> {
+function within(work: Workspace, sheet: Sheet, pieces: Sheet, clip: boolean): Promise<Sheet> {
   const { name, geometryType } = sheet
-  const dimension = dimensionOf(sheet)
   const fields = dataFields(sheet)
-  const area = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, part.shape))`
-  const shape = clip && dimension > 1 ? onlyOf(dimension, overlapOf('part.shape', 'area')) : 'part.shape'
   return work.make({
     name,
     geometryType,
     fields,
     from: sheet,
     select: () =>
-      `SELECT ${shape}${columnsIn('part', fields)} FROM part, ${once(area, 'area')} WHERE area IS NOT NULL ORDER BY "OBJECTID"`,
+      `SELECT ${clip ? 'common' : 'part.shape'}${columnsIn('part', fields)} FROM part, ${once(coverOf(pieces, dimensionOf(sheet)), 'common')}
+      WHERE NOT ST_IsEmpty(common) ORDER BY "OBJECTID"`,
   })
 }
 

@@ -1,13 +1,15 @@
 import { type Colour, fill, marker, uniqueValues } from '../../catalog/symbols'
 import { quote } from '../../database/columns'
 import { decimal, integer } from '../../database/fields'
+import inWorld from '../../geometry/inWorld'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
 import { levelOf } from '../giStar'
-import { dimensionOf, lengthUnits, needAreas, readDistances } from '../places'
+import { dimensionOf, ground, halfWorld, lengthUnits, needAreas, once, readDistances } from '../places'
 import { renamed } from '../readLayer'
 import type Sheet from '../Sheet'
 import summarize from '../summarize'
+import { extentOf } from '../surface'
 import tool, { layer } from '../tool'
 import type Workspace from '../Workspace'
 
@@ -56,7 +58,7 @@ export default tool({
     const records = await work.select<{ id: number; value: number; x: number; y: number }>(
       input,
       `SELECT "OBJECTID" AS id, ${quote(field)}::float8 AS value, ST_X(place) AS x, ST_Y(place) AS y
-      FROM (SELECT *, ST_Transform(ST_Centroid(shape), 4326) AS place FROM part WHERE shape IS NOT NULL) AS records
+      FROM (SELECT *, ${middle} AS place FROM part WHERE shape IS NOT NULL) AS records
       WHERE ${quote(field)} IS NOT NULL ORDER BY 1`,
     )
     if (records.length < fewest)
@@ -98,6 +100,10 @@ export default tool({
   },
 })
 
+/** Of a shape on both sides of the date line it lies there, too. */
+const middle = `CASE WHEN ST_XMax(shape) - ST_XMin(shape) < ${halfWorld} THEN ST_Transform(ST_Centroid(shape), 4326)
+  ELSE ST_Centroid(${ground('shape')})::geometry END`
+
 /** Points in areas: given ones, or cells that are as large as the points lie apart. */
 async function countPoints(
   work: Workspace,
@@ -112,14 +118,16 @@ async function countPoints(
   const bounds =
     given.boundingPolygonLayer && (await work.read(given.boundingPolygonLayer, 'boundingPolygonLayer'))
   if (bounds) needAreas(bounds)
+  const { xmin, ymin, xmax, ymax } = await extentOf(work, bounds || points)
   const cells = await work.make({
     name: 'Cells',
     geometryType: 'corvaneGeometryPolygon',
     fields: [],
-    select:
-      () => `SELECT cell.geom FROM (SELECT ST_SetSRID(ST_Extent(shape)::geometry, 3857) AS extent FROM ${(bounds || points).table}) AS whole,
-      LATERAL ST_HexagonGrid(greatest(1, sqrt(ST_Area(ST_Expand(extent, 1)) / ${usualCells} / 2.6)), extent) AS cell
-      ${bounds ? `WHERE EXISTS (SELECT FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, ST_Centroid(cell.geom)))` : ''}`,
+    select: () => `SELECT ${inWorld('cell.geom', halfWorld)}
+      FROM (SELECT ST_MakeEnvelope(${[xmin, ymin, xmax, ymax]}, 3857) AS extent) AS whole,
+      LATERAL ST_HexagonGrid(greatest(1, sqrt(ST_Area(ST_Expand(extent, 1)) / ${usualCells} / 2.6)), extent) AS cell,
+      ${once('ST_Centroid(cell.geom)', 'middle')}
+      ${bounds ? `WHERE EXISTS (SELECT FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, ${inWorld('middle', halfWorld)}))` : ''}`,
   })
   return summarize(work, cells, points, { name: points.name, keepsEmpty: !!bounds })
 }

@@ -2,7 +2,7 @@ import { decimal, integer } from '../../database/fields'
 import type Values from '../../layers/Values'
 import type { Point } from '../../routes/Network'
 import { columnsIn, dataFields } from '../fields'
-import { boxAround, dimensionOf, ground, metresIn, once, readDistances } from '../places'
+import { dimensionOf, ground, lineBetween, mayLieNear, metresIn, once, readDistances } from '../places'
 import { renamed } from '../readLayer'
 import { routeOf } from '../routeLines'
 import type Sheet from '../Sheet'
@@ -74,14 +74,14 @@ export default tool({
         // The nearest on the map tell how far to look; on the ground others may be nearer.
         select: (
           values,
-        ) => `SELECT ST_ShortestLine(part.shape, found.shape), part."OBJECTID", rank, found.id, metres / ${metresIn(units)}
+        ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, part."OBJECTID", rank, found.id, metres / ${metresIn(units)}
         FROM part, ${once(
           `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${ground('part.shape')}, ${ground('close.shape')})))
             FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${most}) AS close)`,
           'reach',
         )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, metres, row_number() OVER (ORDER BY metres, near."OBJECTID") AS rank
           FROM ${near.table} AS near, ${once(`ST_Distance(${ground('part.shape')}, ${ground('near.shape')})`, 'metres')}
-          WHERE near.shape && ${boxAround('part.shape', '(reach + 1)')} AND metres <= reach
+          WHERE ${mayLieNear('near.shape', 'part.shape', '(reach + 1)')} AND metres <= reach
           ORDER BY metres, near."OBJECTID" LIMIT ${most}) AS found
         ORDER BY part."OBJECTID", rank`,
       })
@@ -111,9 +111,14 @@ async function routesTo(
     from: from.map(({ at }) => at),
     to: to.map(({ at }) => at),
   })
+  const lost = costs.filter((row) => !row.some(Number.isFinite)).length
+  if (lost) work.run.warn(`From ${lost} places no street can be reached.`)
+  const unmet =
+    lost < from.length ? to.filter((_, goal) => !costs.some((row) => Number.isFinite(row[goal]))) : []
+  if (unmet.length) work.run.warn(`${unmet.length} places of ${near.name} lie on none of the streets.`)
   const found = costs.flatMap((row, index) =>
     [...row.keys()]
-      .filter((goal) => row[goal] <= (searchCutoff ?? Number.MAX_VALUE) * unit)
+      .filter((goal) => Number.isFinite(row[goal]) && row[goal] <= (searchCutoff ?? Infinity) * unit)
       .sort((a, b) => row[a] - row[b])
       .slice(0, most)
       .map((goal, rank) => ({ start: from[index], goal: to[goal], rank: rank + 1, cost: row[goal] / unit })),

@@ -1,6 +1,6 @@
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, needAreas, once, onlyOf, piecesOf, restOf } from '../places'
+import { coverOf, dimensionOf, leftBy, needAreas, once, piecesOf } from '../places'
 import { renamed } from '../readLayer'
 import type Sheet from '../Sheet'
 import tool, { layer } from '../tool'
@@ -47,7 +47,7 @@ export default tool({
       select: () => `SELECT common${columnsIn('part', own)}${columnsIn('other', its)}
         FROM part, LATERAL (SELECT DISTINCT "PIECE_OF" AS id FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape)) AS met
           JOIN ${overlay.table} AS other ON other."OBJECTID" = met.id,
-          ${once(onlyOf(dimension, coverOf(pieces, 'piece."PIECE_OF" = met.id')), 'common')}
+          ${once(coverOf(pieces, dimension, 'piece."PIECE_OF" = other."OBJECTID"'), 'common')}
         WHERE NOT ST_IsEmpty(common) ORDER BY part."OBJECTID", other."OBJECTID"`,
     })
     if (overlayType === 'Intersect') return { outputLayer: common }
@@ -74,12 +74,10 @@ export default tool({
 
 /** What another layer leaves of each record. */
 function restsOf(input: Sheet, pieces: Sheet): Pick<Made, 'geometryType' | 'from' | 'select'> {
-  const rest = `CASE WHEN cover IS NULL THEN part.shape ELSE ${onlyOf(dimensionOf(input), restOf('part.shape', 'cover'))} END`
   return {
     geometryType: input.geometryType,
     from: input,
     select: () => `SELECT rest${columnsIn('part', dataFields(input))} FROM part,
-      ${once(coverOf(pieces), 'cover')},
-      ${once(rest, 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
+      ${once(leftBy(pieces, dimensionOf(input)), 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
   }
 }

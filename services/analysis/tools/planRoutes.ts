@@ -5,6 +5,7 @@ import { columnsIn, dataFields } from '../fields'
 import { renamed } from '../readLayer'
 import { network } from '../rights'
 import { routeFields, routeOf } from '../routeLines'
+import type Sheet from '../Sheet'
 import shareStops from '../shareStops'
 import tool, { layer } from '../tool'
 import { readTravel, routerFor, rowsFrom, stopsIn, travelMode } from '../travel'
@@ -35,6 +36,10 @@ function byRoute(names: string[], symbolOf: (colour: Colour) => object) {
   )
 }
 
+function offStreets({ name }: Sheet): ServiceFault {
+  return new ServiceFault(400, `"${name}" lies on none of the streets.`)
+}
+
 export default tool({
   label: 'Plan Routes',
   description:
@@ -58,10 +63,10 @@ export default tool({
     const { routeCount, maxStopsPerRoute } = values
     const input = await work.read(values.stopsLayer, 'stopsLayer')
     const stops = await stopsIn(work, input, mostStops)
-    const [start] = await stopsIn(work, await work.read(values.startLayer, 'startLayer'), 1)
-    const [named] = values.endLayer
-      ? await stopsIn(work, await work.read(values.endLayer, 'endLayer'), 1)
-      : []
+    const startLayer = await work.read(values.startLayer, 'startLayer')
+    const endLayer = values.endLayer ? await work.read(values.endLayer, 'endLayer') : undefined
+    const [start] = await stopsIn(work, startLayer, 1)
+    const [named] = endLayer ? await stopsIn(work, endLayer, 1) : []
     const end = named ?? (values.returnToStart ? start : undefined)
     if (!(routeCount >= 1 && routeCount <= 100 && maxStopsPerRoute >= 1 && maxStopsPerRoute <= mostPerRoute))
       throw new ServiceFault(400, `There can be up to 100 vehicles with up to ${mostPerRoute} stops each.`)
@@ -82,13 +87,19 @@ export default tool({
         order: { keepsFirst: true, keepsLast: !!end },
         counts: ['Kilometers', manner.time],
       })
+      // A tour that leaves its depot out is none.
+      if (answer.states[0] !== 'reached') throw offStreets(startLayer)
+      if (endLayer && answer.states.at(-1) !== 'reached') throw offStreets(endLayer)
       const name = `Route ${index + 1}`
       const visited = answer.sequence.filter(
         (place) => answer.states[place] === 'reached' && all[place] !== start && all[place] !== end,
       )
       if (visited.length < own.length)
         work.run.warn(`${own.length - visited.length} places of ${name} lie on none of the streets.`)
-      if (!answer.legs.length) continue
+      if (!answer.legs.length) {
+        if (visited.length) work.run.warn(`No way was found for ${visited.length} of ${stops.length} places.`)
+        continue
+      }
       const { line: way, minutes, kilometres } = routeOf(answer, manner)
       names.push(name)
       routes.push([way, name, minutes, kilometres, visited.length])

@@ -60,10 +60,11 @@ export default task({
           FROM (SELECT *, ${lengthOf('gap')} AS metres FROM (
             SELECT one."ADDRESS" AS first, other."ADDRESS" AS second, ST_ShortestLine(one.shape, other.shape) AS gap
             FROM buildings AS one JOIN buildings AS other
-            ON one."OBJECTID" < other."OBJECTID" AND ST_DWithin(one.shape, other.shape, $2::float8 * 1.5)
+            ON (one."OBJECTID" < other."OBJECTID" OR one."OBJECTID" > other."OBJECTID" AND NOT other."OBJECTID" = ANY($4::int[]))
+              AND ST_DWithin(one.shape, other.shape, $2::float8 * 1.5)
             WHERE one."OBJECTID" = ANY($1::int[])) AS pairs) AS pairs
           WHERE metres < $2`,
-          [ids, least, reference.srid],
+          [ids, least, reference.srid, within],
         )),
       )
       await wait(pause)

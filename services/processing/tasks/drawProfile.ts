@@ -6,6 +6,7 @@ import {
   asGeoJson,
   featuresFrom,
   fieldsOf,
+  lengthOf,
   placedIn,
   shapes,
   shapesIn,
@@ -66,7 +67,7 @@ export default task({
     if (!(Steps >= 2 && Steps <= 2000)) throw new ServiceFault(400, 'A profile has 2 to 2000 steps.')
     const lines = placedIn(Line)
     const isLine = ({ geometry }: (typeof lines)[number]) =>
-      'paths' in geometry && new Set(geometry.paths[0].map(String)).size > 1
+      'paths' in geometry && geometry.paths.some((path) => new Set(path.map(String)).size > 1)
     if (lines.length !== 1 || !isLine(lines[0])) throw new ServiceFault(400, 'Draw one line for the profile.')
     const reference = await wantedReference(run)
     const line = await shapesIn(database, Line, 'Line')
@@ -74,11 +75,14 @@ export default task({
     const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
     // To go along a line of many corners takes long.
     const rows = await database.compute<{ METRES: number; shape: string; x: number; y: number; at: string }>(
-      `WITH line AS MATERIALIZED (SELECT ST_GeometryN(shape, 1) AS line FROM ${shapes} AS given),
-        points AS MATERIALIZED (SELECT step, ST_LineInterpolatePoint(line, step / ($5::float8 - 1)) AS point
-          FROM line, generate_series(0, $5::int - 1) AS step),
-        steps AS (SELECT step, point, coalesce(ST_Distance(ST_Transform(point, 4326)::geography,
-          lag(ST_Transform(point, 4326)::geography) OVER (ORDER BY step)), 0) AS metres FROM points)
+      `WITH parts AS MATERIALIZED (SELECT geom AS line, ST_Length(geom) AS length, sum(ST_Length(geom)) OVER (ORDER BY path) AS until
+          FROM ${shapes} AS given, ST_Dump(shape) WHERE ST_Length(geom) > 0),
+        places AS (SELECT step, max(until) * (step - 1) / ($5::float8 - 1) AS begin, max(until) * step / ($5::float8 - 1) AS at
+          FROM parts, generate_series(0, $5::int - 1) AS step GROUP BY step),
+        ways AS (SELECT step, until, line, greatest(0, 1 - (until - begin) / length) AS first, greatest(0, least(1, 1 - (until - at) / length)) AS last
+          FROM places JOIN parts ON at >= until - length AND begin < until),
+        steps AS MATERIALIZED (SELECT step, (array_agg(ST_LineInterpolatePoint(line, last) ORDER BY until DESC))[1] AS point,
+          sum(${lengthOf('ST_LineSubstring(line, first, last)')}) AS metres FROM ways GROUP BY step)
       SELECT sum(metres) OVER (ORDER BY step) AS "METRES", point::text AS at,
         ${asGeoJson('point', 3)} AS shape, ST_X(ST_Transform(point, $4::int)) AS x, ST_Y(ST_Transform(point, $4::int)) AS y
       FROM steps ORDER BY step`,

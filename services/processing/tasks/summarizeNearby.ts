@@ -21,6 +21,8 @@ import task from '../Task'
 import things, { nameIn, thingNames } from '../townThings'
 
 const mostFound = 20_000
+/** Of a length in kilometres or an area in hectares: what is smaller comes from rounding. */
+const least = 1e-5
 const summaryFields = fieldsOf(
   { KIND: 'Kind', UNIT: 'Unit' },
   { NUMBER: 'Number', AMOUNT: 'Length or area', PER_HECTARE: 'Number per hectare' },
@@ -104,7 +106,7 @@ export default task({
       run.signal.throwIfAborted()
       run.say(`Looking for ${kind.toLowerCase()}.`)
       const thing = things[kind]
-      const rows = await inSlices(database, thing.table.name, reach[0].length / 200, (first, last) => {
+      const met = await inSlices(database, thing.table.name, reach[0].length / 200, (first, last) => {
         run.signal.throwIfAborted()
         return database.query<{ amount: number; NAME: string; shape: string }>(
           `SELECT ${thing.unit ? amounts[thing.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
@@ -116,6 +118,8 @@ export default task({
           [...reach, reference.srid, Since ?? null, kind, first, last],
         )
       })
+      // Neighbours only touch the area.
+      const rows = thing.unit ? met.filter(({ amount }) => amount > least) : met
       summary.push({
         KIND: kind,
         UNIT: thing.unit ?? '',

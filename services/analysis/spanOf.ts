@@ -1,0 +1,28 @@
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import { halfWorld } from './places'
+
+export interface Span {
+  xmin: number
+  xmax: number
+}
+
+/**
+ * From where to where shapes lie that were measured as they stand: those on both sides of the date line lie beside each
+ * other, in the east beyond the end of the world, and not around all of it.
+ */
+export default async function spanOf(
+  database: Database,
+  tables: string[],
+  { xmin, xmax }: Span,
+): Promise<Span> {
+  if (!tables.length || xmax - xmin < halfWorld) return { xmin, xmax }
+  const parts = tables.map((table) => `SELECT (ST_Dump(shape)).geom AS part FROM ${quote(table)}`)
+  const [{ west, east }] = await database.query<Record<'west' | 'east', number | null>>(
+    `SELECT min(ST_XMin(part) + moved) AS west, max(ST_XMax(part) + moved) AS east
+    FROM (${parts.join(' UNION ALL ')}) AS parts,
+      LATERAL (SELECT CASE WHEN ST_XMax(part) <= 0 THEN ${2 * halfWorld} ELSE 0 END AS moved) AS places`,
+  )
+  if (west === null || east === null || east - west >= xmax - xmin) return { xmin, xmax }
+  return { xmin: west, xmax: east }
+}
