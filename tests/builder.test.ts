@@ -58,7 +58,7 @@ test('the builder changes the running application, and keeps what was changed', 
     undefined,
   ])
   const find = (name: string) =>
-    saved.widgetOnScreen.widgets.find((widget: { name?: string }) => widget.name === name)
+    saved.widgetOnScreen.widgets.find(({ uri = '' }) => uri.endsWith(`/${name}/Widget`))
   expect(find('Demo')).toMatchObject({ config: { configText: '<b>mine</b>' } })
   expect(find('Demo')).not.toHaveProperty('manifest')
   expect(find('WidgetA').visible).toBe(false)
@@ -203,6 +203,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   const { page, errors } = await openApplication('builder/?appid=mapping-application')
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-zoomslider').waitFor()
+  await page.click('nav >> text=Map')
   const title = `Trial ${Date.now()}`
   const fill = async (field: string, text: string) => {
     await page.fill(field, text)
@@ -227,8 +228,13 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await page.click('#copy')
   const isSaved = page.locator('#message a', { hasText: later })
   await isSaved.waitFor()
-  const id = new URL(page.url()).searchParams.get('appid')!
+  const nameOf = () => new URL(page.url()).searchParams.get('appid')!
+  const id = nameOf()
   expect(id).not.toBe('mapping-application')
+  // Also at the steps that were taken before: a reload there would open the other one.
+  await page.goBack()
+  await expect.poll(nameOf).toBe(id)
+  expect(new URL(page.url()).hash).toBe('')
 
   await fill('#subtitle', 'Of our own')
   await page.route('**/update', (route) => route.fulfill({ body: '{}' }))
@@ -332,6 +338,62 @@ test('of two applications the one chosen last opens, and is what will be saved b
   await late
   await page.waitForTimeout(200)
   expect([opened(), errors]).toEqual(['configs/control.json', []])
+})
+
+test('changes are made one after the other, however slow the answers, and saving waits for them', async () => {
+  // The first answer is for the application; the list of tools waits for its own as long as it takes.
+  const delays = [0, 5500]
+  const { page, errors } = await openApplication('builder/?config=configs/city.json#tools', {
+    reducedMotion: 'reduce',
+    serve: (page) =>
+      page.route(/\/(themes|widgets)\/.*\.json$/, async (route) => {
+        const isList = route.request().url().endsWith('widgets-manifest.json')
+        const delay = isList ? delays.shift() : undefined
+        await new Promise((resolve) => setTimeout(resolve, delay ?? 500))
+        await route.continue()
+      }),
+  })
+  await page.locator('#more li:has-text("Bookmark")').waitFor()
+  expect(delays).toEqual([])
+  const before = await save(page)
+  await page.click('nav >> text=Look')
+  for (const theme of ['BillboardTheme', 'TabTheme']) await page.selectOption('#theme', theme)
+  await page.click('nav >> text=Tools')
+  await page.click('#more li:has-text("Bookmark") .menu')
+  await page.locator('#widgets li:has-text("Legend") input').uncheck()
+  await page.locator('#widgets li:has-text("What Lies Nearby") .up').click()
+  await page.click('nav >> text=Map')
+  await page.fill('#title', 'Later')
+  await page.press('#title', 'Enter')
+  const after = await save(page)
+  expect([after.title, after.theme.name, await page.inputValue('#title')]).toEqual([
+    'Later',
+    'TabTheme',
+    'Later',
+  ])
+  const menuOf = ({
+    widgetPool: { widgets },
+  }: typeof after): { id: string; config?: object; visible?: false }[] =>
+    widgets.sort((a: { index: number }, b: { index: number }) => a.index - b.index)
+  const expected = menuOf(before).map((tool) => (tool.id === 'legend' ? { ...tool, visible: false } : tool))
+  // Two had the same place.
+  const place = expected.findIndex(({ id }) => id === 'nearby')
+  expected.splice(place - 1, 0, ...expected.splice(place, 1))
+  const settingsOf = ({ id, config, visible }: (typeof expected)[0]) => ({ id, config, visible })
+  expect(menuOf(after).slice(0, -1).map(settingsOf)).toEqual(expected.map(settingsOf))
+  expect(menuOf(after).at(-1)).toMatchObject({ uri: 'widgets/Bookmark/Widget' })
+  expect(errors).toEqual([])
+
+  // Nor may the page be left before a change has arrived.
+  const asked: string[] = []
+  page.once('dialog', (dialog) => {
+    asked.push(dialog.type())
+    void dialog.dismiss()
+  })
+  await page.click('nav >> text=Look')
+  await page.selectOption('#theme', 'BoxTheme')
+  await page.evaluate('void location.reload()')
+  await expect.poll(() => asked).toEqual(['beforeunload'])
 })
 
 test('what an author keeps in this browser goes only for other settings, and only if they want it', async () => {

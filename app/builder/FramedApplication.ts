@@ -1,4 +1,4 @@
-import type { AppConfig, LiveAppConfig } from 'kesto/AppConfig'
+import type { AppConfig, ConfigElement, LiveAppConfig } from 'kesto/AppConfig'
 import type ConfigLoader from 'kesto/ConfigLoader'
 import type ConfigManager from 'kesto/ConfigManager'
 import type { TakeTopics } from 'kesto/ConfigManager'
@@ -8,6 +8,7 @@ import type WidgetManager from 'kesto/WidgetManager'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type topic from 'toolkit/topic'
+import { isGroup, link, renew } from './made'
 import { application } from './page'
 import StoredConfig from './StoredConfig'
 
@@ -47,6 +48,9 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   /** How much was changed since the configuration was opened, and how much of that is also elsewhere. */
   changes = 0
   #saved = 0
+  /** What was asked for and isn't done yet. */
+  #waiting = 0
+  #last: Promise<unknown> = Promise.resolve()
   #frame = make('iframe')
   #running: Running | undefined
 
@@ -58,7 +62,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   }
 
   private get hasChanges(): boolean {
-    return this.changes > this.#saved
+    return this.#waiting > 0 || this.changes > this.#saved
   }
 
   /** Whether something in the application, such as a drawing, goes when it is started anew. */
@@ -95,10 +99,48 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   /** A module as the application's page has it. */
   module: Load = (id) => this.running.module(id)
 
-  publish(name: string, data: unknown): void {
-    const { topic } = this.running
+  /** Changes are made one after the other, each to what is there by then, or to nothing once something else is opened. */
+  async change(make: () => unknown): Promise<void> {
+    const { running } = this
+    const isThere = () => running === this.#running
+    const done = this.#last.then(() => isThere() && make())
+    const end = () => {
+      this.#waiting--
+      this.show()
+    }
+    this.#waiting++
+    this.#last = done.then(end, end)
+    await done.catch((error) => {
+      if (isThere()) throw error
+    })
+  }
+
+  /** Resolves once all is done that was asked for so far. */
+  async settled(): Promise<void> {
+    await this.#last
+  }
+
+  publish(name: string, data: unknown): Promise<void> {
+    return this.change(() => this.send(name, data))
+  }
+
+  /** From within a change. */
+  send(name: string, data: unknown): void {
     if (!passing.includes(name)) this.changes++
-    topic.publish(`builder/${name}`, data)
+    this.running.topic.publish(`builder/${name}`, data)
+  }
+
+  changeElement(element: ConfigElement, changes: Partial<ConfigElement>): Promise<void> {
+    return this.change(() => {
+      const now = this.find(element)
+      if (now) this.send(isGroup(now) ? 'groupChanged' : 'widgetChanged', { ...now, ...changes })
+    })
+  }
+
+  /** An element as it is now, wherever a theme has put it. Another may have got the id of one that went. */
+  find<Element extends ConfigElement>({ id, uri }: Element): Element | undefined {
+    const element = this.current.getConfigElementById(id) as Element | undefined
+    return element?.uri === uri ? element : undefined
   }
 
   /** The configuration as the application has it now, with all changes; also a narrow frame has a desktop's places. */
@@ -117,7 +159,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
 
   /** What is stored of it. */
   get stored(): AppConfig {
-    return this.running.stored.save(this.current.getCleanConfig())
+    return this.running.stored.save(renew(this.current.getCleanConfig()))
   }
 
   /** What is there now is also elsewhere, or what was there after so many changes. */
@@ -148,17 +190,24 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
         const [loader, manager] = [Loader.getInstance(), Manager.getInstance()]
         const { stored, complete } = await loader.prepare(config)
         signal.throwIfAborted()
+        link(complete)
         topic.publish('builder/setAppConfig', complete)
-        const derived = manager.getAppConfig().getCleanConfig()
+        const derived = renew(manager.getAppConfig().getCleanConfig())
+        // What is still being done is the former one's.
+        await this.settled()
         return { module, topic, loader, manager, stored: new StoredConfig(stored, derived, config) }
       },
       (running) => {
         this.#running = running
-        const show = () => this.emit('shown', this.current)
-        running.topic.subscribe('appConfigChanged', show)
-        show()
+        running.topic.subscribe('appConfigChanged', () => this.show())
+        this.show()
       },
     )
+  }
+
+  /** What is still to be changed isn't shown as it was. */
+  private show(): void {
+    if (!this.#waiting && this.#running) this.emit('shown', this.current)
   }
 
   /** Resolves once the application listens. */
@@ -180,19 +229,20 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     })
   }
 
-  /** Lays out a configuration that was made of the current one. */
-  async change(config: AppConfig): Promise<void> {
+  /** Gives the application a configuration that was made of the current one. */
+  async replace(config: AppConfig): Promise<void> {
     const complete = await this.withManifests(config)
     const mapOptions = structuredClone(config.map.mapOptions)
-    this.publish('setAppConfig', complete)
+    this.send('setAppConfig', complete)
     // The map stays as it is, and so do the settings that it begins with.
-    if (mapOptions) this.publish('mapOptionsChanged', mapOptions)
+    if (mapOptions) this.send('mapOptionsChanged', mapOptions)
   }
 
   /** The application reads no manifests for what it is sent. */
   withManifests<Config extends AppConfig>(config: Config): Promise<Config> {
     const { loader } = this.running
     loader.addNeedValues(config)
-    return loader.loadWidgetsManifest(config) as Promise<Config>
+    // A change that knew too little of its widgets would do harm.
+    return loader.loadWidgetsManifest(config, 60_000) as Promise<Config>
   }
 }

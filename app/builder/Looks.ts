@@ -1,8 +1,8 @@
-import type { LiveAppConfig, ThemeManifest } from 'kesto/AppConfig'
+import type { AppConfig, LiveAppConfig, ThemeManifest } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type FramedApplication from './FramedApplication'
-import furnish, { type Layout } from './furnish'
+import layOut, { type Layout } from './layOut'
 import { application as folder, read, takeTurns, when } from './page'
 
 const template = `<section aria-label="Look">
@@ -52,8 +52,9 @@ export default class Looks extends Control {
 
   private async show({ theme }: LiveAppConfig): Promise<void> {
     const name = theme?.name ?? ''
+    this.theme.value = name
     if (this.shown !== name) {
-      this.theme.value = this.shown = name
+      this.shown = name
       const { styles, layouts }: Choices = await manifestOf(name).catch(() => ({ styles: [], layouts: [] }))
       if (this.shown !== name) return
       this.styles.replaceChildren(...styles.map((style) => this.makeSwatch(style)))
@@ -65,7 +66,10 @@ export default class Looks extends Control {
   }
 
   private makeSwatch({ name, label, styleColor = '' }: ThemeManifest['styles'][number]): HTMLElement {
-    const swatch = makeChoice('style', name, label, () => this.application.publish('styleChanged', { name }))
+    const { application, shown } = this
+    const choose = () =>
+      shown === application.current.theme?.name && application.send('styleChanged', { name })
+    const swatch = makeChoice('style', name, label, () => application.change(choose))
     swatch.style.backgroundColor = styleColor
     return swatch
   }
@@ -81,27 +85,23 @@ export default class Looks extends Control {
   }
 
   /** Lays the application out anew, with all that it has, in one of a theme's layouts. */
-  private async layOut(name: string, layoutName = 'default'): Promise<void> {
+  private layOut(name: string, layoutName = 'default'): Promise<void> {
+    const { application } = this
     const isLast = this.choose()
-    const [{ version, styles }, layoutConfig] = await Promise.all([
-      manifestOf(name),
-      read<Layout>(`themes/${name}/layouts/${layoutName}/config.json`),
-    ]).catch((error) => {
-      // So that the same can be chosen once more.
-      if (isLast()) this.theme.value = this.shown
-      throw error
-    })
-    if (!isLast()) return
-    const live = this.application.current
-    this.left.set(live.theme?.name, live.theme?.styles?.[0])
-    const style = this.left.get(name)
-    this.layout = layoutName
-    this.application.publish('themeChanged', {
-      getName: () => name,
-      getVersion: () => version,
-      getStyles: () => styles,
-      getCurrentStyle: () => ({ name: style ?? styles[0]!.name }),
-      getCurrentLayout: () => ({ name: layoutName, layoutConfig: furnish(layoutConfig, live) }),
+    return application.change(async () => {
+      if (!isLast()) return
+      const [{ version, styles }, layout] = await Promise.all([
+        manifestOf(name),
+        read<Layout>(`themes/${name}/layouts/${layoutName}/config.json`),
+      ])
+      const live = await application.withManifests(application.current)
+      await application.withManifests({ widgetPool: {}, ...layout } as AppConfig)
+      this.left.set(live.theme?.name, live.theme?.styles?.[0])
+      const style = this.left.get(name) ?? styles[0]!.name
+      const others = styles.flatMap((other) => (other.name === style ? [] : other.name))
+      live.theme = { name, styles: [style, ...others], version }
+      await application.replace(layOut(live, layout))
+      this.layout = layoutName
     })
   }
 }

@@ -47,6 +47,8 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     when(this.attached('open'), 'click', () => this.file.click())
     when(this.file, 'change', () => this.openFile())
     when(this.signIn, 'click', async () => (await portalOf(application.current)).signIn())
+    // The steps before were taken under the name that the application had then.
+    this.listen(window, 'popstate', () => this.showName())
     const address = new URLSearchParams(location.search)
     for (const kind of kinds) {
       const name = address.get(kind)
@@ -102,11 +104,15 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
 
   private note(value: string): void {
     this.source.value = this.current = value
+    this.showName()
+    this.emit('named')
+  }
+
+  private showName(): void {
     const address = new URL(location.href)
     for (const kind of kinds) address.searchParams.delete(kind)
-    for (const [kind, name] of new URLSearchParams(value)) address.searchParams.set(kind, name)
+    for (const [kind, name] of new URLSearchParams(this.current)) address.searchParams.set(kind, name)
     history.replaceState(history.state, '', address)
-    this.emit('named')
   }
 
   private async read(value: string): Promise<AppConfig> {

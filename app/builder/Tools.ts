@@ -1,10 +1,10 @@
-import type { AppConfig, ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
-import shared from 'kesto/shared/utils'
+import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import askForName from './askForName'
 import type FramedApplication from './FramedApplication'
-import { byPlace, hasMenu, isGroup, putOnMap, twinsOf } from './furnish'
+import { putOnMap, showOnMap } from './layOut'
+import { hasMenu, isGroup, isMenu, isOfTheme, isOfThemes, menuOf, moveUp, remove, waitingIn } from './made'
 import openSettings, { type Wish } from './openSettings'
 import { application as folder, read, say, takeTurns, when } from './page'
 
@@ -41,37 +41,30 @@ export default class Tools extends Control {
   }
 
   private show(live: LiveAppConfig): void {
-    const { widgetOnScreen, widgetPool } = live
-    const onMap = [...(widgetOnScreen.groups ?? []), ...(widgetOnScreen.widgets ?? [])]
-    const pool = [...(widgetPool.groups ?? []), ...(widgetPool.widgets ?? [])].sort(byPlace)
+    const { groups = [], widgets = [] } = live.widgetOnScreen
     const isMenuShown = hasMenu(live)
-    const waiting = pool
-      .flatMap((entry): WidgetElement[] => entry.widgets ?? [entry])
-      .filter((tool) => !twinsOf(tool, live).length)
     const focused = document.activeElement as HTMLElement | null
     const key = focused?.dataset['key']
     const place = key ? this.buttonsLike(key).indexOf(focused!) : -1
-    const inMenu = () => pool.flatMap((entry, i) => this.rowsOf(entry, pool[i - 1]))
+    const inMenu = () => menuOf(live).flatMap((entry, i) => this.rowsOf(entry, i > 0))
     this.widgets.replaceChildren(
       ...(isMenuShown ? [list('In the menu', inMenu())] : []),
       list(
         'On the map',
-        onMap.flatMap((entry) => this.rowsOf(entry)),
+        [...groups, ...widgets].flatMap((entry) => this.rowsOf(entry)),
       ),
       ...(isMenuShown
         ? []
         : [
             list(
               'Not shown: this theme has no menu',
-              waiting.map((tool) => this.makeOffer(tool, false)),
+              waitingIn(live).map((tool) => this.makeOffer(tool, false)),
             ),
           ]),
     )
-    const used = new Set<string | undefined>()
-    live.visitElement(({ uri }) => used.add(uri))
     const offer = (known: Offer[]) => {
       this.known = known
-      const others = known.filter(({ uri, supportMultiInstance }) => supportMultiInstance || !used.has(uri))
+      const others = known.filter((widget) => isOffered(widget, live))
       const rows = others.map((widget) => this.makeOffer(widget, isMenuShown))
       this.more.replaceChildren(list('Add', rows))
       this.filter()
@@ -107,9 +100,10 @@ export default class Tools extends Control {
   private async readKnown(): Promise<Offer[]> {
     const widgets = (await listWidgets()).map((uri) => ({ uri }) as WidgetElement)
     await this.application.withManifests({ map: {}, widgetOnScreen: {}, widgetPool: { widgets } })
+    const known = widgets.filter(({ manifest }) => manifest)
+    if (!known.length) throw new Error()
     const isSample = ({ uri }: Offer) => Number(uri!.split('/').length > 3)
-    return widgets
-      .filter(({ manifest }) => manifest)
+    return known
       .map(({ uri, label, icon, inPanel, supportMultiInstance }) => ({
         uri,
         label,
@@ -120,25 +114,23 @@ export default class Tools extends Control {
       .sort((a, b) => isSample(a) - isSample(b) || a.label!.localeCompare(b.label!))
   }
 
-  /** A group is followed by its widgets. */
-  private rowsOf(entry: ConfigElement, former?: ConfigElement): HTMLElement[] {
-    if (!isGroup(entry)) return entry.uri ? [this.makeRow(entry, former)] : []
+  /** A group is followed by its widgets. A panel that comes with a theme isn't the author's, unlike what is in it. */
+  private rowsOf(entry: ConfigElement, canMoveUp = false): HTMLElement[] {
+    if (!isGroup(entry)) return entry.uri ? [this.makeRow(entry, canMoveUp)] : []
+    const isOwn = !isOfThemes(entry)
+    const tools = entry.widgets.filter((widget) => isOwn || !isOfTheme(widget))
     return [
-      this.makeRow(entry, former),
-      ...entry.widgets.map((widget) => this.makeRow(widget, undefined, 'inner')),
+      ...(isOwn ? [this.makeRow(entry, canMoveUp)] : []),
+      ...tools.map((widget) => this.makeRow(widget, false, isOwn ? 'inner' : '')),
     ]
   }
 
-  private makeRow(element: ConfigElement, former?: ConfigElement, className = ''): HTMLElement {
+  private makeRow(element: ConfigElement, canMoveUp: boolean, className = ''): HTMLElement {
     const { id, visible } = element
     const name = element.label || nameOf(element)
     const box = make('input', '', { type: 'checkbox', checked: visible !== false })
     box.dataset['key'] = `${id} box`
-    when(box, 'change', () => {
-      const change = isGroup(element) ? 'groupChanged' : 'widgetChanged'
-      for (const twin of [element, ...twinsOf(element, this.application.current)])
-        this.application.publish(change, { ...twin, visible: box.checked })
-    })
+    when(box, 'change', () => this.application.changeElement(element, { visible: box.checked }))
     const label = make('label')
     label.append(box, ...title(element))
     const row = make('li', className)
@@ -147,36 +139,23 @@ export default class Tools extends Control {
       const rename = () => this.ask('rename', element, askForName)
       row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
     }
-    if (former) row.append(makeButton('up', '↑', `${name}: move up`, id, () => this.moveUp(element, former)))
+    const up = () => this.edit((live) => moveUp(live, id), true)
+    if (canMoveUp) row.append(makeButton('up', '↑', `${name}: move up`, id, up))
     if (!isGroup(element) && element.hasSettingPage) {
       const open = () => this.ask('settings', element, openSettings)
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
     }
     // What belongs to the theme comes and goes with it.
-    if (!isGroup(element) && !element.uri!.startsWith('themes/'))
+    if (!isGroup(element) && !isOfTheme(element))
       row.append(makeButton('remove', '×', `Remove ${name}`, id, () => this.remove(element, name)))
     return row
   }
 
-  /** Takes a tool out of the application; what it leaves on the map is a free place. */
-  private async remove(element: WidgetElement, name: string): Promise<void> {
-    const { application } = this
-    const live = application.current
-    const gone = [element, ...twinsOf(element, live)].map(({ id }) => id)
-    const next = live.getCleanConfig()
-    const isSetUp = gone.some(
-      (id) => (shared.getConfigElementById(next, id) as WidgetElement | undefined)?.config,
-    )
-    if (isSetUp && !confirm(`Remove ${name} with its settings?`)) return
-    const isLeft = ({ id }: WidgetElement) => !gone.includes(id)
-    for (const { groups = [] } of [next.widgetOnScreen, next.widgetPool])
-      for (const group of groups) group.widgets = group.widgets.filter(isLeft)
-    const { widgetOnScreen, widgetPool } = next
-    widgetOnScreen.widgets = widgetOnScreen.widgets?.map((widget) =>
-      isLeft(widget) ? widget : ({ position: widget.position } as WidgetElement),
-    )
-    widgetPool.widgets = widgetPool.widgets?.filter(isLeft)
-    await application.change(next)
+  private remove(element: WidgetElement, name: string): Promise<void> {
+    return this.edit((live) => {
+      const now = this.application.find(element)
+      return !!now && (!now.config || confirm(`Remove ${name} with its settings?`)) && remove(live, now.id)
+    })
   }
 
   /**
@@ -191,14 +170,17 @@ export default class Tools extends Control {
     const { application } = this
     const { window } = application
     const isLast = this.wish()
-    const isWanted = () => isLast() && application.window === window && isThere(element, application.current)
+    const isWanted = () => isLast() && application.window === window && !!application.find(element)
     const panel = this.domNode.closest('form')!
     const onClosed = () => {
       panel.inert = false
       this.focus(`${element.id} ${name}`)
     }
     say('Opening …')
-    await open(application, element, { isWanted, onClosed }).catch((error) => {
+    await application.settled()
+    const now = application.find(element)
+    if (!now) return say('')
+    await open(application, now, { isWanted, onClosed }).catch((error) => {
       if (isWanted()) throw error
     })
     if (!isWanted()) return
@@ -229,40 +211,34 @@ export default class Tools extends Control {
     row.append(name)
     const offer = (place: string, act: () => unknown) =>
       row.append(makeButton(place, `+ ${place}`, `Add ${label} to the ${place}`, id, act))
-    if (isMenuShown) offer('menu', () => this.addToMenu(uri!))
+    if (isMenuShown) offer('menu', () => this.addToMenu(tool))
     offer('map', () => this.addToMap(tool))
     return row
   }
 
-  private async addToMenu(uri: string): Promise<void> {
-    const live = this.application.current
-    live.widgetPool.widgets = [...(live.widgetPool.widgets ?? []), { uri } as WidgetElement]
-    await this.changePool(await this.application.withManifests(live))
+  private addToMenu(tool: Offer): Promise<void> {
+    const add = ({ widgetPool }: LiveAppConfig) =>
+      (widgetPool.widgets ??= []).push({ uri: tool.uri } as WidgetElement)
+    return this.edit((live) => isOffered(tool, live) && add(live), true)
   }
 
-  private async moveUp(element: ConfigElement, former: ConfigElement): Promise<void> {
-    const live = this.application.current
-    const [one, other] = [element, former].map(({ id }) => live.getConfigElementById(id) as ConfigElement)
-    ;[one!.index, other!.index] = [other!.index, one!.index]
-    await this.changePool(live)
+  private addToMap(tool: Offer): Promise<void> {
+    return this.edit((live) =>
+      tool.id ? showOnMap(live, tool.id) : isOffered(tool, live) && putOnMap(live, { uri: tool.uri }),
+    )
   }
 
-  private async changePool({ widgetPool: { widgets, groups = [] } }: AppConfig): Promise<void> {
-    const WidgetManager = await this.application.module('kesto/WidgetManager')
-    const [controller] = WidgetManager.getInstance().getControllerWidgets()
-    this.application.publish('widgetPoolChanged', { widgets, groups, controllerId: controller?.id })
-  }
-
-  private async addToMap({ uri, id, inPanel }: Offer): Promise<void> {
-    const next = this.application.current.getCleanConfig()
-    const { widgets: pool = [], groups = [] } = next.widgetPool
-    // A tool that waits in the pool stays there as well, for the next theme with a menu.
-    const stored = [...pool, ...groups.flatMap(({ widgets }) => widgets)].find((tool) => tool.id === id)
-    if (stored) delete stored.visible
-    const { id: _id, index: _index, ...own } = stored ?? ({ uri } as WidgetElement)
-    if (stored && !inPanel) own.closeable = true
-    putOnMap(next, own as WidgetElement)
-    await this.application.change(next)
+  /** Has the application laid out anew, or its menu alone, unless there was nothing to change. */
+  private edit(change: (live: LiveAppConfig) => unknown, isOfMenu = false): Promise<void> {
+    const { application } = this
+    return application.change(async () => {
+      const live = application.current
+      if (change(live) === false) return
+      if (!isOfMenu) return application.replace(live)
+      const { widgets, groups = [] } = (await application.withManifests(live)).widgetPool
+      const controllerId = live.widgetOnScreen.widgets?.find(isMenu)?.id
+      application.send('widgetPoolChanged', { widgets, groups, controllerId })
+    })
   }
 }
 
@@ -292,10 +268,13 @@ function nameOf(tool: Offer | GroupElement): string {
   return ('name' in tool && tool.name) || ''
 }
 
-/** Another theme gives other elements the same ids. */
-function isThere({ id, uri }: ConfigElement, live: LiveAppConfig): boolean {
-  const element = live.getConfigElementById(id) as ConfigElement | undefined
-  return !!element && element.uri === uri
+/** Some widgets can be there once only. */
+function isOffered({ uri, supportMultiInstance }: Offer, live: LiveAppConfig): boolean {
+  let isUsed = false
+  live.visitElement((element) => {
+    isUsed ||= element.uri === uri
+  })
+  return !isUsed || !!supportMultiInstance
 }
 
 /** What stands on the map for good shows its name nowhere. */

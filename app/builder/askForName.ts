@@ -2,8 +2,9 @@ import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type FramedApplication from './FramedApplication'
-import { isGroup, twinsOf } from './furnish'
+import { isGroup } from './made'
 import type { Wish } from './openSettings'
+import { tell } from './page'
 
 /**
  * A tool's name on the page, in a dialog like that of its settings. Left empty, it is the widget's own, which each
@@ -24,9 +25,7 @@ export default async function askForName(
     const label = field.value.trim() || own.label
     dialog.close()
     if (!label || label === element.label) return
-    const change = isGroup(element) ? 'groupChanged' : 'widgetChanged'
-    for (const twin of [element, ...twinsOf(element, application.current)])
-      application.publish(change, { ...twin, ...own, label })
+    void application.changeElement(element, { ...own, label }).catch(tell)
   }
   field.addEventListener('keydown', ({ key }) => {
     if (key === 'Enter') confirm()

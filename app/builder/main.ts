@@ -31,6 +31,7 @@ sources.on('named', showCopy)
 showCopy()
 
 when(at('preview'), 'click', async () => {
+  await application.settled()
   if (!application.mayRestart()) return
   const { stored, mode } = application
   const isPreview = mode === 'preview'
@@ -38,7 +39,8 @@ when(at('preview'), 'click', async () => {
   await application.open(() => stored, isPreview ? 'config' : 'preview')
 })
 
-when(at('download'), 'click', () => {
+when(at('download'), 'click', async () => {
+  await application.settled()
   const text = JSON.stringify(application.stored, null, 2)
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
@@ -62,6 +64,7 @@ async function publish(isNew: boolean): Promise<void> {
   const portal = await portalOf(application.current)
   await portal.signIn()
   const user = await portal.getUser()
+  await application.settled()
   // What is there now is saved, whatever is changed or opened meanwhile.
   const { item, current } = sources
   const { changes, stored } = application

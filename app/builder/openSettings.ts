@@ -7,7 +7,6 @@ import { stripHTML } from 'toolkit/html'
 import PageKeeper from 'toolkit/PageKeeper'
 import asWritten from './asWritten'
 import type FramedApplication from './FramedApplication'
-import { twinsOf } from './furnish'
 import { application as folder, tell } from './page'
 
 /** Who opens a dialog may have to wait, and want another one by then. */
@@ -51,8 +50,7 @@ export default async function openSettings(
     const bases = [new URL(shared.getAmdFolderFromUri(element.uri!), folder).href, folder]
     const config = asWritten(edited, stored, bases)
     if (isEqual(config, stored)) return
-    for (const twin of [element, ...twinsOf(element, application.current)])
-      application.publish('widgetChanged', { ...twin, version: edition.version, config })
+    await application.changeElement(element, { version: edition.version, config } as WidgetElement)
   }
   const leave = () => {
     keeper.remove()

@@ -445,16 +445,17 @@ export default class ConfigLoader {
   }
 
   /** A manifest that can't be read is named on the console; one that hangs is left behind after some seconds. */
-  async loadWidgetsManifest(loaded: AppConfig): Promise<AppConfig> {
+  async loadWidgetsManifest(loaded: AppConfig, patience = kestoConfig.timeout): Promise<AppConfig> {
     // The build makes one file of all; an application may say that it is to be left alone.
     const isMerged = loaded._buildInfo?.widgetManifestsMerged ?? import.meta.env.PROD
-    const merged = isMerged ? this._loadMergedWidgetManifests() : Promise.resolve({})
+    let merged: Promise<Record<string, Manifest>> | undefined
     const loads: Promise<unknown>[] = []
     shared.visitElement(loaded, (element) => {
-      if (!element.uri || element.widgets) return
+      if (!element.uri || element.widgets || element.manifest) return
+      merged ??= isMerged ? this._loadMergedWidgetManifests() : Promise.resolve({})
       loads.push(this.loadManifest(element as WidgetElement, merged).catch((error) => console.error(error)))
     })
-    await settleWithin(kestoConfig.timeout, loads)
+    await settleWithin(patience, loads)
     return loaded
   }
 
@@ -464,9 +465,7 @@ export default class ConfigLoader {
     merged: Promise<Record<string, Manifest>>,
   ): Promise<unknown> {
     const manifest = (await merged)[widget.uri!]
-    return manifest && !widget.manifest
-      ? takeManifest(widget, manifest)
-      : this.widgetManager.loadWidgetManifest(widget)
+    return manifest ? takeManifest(widget, manifest) : this.widgetManager.loadWidgetManifest(widget)
   }
 
   async _loadMergedWidgetManifests(): Promise<Record<string, Manifest>> {

@@ -23,6 +23,7 @@ import Loading from 'toolkit/Loading'
 import topic from 'toolkit/topic'
 import { createWebMap } from './utils/layers'
 import { getPositionStyle } from './utils/position'
+import { isEqual } from './utils/values'
 import './css/map.css'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
 import AppStateManager, { type AppState, stateOf } from './AppStateManager'
@@ -90,6 +91,8 @@ export default class MapManager {
   _mapInfoWindow?: InfoWindowBase
   _mapMobileInfoWindow?: PopupMobile
   #hadMap = false
+  /** What the map was made with. */
+  #levels: MapOptions['lods']
   /** Until the last visit's state was looked at, nothing may be written over it. */
   #isStateUnread = false
   /** What tools have put in the place of the map's own pop-ups; the last one stands there. */
@@ -216,6 +219,7 @@ export default class MapManager {
   private prepareOptions(): Record<string, unknown> {
     const configured = (this.appConfig.map.mapOptions ??= {})
     if (!configured.lods?.length) delete configured.lods
+    this.#levels = configured.lods
     const options: Record<string, unknown> = { ...configured, isZoomSlider: false }
     const { extent, center, infoWindow } = configured as MapOptions
     if (extent) options['extent'] = new Extent(extent)
@@ -434,7 +438,8 @@ export default class MapManager {
 
   onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
     this.appConfig = appConfig
-    const hasNewLevels = reason === 'mapOptionsChange' && !!(changed as MapOptions | undefined)?.lods
+    const { lods } = (reason === 'mapOptionsChange' && (changed as MapOptions | undefined)) || {}
+    const hasNewLevels = !!lods && !isEqual(lods, this.#levels)
     const isOther = reason === 'resetConfig' && appConfig.map.itemId !== this.map?.itemId
     if (reason === 'mapChange' || hasNewLevels || isOther) this.recreateMap()
   }

@@ -1,0 +1,333 @@
+import type {
+  AppConfig,
+  ConfigElement,
+  GroupElement,
+  Position,
+  Section,
+  WidgetElement,
+} from 'kesto/AppConfig'
+import freshPage from 'kesto/testPage'
+import { beforeEach, expect, test } from 'vitest'
+import Bench, { layouts } from './Bench.fixture'
+import { type Layout, putOnMap, showOnMap } from './layOut'
+import { hasMenu, moveUp, remove, waitingIn } from './made'
+
+beforeEach(() => void freshPage())
+
+/** What stands on the map for good, in pixels. */
+const sizes: Record<string, [width: number, height: number]> = {
+  'widgets/ZoomSlider/Widget': [30, 61],
+  'widgets/HomeButton/Widget': [30, 30],
+  'widgets/MyLocation/Widget': [30, 30],
+  'widgets/Scalebar/Widget': [110, 25],
+}
+const searchBox = 'widgets/Search/Widget'
+
+function boxOf({ uri = '', position = {} }: WidgetElement, [width, height]: [number, number]) {
+  const place = position as Partial<Record<keyof Position, number>>
+  const isWide = uri === searchBox
+  const [w, h] = isWide ? [Number(place.width) || width - 120, 35] : (sizes[uri] ?? [40, 40])
+  const left = place.left ?? width - place.right! - w
+  const top = place.top ?? height - place.bottom! - h
+  return { uri, left, top, right: left + w, bottom: top + h }
+}
+
+test.each(Object.entries(layouts))('tools that are put on the map stand side by side: %s', (_, layout) => {
+  const config = structuredClone(layout) as Parameters<typeof putOnMap>[0]
+  const tools = Array.from({ length: 14 }, (_, i) => `widgets/Tool${i}/Widget`)
+  tools.push('widgets/OverviewMap/Widget')
+  for (const uri of [searchBox, ...tools]) putOnMap(config, { uri } as WidgetElement)
+  const widgets = config.widgetOnScreen.widgets!
+  const onPhone = (config as Layout).mobileLayout!.widgetOnScreen!.widgets
+  const small = widgets.map((widget, i) => ({ ...widget, position: onPhone[i]!.position }))
+  for (const [all, size] of [
+    [widgets, [1366, 900]],
+    [small, [390, 900]],
+  ] as [WidgetElement[], [number, number]][]) {
+    const boxes = all.map((widget) => boxOf(widget, size))
+    const added = boxes.filter(({ uri }) => uri === searchBox || tools.includes(uri))
+    const others = boxes.filter(({ uri }) => uri in sizes)
+    const covered = added.flatMap((one, i) =>
+      [...added.slice(i + 1), ...others]
+        .filter(
+          (other) =>
+            one.left < other.right &&
+            other.left < one.right &&
+            one.top < other.bottom &&
+            other.top < one.bottom,
+        )
+        .map((other) => `${one.uri} and ${other.uri}, ${size[0]}`),
+    )
+    expect(covered).toEqual([])
+    const isOutside = ({ left, top, right, bottom }: (typeof boxes)[0]) =>
+      left < 0 || top < 0 || right > size[0] || bottom > size[1]
+    expect(added.filter(isOutside)).toEqual([])
+  }
+})
+
+/** What an application has, in the words of its file, wherever that stands. */
+function contentOf({ widgetOnScreen, widgetPool }: AppConfig) {
+  const settingsOf = (element: ConfigElement): object => {
+    const { uri, label, config, visible, openAtStart, closeable } = element as WidgetElement
+    return { uri, label, config, visible, openAtStart, closeable, widgets: element.widgets?.map(settingsOf) }
+  }
+  const onMap = [...(widgetOnScreen.groups ?? []), ...widgetOnScreen.widgets!.filter(({ uri }) => uri)]
+  return {
+    menu: entriesOf(widgetPool).map(settingsOf),
+    map: onMap.map((element) => JSON.stringify(settingsOf(element))).sort(),
+  }
+}
+
+/** Those that come with the project. */
+const applications = import.meta.glob<AppConfig>(
+  [
+    '../config.json',
+    '../configs/{analysis,charts,cities,city,control,density,directions,districts,editing,imagery,incident}.json',
+    '../configs/{map,neighbourhood,planning,review,samples}.json',
+  ],
+  {
+    eager: true,
+    import: 'default',
+  },
+)
+
+test.each(Object.entries(applications))(
+  'an application comes back from all themes and layouts as it was: %s',
+  (_, config) => {
+    const bench = new Bench(config)
+    expect(bench.saved).toEqual(config)
+    const home = config.theme!.name
+    for (const name of [...Object.keys(layouts), home]) bench.layOut(name)
+    expect(contentOf(bench.saved)).toEqual(contentOf(config))
+    // It may also be closed in each of them.
+    for (const name of [...Object.keys(layouts).reverse(), home]) {
+      bench.layOut(name)
+      bench.open(bench.saved)
+    }
+    expect(contentOf(bench.saved)).toEqual(contentOf(config))
+  },
+)
+
+const widget = (name: string, more: object = {}) =>
+  ({ id: name, uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
+
+test('a file that names the menu’s tools a second time where a theme shows them has each of them once', () => {
+  const [legend, draw] = [widget('Legend', { config: { a: 1 } }), widget('Draw')]
+  const bench = new Bench({
+    portalUrl: '/portal',
+    theme: { name: 'BillboardTheme' },
+    map: {},
+    widgetOnScreen: { widgets: [{ ...legend, id: 'b' }, { ...draw, id: 'c' }, widget('Scalebar')] },
+    widgetPool: { widgets: [legend], groups: [{ id: 'tools', widgets: [draw] } as GroupElement] },
+  })
+  bench.changeElement('b', { label: 'Mine' })
+  bench.layOut('FoldableTheme')
+  const { widgetOnScreen, widgetPool } = bench.saved
+  expect(widgetPool.widgets).toMatchObject([{ uri: legend.uri, label: 'Mine', config: { a: 1 } }])
+  expect(widgetPool.groups).toMatchObject([{ widgets: [{ uri: draw.uri }] }])
+  const onMap = widgetOnScreen.widgets!.flatMap(({ uri = '' }) => (uri.startsWith('widgets/') ? uri : []))
+  expect(onMap).toEqual(['widgets/Scalebar/Widget'])
+})
+
+/** Each has something that a theme may have no place for. */
+const begun: AppConfig = {
+  portalUrl: '/portal',
+  theme: { name: 'FoldableTheme' },
+  map: {},
+  widgetOnScreen: {
+    widgets: [
+      { id: 'header', uri: 'themes/FoldableTheme/widgets/HeaderController/Widget' },
+      widget('Search', { config: { a: 1 } }),
+      ...'ZoomSlider HomeButton AttributeTable Scalebar Measurement About Bookmark BasemapGallery Directions'
+        .split(' ')
+        .map((name) => widget(name)),
+      widget('Summary', { closeable: true }),
+    ],
+  },
+  widgetPool: {
+    widgets: [
+      widget('LayerList', { index: 0 }),
+      widget('Swipe', { index: 2 }),
+      widget('Print', { index: 2 }),
+    ],
+    groups: [
+      {
+        id: 'tools',
+        label: 'Tools',
+        index: 1,
+        widgets: [widget('Draw', { config: { a: 1 } }), widget('TimeSlider')],
+      },
+    ] as GroupElement[],
+  },
+}
+const others =
+  'samplewidgets/Demo samplewidgets/Simple Legend MyLocation OverviewMap Coordinate Chart Stream'.split(' ')
+
+/** An element as people know it. */
+interface Known {
+  id: string
+  uri?: string | undefined
+  label?: string | undefined
+  config?: unknown
+  isHidden: boolean
+  tools?: Known[] | undefined
+}
+
+function know(element: ConfigElement): Known {
+  const { id, uri, label, visible, widgets } = element
+  const config = 'config' in element ? element.config : undefined
+  return {
+    id: id.replace('_inPool', ''),
+    uri,
+    label,
+    config,
+    isHidden: visible === false,
+    tools: widgets?.map(know),
+  }
+}
+
+/** Works at an application at random, beside a list of what should be there. */
+class Author {
+  bench = new Bench(begun)
+  menu = entriesOf(begun.widgetPool).map(know)
+  map = begun.widgetOnScreen.widgets!.slice(1).map(know)
+  did: string[] = []
+  #state: number
+
+  constructor(seed: number) {
+    this.#state = seed
+  }
+
+  pick<T>(list: T[]): T {
+    this.#state = (this.#state * 1664525 + 1013904223) % 2 ** 32
+    return list[Math.floor((this.#state / 2 ** 32) * list.length)]!
+  }
+
+  get isMenuShown(): boolean {
+    return hasMenu(this.bench.live)
+  }
+
+  /** What the theme shows. */
+  get shown(): Known[] {
+    const { widgetOnScreen, widgetPool } = this.bench.live.getCleanConfig()
+    const onMap = [
+      ...(widgetOnScreen.groups ?? []).flatMap(({ widgets }) => widgets),
+      ...widgetOnScreen.widgets!,
+    ]
+    const inMenu = this.isMenuShown
+      ? entriesOf(widgetPool).flatMap((entry) => [entry, ...(entry.widgets ?? [])])
+      : []
+    return [...onMap.filter(({ uri }) => uri?.startsWith('widgets/')), ...inMenu].map(know)
+  }
+
+  get lists(): Known[][] {
+    return [this.menu, this.map, ...this.menu.flatMap(({ tools }) => (tools ? [tools] : []))]
+  }
+
+  find(id: string): Known {
+    return this.lists.flat().find((tool) => tool.id === id)!
+  }
+
+  change(changes: Partial<Known>, { id } = this.pick(this.shown)): string {
+    const { isHidden, ...others } = changes
+    Object.assign(this.find(id), changes)
+    this.bench.changeElement(id, {
+      ...others,
+      ...(isHidden !== undefined && { visible: !isHidden }),
+    } as object)
+    return id
+  }
+
+  add(isForMenu: boolean): string {
+    const uri = `widgets/${this.pick(others)}/Widget`
+    const before = this.shown.map(({ id }) => id)
+    const add = ({ widgetPool }: AppConfig) => (widgetPool.widgets ??= []).push({ uri } as WidgetElement)
+    this.bench.edit((live) => (isForMenu ? add(live) : putOnMap(live, { uri })))
+    const tool = this.shown.find(({ id }) => !before.includes(id))!
+    const { inPanel } = this.bench.live.getConfigElementById(tool.id) as WidgetElement
+    // The places of a theme without a menu are its menu.
+    ;(isForMenu || (!this.isMenuShown && inPanel) ? this.menu : this.map).push(tool)
+    return uri
+  }
+
+  steps: Record<string, () => unknown> = {
+    layOut: () => {
+      const name = this.pick(Object.keys(layouts))
+      this.bench.layOut(name)
+      return name
+    },
+    hide: () => this.change({ isHidden: true }),
+    show: () => this.change({ isHidden: false }),
+    rename: () => this.change({ label: `Name ${this.did.length}` }),
+    setUp: () =>
+      this.change({ config: { a: this.did.length } }, this.pick(this.shown.filter(({ tools }) => !tools))),
+    addToMenu: () => this.isMenuShown && this.add(true),
+    addToMap: () => this.add(false),
+    remove: () => {
+      const { id } = this.pick(this.shown.filter(({ tools }) => !tools))
+      for (const list of this.lists) list.splice(0, list.length, ...list.filter((tool) => tool.id !== id))
+      this.bench.edit((live) => remove(live, id))
+      return id
+    },
+    moveUp: () => {
+      const place = this.menu.indexOf(this.pick(this.menu.slice(1)))
+      if (!this.isMenuShown || place < 1) return
+      const [tool] = this.menu.splice(place, 1)
+      this.menu.splice(place - 1, 0, tool!)
+      this.bench.edit((live) => moveUp(live, tool!.id))
+      return tool!.id
+    },
+    showWaiting: () => {
+      const tool = this.isMenuShown ? undefined : this.pick(waitingIn(this.bench.live))
+      if (!tool) return
+      const group = this.menu.find(({ tools }) => tools?.some(({ id }) => id === tool.id))
+      if (group?.isHidden) for (const other of group.tools!) other.isHidden = true
+      if (group) group.isHidden = false
+      this.find(tool.id).isHidden = false
+      this.bench.edit((live) => showOnMap(live, tool.id))
+      return tool.id
+    },
+    reopen: () => this.bench.open(this.bench.saved),
+  }
+
+  work(): void {
+    const name = this.pick(['layOut', 'layOut', ...Object.keys(this.steps)])
+    this.did.push(`${name} ${this.steps[name]!() ?? ''}`)
+    this.look()
+  }
+
+  look(): void {
+    const isHeld = (element: ConfigElement) => !!element.isPreconfiguredInTheme
+    const sort = (tools: Known[]) => [...tools].sort((a, b) => (a.id < b.id ? -1 : 1))
+    const { live } = this.bench
+    const message = this.did.join(', ')
+    const pool = entriesOf(live.getCleanConfig().widgetPool)
+    const held = pool.filter(isHeld).map(({ id }) => id)
+    if (this.isMenuShown) expect(pool.filter((entry) => !isHeld(entry)).map(know), message).toEqual(this.menu)
+    const onMap = this.isMenuShown
+      ? this.shown.filter(
+          ({ id }) =>
+            held.includes(id) ||
+            !pool.some((entry) => entry.id === id || entry.widgets?.some((tool) => tool.id === id)),
+        )
+      : [...this.shown, ...waitingIn(live.getCleanConfig()).map(know)]
+    const expected = this.isMenuShown
+      ? this.map
+      : [...this.map, ...this.menu.flatMap((tool) => tool.tools ?? tool)]
+    expect(sort(onMap), message).toEqual(sort(expected))
+  }
+}
+
+function entriesOf({ widgets = [], groups = [] }: Section = {}): ConfigElement[] {
+  return [...widgets, ...groups].sort((a, b) => a.index! - b.index!)
+}
+
+test.each(Array.from({ length: 20 }, (_, seed) => seed))(
+  'whatever an author does in which theme, nothing is lost, and nothing that was removed comes back: %s',
+  (seed) => {
+    const author = new Author(seed)
+    for (let step = 0; step < 40; step++) author.work()
+    author.bench.layOut('FoldableTheme')
+    author.look()
+  },
+)

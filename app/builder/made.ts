@@ -1,0 +1,182 @@
+import type { AppConfig, ConfigElement, GroupElement, Section, WidgetElement } from 'kesto/AppConfig'
+import { reCreateObject } from 'kesto/utils/values'
+
+type Sections = Pick<AppConfig, 'widgetOnScreen'> & Partial<Pick<AppConfig, 'widgetPool'>>
+
+/** What an author made, whatever the theme shows of it, and where. */
+interface Made {
+  /** In its order. */
+  menu: ConfigElement[]
+  map: WidgetElement[]
+  /** Panels that somebody put on the map. */
+  groups: GroupElement[]
+  /** Headers, footers and menus, also those that wait for their theme to come back. */
+  ofThemes: WidgetElement[]
+}
+
+/**
+ * A theme without a menu shows the menu's tools on the map. The pool keeps them all, in their order and groups; those
+ * that the map has are called so there.
+ */
+const suffix = '_inPool'
+export const inPool = (id: string) => id + suffix
+const onMap = (id: string) => (id.endsWith(suffix) ? id.slice(0, -suffix.length) : id)
+
+/** Reads out of a configuration, whatever its theme, what its author made. */
+export default function read(config: AppConfig): Made {
+  const { widgetOnScreen, widgetPool } = renew(reCreateObject(config))
+  const { widgets = [], groups = [] } = widgetOnScreen
+  const panels = groups.filter(isOfThemes).flatMap((group) => group.widgets)
+  const shown = [...widgets, ...panels].filter(({ uri }) => uri)
+  const pool = menuOf({ widgetPool })
+  const pooled = new Set(toolsIn(widgetPool).map(({ id }) => onMap(id)))
+  const tools = shown.filter((tool) => !isOfTheme(tool) && !pooled.has(tool.id))
+  // Who writes a file needn't name a tool twice: its place in the order tells that it is the menu's.
+  const isOfMenu = (tool: WidgetElement) =>
+    !hasMenu(config) && (panels.includes(tool) || (tool.index !== undefined && isIcon(tool)))
+  const isHeld = (entry: ConfigElement) => entry.isPreconfiguredInTheme && !isGroup(entry) && !isIcon(entry)
+  const held = pool.filter(isHeld) as WidgetElement[]
+  return {
+    menu: inOrder([...pool.filter((entry) => !isHeld(entry)), ...tools.filter(isOfMenu)]).map(asMade),
+    map: [...tools.filter((tool) => !isOfMenu(tool)), ...held].map((tool) =>
+      isIcon(tool) ? { ...asMade(tool), index: undefined } : asMade(tool),
+    ),
+    groups: groups.filter((group) => !isOfThemes(group)),
+    ofThemes: shown.filter(isOfTheme),
+  }
+}
+
+/** An element without what a theme has given it. */
+function asMade<Element extends ConfigElement>(element: Element): Element {
+  const { panel: _panel, isPreconfiguredInTheme: _flag, ...own } = element
+  const { id, widgets } = element
+  return { ...own, id: onMap(id), ...(widgets && { widgets: widgets.map(asMade) }) } as Element
+}
+
+/** What was changed on the map is changed in the pool, too. */
+export function renew<Config extends Sections>(config: Config): Config {
+  const shown = new Map(toolsIn(config.widgetOnScreen).map((tool) => [inPool(tool.id), tool]))
+  const renewTool = (tool: WidgetElement): WidgetElement => {
+    const { id, index, position, closeable } = tool
+    const now = shown.get(id)
+    return now ? withoutGaps({ ...now, id, index, position, closeable }) : tool
+  }
+  const { widgets, groups } = config.widgetPool ?? {}
+  const pool = {
+    ...config.widgetPool,
+    widgets: widgets?.map(renewTool),
+    groups: groups?.map((group) => ({ ...group, widgets: group.widgets.map(renewTool) })),
+  }
+  return { ...config, widgetPool: withoutGaps(pool) }
+}
+
+function withoutGaps<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+}
+
+/** Older files don't say which tools of the pool are those on the map: they are the same, with the same settings. */
+export function link(config: AppConfig): void {
+  const pool = toolsIn(config.widgetPool)
+  if (hasMenu(config) || pool.some(({ id }) => id !== onMap(id))) return
+  for (const tool of toolsIn(config.widgetOnScreen)) {
+    const same = pool.find((other) => other.id === onMap(other.id) && taskOf(other) === taskOf(tool))
+    if (same) same.id = inPool(tool.id)
+  }
+}
+
+function taskOf({ uri, label, config }: WidgetElement): string {
+  return JSON.stringify([uri, label, config])
+}
+
+/** The tools of a menu that the map has no place for. */
+export function waitingIn({ widgetOnScreen, widgetPool }: Sections): WidgetElement[] {
+  const shown = new Set(toolsIn(widgetOnScreen).map(({ id }) => id))
+  return menuOf({ widgetPool })
+    .flatMap((entry) => (isGroup(entry) ? entry.widgets : entry))
+    .filter(({ id }) => !shown.has(onMap(id)))
+}
+
+/** Takes a tool out of the application; what it leaves on the map is a free place. */
+export function remove({ widgetOnScreen, widgetPool }: AppConfig, id: string): void {
+  const isLeft = (tool: WidgetElement) => onMap(tool.id) !== onMap(id)
+  for (const { groups = [] } of [widgetOnScreen, widgetPool])
+    for (const group of groups) group.widgets = group.widgets.filter(isLeft)
+  widgetOnScreen.widgets = widgetOnScreen.widgets?.map((tool) =>
+    isLeft(tool) ? tool : ({ position: tool.position } as WidgetElement),
+  )
+  widgetPool.widgets = widgetPool.widgets?.filter(isLeft)
+}
+
+/** Has an entry of the menu change places with the one before it. */
+export function moveUp(config: AppConfig, id: string): void {
+  const menu = menuOf(config)
+  const place = menu.findIndex((entry) => entry.id === id)
+  if (place > 0) menu.splice(place - 1, 0, ...menu.splice(place, 1))
+  for (const [index, entry] of menu.entries()) entry.index = index
+}
+
+/** The menu's entries as people see them. */
+export function menuOf({ widgetPool }: Partial<AppConfig>): ConfigElement[] {
+  const { widgets = [], groups = [] } = widgetPool ?? {}
+  return inOrder([...widgets, ...groups])
+}
+
+/** The place after the last one, for what is added. */
+export function lastPlace({ widgetOnScreen, widgetPool }: Sections): number {
+  const all = [...toolsIn(widgetOnScreen), ...menuOf({ widgetPool })]
+  return 1 + Math.max(-1, ...all.map(({ index = -1 }) => index))
+}
+
+/** By their places, which are counted anew where one has none or two have the same. */
+export function inOrder(entries: ConfigElement[]): ConfigElement[] {
+  const placeOf = ({ index = Number.MAX_SAFE_INTEGER }: ConfigElement) => index
+  const sorted = entries.sort((a, b) => placeOf(a) - placeOf(b))
+  const places = new Set(sorted.map(({ index }) => index))
+  if (places.size < sorted.length || places.has(undefined))
+    for (const [index, entry] of sorted.entries()) entry.index = index
+  return sorted
+}
+
+/** A theme's own widget shows the menu. Where its manifest can't be read, its name has to tell. */
+export function isMenu({ uri = '', manifest, isController }: Partial<WidgetElement>): boolean {
+  return manifest ? !!isController : /^themes\/.*Controller\/Widget$/.test(uri)
+}
+
+export function hasMenu({ widgetOnScreen }: Pick<AppConfig, 'widgetOnScreen'>): boolean {
+  return !!widgetOnScreen.widgets?.some(isMenu)
+}
+
+export function isGroup(element: ConfigElement): element is GroupElement {
+  return !!element.widgets
+}
+
+export function isHidden({ visible }: ConfigElement): boolean {
+  return visible === false
+}
+
+export function isOfTheme({ uri = '' }: Partial<WidgetElement>): boolean {
+  return uri.startsWith('themes/')
+}
+
+/** A panel that comes with a theme, or holds what waits for one. */
+export function isOfThemes({ panel, widgets }: GroupElement): boolean {
+  return !!panel?.uri?.startsWith('themes/') || widgets.some(isOfTheme)
+}
+
+/** Standing there for good, they would cover the places beside theirs. */
+const large = 'Summary InfoSummary IncidentAnalysis SituationAwareness Swipe TimeSlider'
+  .split(' ')
+  .map((name) => `widgets/${name}/Widget`)
+
+export function isLarge({ uri = '' }: Partial<WidgetElement>): boolean {
+  return large.includes(uri)
+}
+
+/** Whether a tool opens from an icon; the others stand on the map for good. */
+function isIcon(tool: WidgetElement): boolean {
+  return tool.inPanel !== false || !!tool.closeable || isLarge(tool)
+}
+
+function toolsIn({ widgets = [], groups = [] }: Section = {}): WidgetElement[] {
+  return [...widgets, ...groups.flatMap((group) => group.widgets)]
+}
