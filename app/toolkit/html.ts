@@ -25,6 +25,12 @@ function makePurifier(): DOMPurify {
   const made = createPurifier(window)
   made.addHook('afterSanitizeAttributes', secureLink)
   made.addHook('uponSanitizeElement', secureFrame)
+  // Pictures that came in an archive.
+  made.addHook('uponSanitizeAttribute', ({ tagName }, attribute) => {
+    const { attrName, attrValue } = attribute
+    if (tagName === 'IMG' && attrName === 'src' && attrValue.startsWith('blob:'))
+      attribute.forceKeepAttr = true
+  })
   return made
 }
 

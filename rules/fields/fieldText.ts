@@ -1,3 +1,4 @@
+import dateIn from '../time/dateIn'
 import { dateFormat, numberFormat, type Wording } from '../texts/formats'
 import codeName, { type DescribedFields, fieldOf } from './codeName'
 import kindOf from './fieldKinds'
@@ -84,15 +85,21 @@ const days: Record<string, Intl.DateTimeFormatOptions> = {
   year: { year: 'numeric' },
 }
 
-export function dateText(value: unknown, wording: Wording, format = 'shortDateShortTime'): string {
-  const isText = typeof value === 'string' && Number.isNaN(Number(value))
-  const date = new Date(isText ? value.trim() : Number(value))
+export function dateText(value: unknown, wording: Wording, format?: string): string {
+  const text = typeof value === 'string' ? dateIn(value) : undefined
+  // What names no zone is the same day and hour everywhere.
+  const isPlain = text !== undefined && !/T.*(Z|[+-]..:..)$/.test(text)
+  const date = new Date(
+    text?.includes('T') && isPlain
+      ? `${text}Z`
+      : (text ?? (typeof value === 'string' ? Number.NaN : Number(value))),
+  )
   if (Number.isNaN(date.getTime())) return String(value)
-  // A day without a time is the same day everywhere.
-  const isDay = isText && /^\d{4}-\d\d(-\d\d)?$/.test(value.trim())
-  const write = (options: Intl.DateTimeFormatOptions) =>
-    dateFormat(options, isDay ? { ...wording, timeZone: 'UTC' } : wording).format(date)
-  const [, day = '', length, is24] = /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format) ?? []
+  const zoned = isPlain ? { ...wording, timeZone: 'UTC' } : wording
+  const write = (options: Intl.DateTimeFormatOptions) => dateFormat(options, zoned).format(date)
+  if (text?.length === 4) return write(days['year']!)
+  const [, day = '', length, is24] =
+    /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format ?? usualFormat(date, zoned)) ?? []
   const shown = write(days[day] ?? days['shortDate']!)
   if (!length) return shown
   const time = write({
@@ -102,4 +109,14 @@ export function dateText(value: unknown, wording: Wording, format = 'shortDateSh
     ...(is24 && { hourCycle: 'h23' }),
   })
   return `${shown} ${time}`
+}
+
+/** A moment at which a day begins is that day: files and forms store it so. */
+function usualFormat(date: Date, { timeZone }: Wording): string {
+  // Clocks differ by quarters of an hour.
+  const isDay =
+    date.getTime() % 900_000 === 0 &&
+    dateFormat({ timeStyle: 'short', hourCycle: 'h23' }, { language: 'en', timeZone }).format(date) ===
+      '00:00'
+  return isDay ? 'shortDate' : 'shortDateShortTime'
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeColumns, placeIn, signsIn } from './table'
+import { placeColumns, placeIn } from './table'
 
 test.each([
   [['Name', 'XCoordinate', 'ycoordinate'], 'ycoordinate', 'XCoordinate'],
@@ -20,9 +20,4 @@ test.each([
   ['4520000', '694000', null],
 ])('latitude %s and longitude %s: %j', (lat, lon, place) => {
   expect(placeIn({ lat, lon }, { latitude: 'lat', longitude: 'lon' })).toEqual(place)
-})
-
-test('one latitude that makes no sense leaves the others numbers', () => {
-  const rows = [{ lat: '52,517', no: '1.137' }, { lat: '91' }]
-  expect(signsIn(rows, ['lat', 'no'], ';', { latitude: 'lat' })).toEqual([',', ','])
 })

@@ -1,5 +1,3 @@
-import { decimalSigns, type Sign } from '../numbers/decimals'
-
 /** A record's cells by the names of their columns, without blanks around them. */
 export type Row = Record<string, string | undefined>
 
@@ -25,18 +23,9 @@ export function placeColumns(columns: string[]): PlaceColumns {
   return { latitude: named(latitudes), longitude: named(longitudes) }
 }
 
-/** The decimal sign of each column that holds nothing but numbers. */
-export function signsIn(
-  rows: Row[],
-  columns: string[],
-  separator: string,
-  { latitude, longitude }: PlaceColumns,
-): (Sign | undefined)[] {
-  const most = (column: string) => (column === latitude ? 90 : column === longitude ? 180 : undefined)
-  return decimalSigns(
-    columns.map((column) => ({ values: rows.flatMap((row) => row[column] || []), most: most(column) })),
-    separator,
-  )
+/** The most that a column's numbers can be, where they are degrees. */
+export function mostIn(column: string, { latitude, longitude }: PlaceColumns): number | undefined {
+  return column === latitude ? 90 : column === longitude ? 180 : undefined
 }
 
 /** Where a record lies, in degrees. One that doesn't say, or says nonsense, is a record without a place. */

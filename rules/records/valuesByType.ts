@@ -4,7 +4,7 @@ import type { RecordJson } from './keys'
 
 interface Typed {
   name: string
-  type: string
+  type?: string
 }
 
 /**
@@ -47,6 +47,6 @@ function numberIn(text: string): number | string | null {
 }
 
 function dateIn(text: string): number | string {
-  const moment = Number.isFinite(Number(text)) ? Number(text) : readMoment(text)
+  const moment = readMoment(text)
   return Number.isNaN(moment) ? text : moment
 }

@@ -36,10 +36,20 @@ export default function fromFile(name: string, path: string): Table {
       for (const { geometry, attributes } of features)
         yield {
           geometry: (geometry as Shape | null) ?? undefined,
-          attributes: Object.fromEntries(fields.map(({ name, alias }) => [name, attributes[alias]])),
+          attributes: Object.fromEntries(
+            fields.map(({ name, alias, type }) => {
+              const value = attributes[alias]
+              return [name, type === 'corvaneFieldTypeDate' && value ? momentOf(String(value)) : value]
+            }),
+          ),
         }
     },
   }
+}
+
+/** A day is stored as the hour at which it is that day from Hawaii to New Zealand, and a time is this machine's own. */
+function momentOf(date: string): number {
+  return Date.parse(date.includes('T') ? date : `${date}T10:00Z`)
 }
 
 /** Under names that conditions can have; people see the file's own. */

@@ -1,5 +1,6 @@
 import type { GeoJson, Kind } from '../geometry/json'
 
+/** Dates are texts such as "2025-02-01": a day is the same for all who read it, wherever they are. */
 export type Attributes = Record<string, string | number | null>
 
 export interface FileField {

@@ -1,6 +1,6 @@
 import Papa from 'papaparse'
-import { numberIn } from '../../rules/numbers/decimals'
-import { placeColumns, placeIn, type Row, signsIn } from '../../rules/places/table'
+import { mostIn, placeColumns, placeIn, type Row } from '../../rules/places/table'
+import readColumns from '../../rules/tables/readColumns'
 import { withoutGuard } from '../../rules/texts/formula'
 import ServiceFault from '../ServiceFault'
 import { readText } from './encodings'
@@ -38,7 +38,11 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
   if (!columns.length) throw new ServiceFault(400, `"${name}" has no columns with names.`)
   checkTable(name, columns.length, rows.length)
   const places = placeColumns(columns)
-  const signs = signsIn(rows, columns, meta.delimiter, places)
+  const cells = columns.map((column) => ({
+    values: rows.flatMap((row) => row[column] || []),
+    most: mostIn(column, places),
+  }))
+  const read = readColumns(cells, meta.delimiter)
   return layersOf(
     name,
     rows.map((row) => {
@@ -46,10 +50,7 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
       return {
         geometry: place && { type: 'Point', coordinates: [place.x, place.y] },
         attributes: Object.fromEntries(
-          columns.map((column, index) => {
-            const [value, sign] = [row[column], signs[index]]
-            return [column, value && sign ? numberIn(value, sign) : value]
-          }),
+          columns.map((column, index) => [column, read[index].read(row[column])]),
         ),
       }
     }),

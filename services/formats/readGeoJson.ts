@@ -6,6 +6,7 @@ import layersOf from './layersOf'
 
 interface Feature {
   type?: string
+  id?: unknown
   features?: Feature[]
   geometry?: GeoJson | null
   properties?: Record<string, unknown> | null
@@ -15,17 +16,23 @@ export default function readGeoJson(name: string, data: Uint8Array): FileLayer[]
   const text = readText(name, data)
   let root: Feature
   try {
-    root = JSON.parse(text)
+    root = JSON.parse(keepDigits(text))
   } catch (error) {
     throw new ServiceFault(400, `"${name}" is broken: ${(error as Error).message}`)
   }
   const list = root?.type === 'FeatureCollection' ? root.features : [root]
   const isSound = Array.isArray(list) && list.every((feature) => feature?.type === 'Feature')
   if (!isSound) throw new ServiceFault(400, `"${name}" holds no GeoJSON features.`)
-  const features = list.map(({ geometry = null, properties }, index): FileFeature => {
-    if (geometry && !isInDegrees(geometry.coordinates))
+  const key = keyFor(list)
+  const features = list.map(({ id, geometry, properties }, index): FileFeature => {
+    const attributes = { ...(id != null && { [key]: id }), ...properties }
+    // Some programs write shapes without a place in the place of none.
+    const coordinates = filled(geometry?.coordinates)
+    if (!geometry || !(coordinates.length || geometry.geometries?.length))
+      return { geometry: null, attributes }
+    if (coordinates.length && !isInDegrees(coordinates))
       throw new ServiceFault(400, `Feature ${index + 1} of "${name}" doesn't lie in degrees.`)
-    return { geometry, attributes: properties ?? {} }
+    return { geometry: { ...geometry, coordinates }, attributes }
   })
   return layersOf(name, features)
 }
@@ -34,4 +41,28 @@ export function isInDegrees(coordinates: unknown): boolean {
   if (!Array.isArray(coordinates)) return false
   if (!Array.isArray(coordinates[0])) return Math.abs(coordinates[0]) <= 540 && Math.abs(coordinates[1]) <= 90
   return coordinates.every(isInDegrees)
+}
+
+/** Without the parts that are empty. */
+function filled(coordinates: unknown): unknown[] {
+  if (!Array.isArray(coordinates)) return []
+  if (typeof coordinates[0] === 'number') return coordinates
+  return coordinates.map(filled).filter(({ length }) => length)
+}
+
+/** The column of the features' own ids: another one where their properties have something else under that name. */
+function keyFor(features: Feature[]): string {
+  const isTaken = (key: string) =>
+    features.some(({ id, properties }) => id != null && properties?.[key] != null && properties[key] !== id)
+  let key = 'id'
+  for (let number = 1; isTaken(key); number++) key = `id_${number}`
+  return key
+}
+
+/** Whole numbers that are longer than a number can hold become texts. */
+function keepDigits(text: string): string {
+  if (!/[^\d.]\d{16,}\s*[,}\]]/.test(text)) return text
+  return text.replace(/"(?:[^"\\]|\\.)*"|-?\d+(?:\.\d+)?(?:e[+-]?\d+)?/gi, (part) =>
+    /^-?\d{16,}$/.test(part) && !Number.isSafeInteger(Number(part)) ? `"${part}"` : part,
+  )
 }

@@ -1,10 +1,11 @@
 import { unzipSync } from 'fflate'
-import { parseDbf, parseShp } from 'shpjs'
+import { parseShp } from 'shpjs'
 import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import { encodingOf } from './encodings'
 import type { FileLayer } from './FileLayer'
 import layersOf, { mostRecords, tooMany } from './layersOf'
+import readDbf from './readDbf'
 
 /** Bytes of all parts, unpacked. */
 const largest = 256 * 1024 * 1024
@@ -29,7 +30,10 @@ export default function readShapefiles(data: Uint8Array): FileLayer[] {
     if (records.length !== shapes.length) throw broken(name, 'its parts .shp and .dbf differ in length')
     return layersOf(
       name,
-      shapes.map((geometry, index) => ({ geometry, attributes: records[index] })),
+      shapes.flatMap((geometry, index) => {
+        const attributes = records[index]
+        return attributes ? { geometry, attributes } : []
+      }),
     ).map((layer) => ({ ...layer, reference: text || undefined }))
   })
 }
@@ -93,28 +97,14 @@ function isInDegrees(data: Uint8Array): boolean {
   return west >= -180 && east <= 180 && south >= -90 && north <= 90
 }
 
-function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array): Record<string, unknown>[] {
+function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array) {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
   const [count, start, length] =
     data.length < 33 ? [] : [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
   if (!start || !length || start + count! * length > data.length)
     throw broken(name, 'its part .dbf ends too early')
   if (count! > mostRecords) throw tooMany(name)
-  const encoding = encodingOf(data, codePage && new TextDecoder().decode(codePage))
-  try {
-    return parseDbf(data, encoding).map((record) =>
-      Object.fromEntries(
-        Object.entries(record).map(([key, value]) => [key, value instanceof Date ? inUtc(value) : value]),
-      ),
-    )
-  } catch {
-    throw broken(name, 'its part .dbf can’t be read')
-  }
-}
-
-/** Days are read as if they began at this machine's midnight. */
-function inUtc(date: Date): Date {
-  return new Date(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()))
+  return readDbf(data, encodingOf(data, codePage && new TextDecoder().decode(codePage)))
 }
 
 function broken(name: string, why: string): ServiceFault {

@@ -1,9 +1,20 @@
 import { zipSync } from 'fflate'
 
+interface Column {
+  name: string
+  /** Such as C for texts, N for numbers, D for days and L for yes or no. */
+  kind: string
+  length: number
+  cells: (string | Uint8Array)[]
+}
+
 interface Given {
   points: [x: number, y: number][]
-  /** The values of the only field, NAME, as bytes of whatever code page. */
-  names: Uint8Array[]
+  /** The values of the field NAME, as bytes of whatever code page. */
+  names?: Uint8Array[]
+  columns?: Column[]
+  /** Places of records that are marked as deleted. */
+  deleted?: number[]
   reference?: string
   codePage?: string
   /** Parts that get lost on the way. */
@@ -11,7 +22,15 @@ interface Given {
 }
 
 /** A zipped shapefile of points, as other programs write it. */
-export default function shapefile({ points, names, reference, codePage, without = [] }: Given): Uint8Array {
+export default function shapefile({
+  points,
+  names = [],
+  columns = [{ name: 'NAME', kind: 'C', length: 20, cells: names }],
+  deleted = [],
+  reference,
+  codePage,
+  without = [],
+}: Given): Uint8Array {
   const shapes = new DataView(new ArrayBuffer(100 + points.length * 28))
   shapes.setInt32(0, 9994)
   shapes.setInt32(24, shapes.byteLength / 2)
@@ -28,18 +47,27 @@ export default function shapefile({ points, names, reference, codePage, without 
     shapes.setFloat64(at + 12, x, true)
     shapes.setFloat64(at + 20, y, true)
   }
-  const length = 20
-  const table = new Uint8Array(65 + names.length * (length + 1) + 1).fill(32, 65)
+  const start = 33 + columns.length * 32
+  const length = columns.reduce((sum, column) => sum + column.length, 1)
+  const count = columns[0].cells.length
+  const table = new Uint8Array(start + count * length + 1)
   const head = new DataView(table.buffer)
   table[0] = 3
-  head.setUint32(4, names.length, true)
-  head.setUint16(8, 65, true)
-  head.setUint16(10, length + 1, true)
-  table.set(Buffer.from('NAME'), 32)
-  table[43] = 67
-  table[48] = length
-  table[64] = 13
-  for (const [index, name] of names.entries()) table.set(name, 65 + index * (length + 1) + 1)
+  head.setUint32(4, count, true)
+  head.setUint16(8, start, true)
+  head.setUint16(10, length, true)
+  table[start - 1] = 13
+  table.fill(32, start)
+  for (const index of deleted) table[start + index * length] = 42
+  let from = start + 1
+  for (const [place, column] of columns.entries()) {
+    const at = 32 + place * 32
+    table.set(Buffer.from(column.name), at)
+    table[at + 11] = column.kind.charCodeAt(0)
+    table[at + 16] = column.length
+    for (const [index, cell] of column.cells.entries()) table.set(Buffer.from(cell), from + index * length)
+    from += column.length
+  }
   const parts: Record<string, Uint8Array> = { shp: new Uint8Array(shapes.buffer), dbf: table }
   if (reference) parts.prj = Buffer.from(reference)
   if (codePage) parts.cpg = Buffer.from(codePage)

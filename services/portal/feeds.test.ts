@@ -60,6 +60,24 @@ test('places come out of a feed in whatever way it writes them', () => {
   ])
 })
 
+test('a place in two notations is one place, and markup stays markup', () => {
+  const feed = `<feed xmlns:georss="a" xmlns:geo="c"><entry><content type="xhtml"><div>Water at <b>3 m</b>!</div></content>
+    <georss:point>45.1234 -122</georss:point><geo:lat>45.12</geo:lat><geo:long>-122.0</geo:long></entry>
+    <entry><content type="html">Water at &lt;b&gt;4 m&lt;/b&gt;</content>
+    <georss:point>45 -122</georss:point><geo:lat>46</geo:lat><geo:long>-122</geo:long></entry></feed>`
+  const [{ featureSet }] = toCollection(feed, false).featureCollection.layers
+  expect(
+    featureSet.features.map(({ attributes, geometry }) => [
+      attributes.description,
+      'y' in geometry && geometry.y,
+    ]),
+  ).toEqual([
+    ['<div>Water at <b>3 m</b>!</div>', 45.1234],
+    ['Water at <b>4 m</b>', 45],
+    ['Water at <b>4 m</b>', 46],
+  ])
+})
+
 test('holes stay holes, and letters what they are', () => {
   const ring = (name: string, posList: string) =>
     `<gml:${name}><gml:LinearRing><gml:posList>${posList}</gml:posList></gml:LinearRing></gml:${name}>`

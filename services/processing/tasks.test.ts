@@ -210,6 +210,43 @@ test('the rows of an uploaded table find their places by the column that fits', 
   expect(all.Joined.features).toHaveLength(9)
 })
 
+test('all rows of a file are one table, whatever shapes they have, and keep their own columns', async () => {
+  const shapes = ['Point', 'LineString', 'MultiPoint'].map((type, index) => ({
+    type: 'Feature',
+    geometry: {
+      type,
+      coordinates: index
+        ? [
+            [0, 0],
+            [1, 1],
+          ]
+        : [0, 0],
+    },
+    properties: {
+      District: ['Downtown', 'East Park', 'Haymarket'][index],
+      PLACE: index,
+      shape: 'own',
+      day: '2025-06-01',
+    },
+  }))
+  const { item } = await upload(JSON.stringify({ type: 'FeatureCollection', features: shapes }), 'a.geojson')
+  const { Joined } = await execute(`${reports}/JoinTable`, {
+    Places: 'Districts by their name',
+    Table: JSON.stringify({ itemID: item.itemID }),
+  })
+  expect(rowsOf(Joined)).toEqual(
+    ['Downtown', 'East Park', 'Haymarket'].map((PLACE, PLACE_1) => ({
+      PLACE,
+      District: PLACE,
+      PLACE_1,
+      shape_1: 'own',
+      day: '2025-06-01',
+    })),
+  )
+  expect(Joined.fields).toContainEqual({ name: 'PLACE_1', alias: 'PLACE', type: 'corvaneFieldTypeInteger' })
+  expect(Joined.features[0].geometry.rings).not.toHaveLength(0)
+})
+
 test('uploads that are too large, empty, cut off or forgotten are refused with a reason', async () => {
   const { maxUploadFileSize } = await post(`${reports}/uploads/info`)
   const large = await upload(new Uint8Array(maxUploadFileSize * 1024 * 1024 + 1), 'large.csv')

@@ -125,3 +125,20 @@ it('tells attachments that can’t be read from none', async () => {
   expect(none.querySelector('.attachmentsSection')!.checkVisibility()).toBe(false)
   none.remove()
 })
+
+it('keeps the markup of fields that have some, and takes the order of a day from other records', () => {
+  const template = new PopupTemplate({
+    description: '<i>{TEXT}</i> {DAY}',
+    fieldInfos: [
+      { fieldName: 'TEXT', stringFieldOption: 'richtext' },
+      { fieldName: 'DAY', format: { dateFormat: 'shortDate' } },
+    ],
+  })
+  const layer = new FeatureLayer({ layerDefinition: { objectIdField: 'ID' } }, { infoTemplate: template })
+  const [graphic] = ['1/2/2025', '31/12/2025'].map((DAY, ID) =>
+    layer.add(new Graphic(null, null, { ID, DAY, TEXT: '<a href="/x" onclick="alert(1)">3 m' })),
+  )
+  const main = (graphic!.getContent() as HTMLElement).querySelector('.mainSection')!
+  expect(main.innerHTML).toMatch(/<i><a [^>]*target="_blank"[^>]*>3 m<\/a><\/i> 2\/1\/2025/)
+  expect(main.innerHTML).not.toContain('alert')
+})

@@ -1,4 +1,5 @@
 import '../css/PopupTemplate.css'
+import dateIn, { orderIn } from 'rules/time/dateIn'
 import { sanitizeHTML } from 'toolkit/html'
 import Loading from 'toolkit/Loading'
 import make from 'toolkit/make'
@@ -68,8 +69,9 @@ export default class PopupTemplate extends InfoTemplate {
     )
     const rows = shown.map(({ fieldName, label, format }) => {
       const text = textOf(graphic, fieldName, format)
+      const value = this.#isRich(fieldName) ? richText(text) : linkedText(text)
       const name = escapeHTML(label || fieldName)
-      return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${linkedText(text)}</td></tr>`
+      return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${value}</td></tr>`
     })
     return `<table class="attrTable">${rows.join('')}</table>`
   }
@@ -106,6 +108,10 @@ export default class PopupTemplate extends InfoTemplate {
     return slices.length ? chart(type, slices) : ''
   }
 
+  #isRich(name: string): boolean {
+    return this.#fieldInfo(name)?.stringFieldOption === 'richtext'
+  }
+
   #fieldInfo(name: string): PopupFieldInfo | undefined {
     return this.info.fieldInfos?.find(({ fieldName }) => fieldName === name)
   }
@@ -115,12 +121,19 @@ export default class PopupTemplate extends InfoTemplate {
     return text.replace(/\{([^{}]+)\}/g, (whole, name: string, at: number) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
         return /^[\p{L}\p{N}_./ -]+$/u.test(name) ? '' : whole
-      const value = textOf(graphic, name, this.#fieldInfo(name)?.format)
+      const plain = textOf(graphic, name, this.#fieldInfo(name)?.format)
       const isInTag = text.lastIndexOf('<', at) > text.lastIndexOf('>', at)
-      const lines = inLines && !isInTag ? value.split(/\r?\n/) : [value]
+      if (inLines && !isInTag && this.#isRich(name)) return richText(plain)
+      const lines = inLines && !isInTag ? plain.split(/\r?\n/) : [plain]
       return lines.map((line) => escapeWithin(line, text, at)).join('<br>')
     })
   }
+}
+
+/** Markup that a record brings, which ends where its value does. */
+function richText(text: string): string {
+  const markup = sanitizeHTML(text)
+  return text.includes('<') ? markup : markup.replace(/\r?\n/g, '<br>')
 }
 
 /** To three digits that count; what is larger, to a whole number. */
@@ -129,7 +142,13 @@ function shareText(value: number): string {
 }
 
 function textOf(graphic: Graphic, name: string, format?: PopupFieldInfo['format']): string {
-  return fieldText(graphic.attributes, name, graphic.getLayer() as Partial<FeatureLayer> | null, format)
+  const layer = graphic.getLayer() as Partial<FeatureLayer> | null
+  const { attributes } = graphic
+  const value = attributes[name]
+  if (!format?.dateFormat || typeof value !== 'string') return fieldText(attributes, name, layer, format)
+  // What "1/2/2025" leaves open, other records may tell.
+  const cells = (layer?.graphics ?? []).map(({ attributes }) => String(attributes[name] ?? ''))
+  return fieldText({ ...attributes, [name]: dateIn(value, orderIn(cells)) ?? value }, name, layer, format)
 }
 
 /** Lists the feature's attachments once its layer has told them, or says that it doesn't. */

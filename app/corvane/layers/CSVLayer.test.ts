@@ -1,3 +1,5 @@
+import { officeRows, offices } from 'rules/tables/office.fixture'
+import readMoment from 'rules/time/readMoment'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type Point from '../geometry/Point'
 import TimeExtent from '../TimeExtent'
@@ -21,7 +23,7 @@ it('reads the file of the sample town, and answers questions from it', async () 
   expect(layer.graphics).toHaveLength(16)
   expect(layer.fields.map(({ name, type }) => `${name} ${type.slice(16)}`)).toEqual([
     ...['OBJECTID OID', 'station String', 'street_number String', 'cyclists_per_day Double'],
-    ...['since String', 'latitude Double', 'longitude Double'],
+    ...['since Date', 'latitude Double', 'longitude Double'],
   ])
   const { features } = await layer.queryFeatures({ where: "station = 'Old Mill, upper side'" })
   expect(features.map(({ attributes }) => attributes['street_number'])).toEqual(['023'])
@@ -87,6 +89,27 @@ it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
 ])('says so when the file %s', async (_, text, status, type, options, message) => {
   answer(text, status, type)
   await expect(open(options)).rejects.toThrow(message)
+})
+
+it.each(Object.entries(offices))('reads what an office has written in its own way: %s', async (_, text) => {
+  answer(text)
+  const { graphics } = await open()
+  const expected = officeRows.map((row) => ({ ...row, Built: row.Built && readMoment(row.Built) }))
+  expect(graphics.map(({ attributes: { OBJECTID: _, ...attributes } }) => attributes)).toEqual(expected)
+})
+
+it('reads columns as the map says: no text becomes a number, and no number a date', async () => {
+  answer('No;Since;y;x\n051;31.12.2025;1;2\nca 5;2009;1;2\nunter 10;ca 5;1;2\n')
+  const fields = [
+    { name: 'No', type: 'corvaneFieldTypeInteger' },
+    { name: 'Since', type: 'corvaneFieldTypeDate' },
+  ]
+  const { graphics } = await open({ layerDefinition: { fields } })
+  expect(graphics.map(({ attributes }) => [attributes['No'], attributes['Since']])).toEqual([
+    [51, new Date(2025, 11, 31).getTime()],
+    [null, new Date(2009, 0, 1).getTime()],
+    [null, null],
+  ])
 })
 
 it('keeps numbers whose thousands are parted by commas', async () => {

@@ -13,6 +13,7 @@ import FeatureSet from '../tasks/FeatureSet'
 import QueryTask, { type RelatedRecords } from '../tasks/QueryTask'
 import Query from '../tasks/query'
 import type RelationshipQuery from '../tasks/RelationshipQuery'
+import valuesByType from 'rules/records/valuesByType'
 import type FeatureEditResult from './FeatureEditResult'
 import * as attachments from './features/attachments'
 import DescribedLayer from './features/DescribedLayer'
@@ -161,7 +162,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   protected takeFeatures({ featureSet }: FeatureCollectionJSON): void {
     const reference = featureSet?.spatialReference ?? this.spatialReference
     const { objectIdField } = this
-    for (const [index, json] of (featureSet?.features ?? []).entries()) {
+    const features = featureSet?.features ?? []
+    const isMade = features[0] instanceof Graphic
+    for (const [index, json] of (isMade ? features : valuesByType(features, this.fields)).entries()) {
       const graphic = json instanceof Graphic ? json : new Graphic(json)
       if (reference && json.geometry && !json.geometry.spatialReference)
         graphic.geometry?.setSpatialReference(SpatialReference.from(reference))

@@ -1,6 +1,4 @@
 import LayerGroup from 'ol/layer/Group'
-import ImageLayer from 'ol/layer/Image'
-import ImageStatic from 'ol/source/ImageStatic'
 import type Handle from 'toolkit/Handle'
 import repeat from 'toolkit/repeat'
 import around from '../geometry/around'
@@ -8,15 +6,18 @@ import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
+import request from '../request'
 import SpatialReference from '../SpatialReference'
 import FeatureLayer from './FeatureLayer'
-import type { KMLFolder, KMLOverlay, KMLPlacemark } from './kml/document'
-import featuresOf, { type KMLFeature } from './kml/features'
+import type { KMLFolder, KMLPlacemark, KMLTime } from './kml/document'
+import featuresOf, { type KMLFeature, timeFields } from './kml/features'
+import groundPicture from './kml/groundPicture'
 import { infoTemplate } from './kml/popup'
 import readKML, { type KMLFiles } from './kml/read'
 import type { KMLShape } from './kml/shapes'
-import Layer, { type LayerOptions, ownClassName } from './layer'
+import Layer, { type LayerOptions } from './layer'
 import nameOfPart from './nameOfPart'
+import TimeInfo from './TimeInfo'
 
 /** Names one feature of the document. */
 export interface KMLFeatureInfo {
@@ -64,8 +65,10 @@ export default class KMLLayer extends Layer {
   #reading: AbortController | null = null
   #repeating: Handle | null = null
 
-  constructor(url: string, options: LayerOptions & { name?: string } = {}) {
+  /** `timeAnimation` is what a web map says of the map's time. */
+  constructor(url: string, options: LayerOptions & { name?: string; timeAnimation?: boolean } = {}) {
     super(url, options)
+    this.useMapTime = options.timeAnimation ?? true
     if (options.name) this.name = options.name
     this.spatialReference = new SpatialReference(4326)
     this.on('suspend', () => this.#layers.forEach((layer) => void layer.suspend()))
@@ -102,13 +105,30 @@ export default class KMLLayer extends Layer {
   override refresh(): void {
     this.#read().then(
       (files) => this.#take(files),
-      (error) => this.#reading?.signal.aborted || this.onError(error as Error),
+      (error) => {
+        if (this.#reading?.signal.aborted) return
+        this._drew(error as Error)
+        this.onError(error as Error)
+      },
     )
+  }
+
+  /** What is there is only made anew once more can be had. */
+  protected override drawAgain(): void {
+    const missing = this.#files?.missing
+    if (!missing) this.refresh()
+    else
+      request({ url: missing.href, handleAs: 'arraybuffer' }).then(
+        () => this._map && this.refresh(),
+        () => this._map && this._drew(missing.error),
+      )
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
     for (const layer of this.#layers) map.addLayer(layer)
+    this.follow(map.on('time-extent-change', () => this.#showFolders()))
+    if (this.#files?.missing) this._drew(this.#files.missing.error)
     this.#schedule()
   }
 
@@ -124,7 +144,7 @@ export default class KMLLayer extends Layer {
     const { signal } = (this.#reading = new AbortController())
     this.onUpdateStart()
     try {
-      return await readKML(this.url, signal)
+      return await readKML(this.url, signal, this.#files?.sources)
     } finally {
       this.onUpdateEnd()
     }
@@ -142,14 +162,23 @@ export default class KMLLayer extends Layer {
     for (const folder of this.folders)
       folder.visible = former.get(`${folder.id} ${folder.name}`) ?? folder.visible
     this.#graphics.clear()
-    const features = placemarks.flatMap(featuresOf)
+    const isTimed = placemarks.some(({ time }) => time)
+    const features = placemarks.flatMap((placemark) => featuresOf(placemark, isTimed))
     for (const kind of kinds)
       this.#fill(
         kind,
         features.filter(({ type }) => type === kind),
       )
     this.engineLayer.getLayers().clear()
-    for (const overlay of overlays) this.engineLayer.getLayers().push(pictureOf(overlay))
+    overlays.sort((one, other) => one.order - other.order)
+    this._drew(files.missing?.error)
+    for (const overlay of overlays) {
+      const tell = (error: Error) =>
+        this.#files === files &&
+        !files.missing &&
+        this._drew(undefined, false, `${overlay.name}: ${error.message}`)
+      this.engineLayer.getLayers().push(groundPicture(overlay, tell))
+    }
     this.#showFolders()
     this.fullExtent = this.initialExtent = around(this.#layers.map((layer) => layer.initialExtent))
     this.#schedule()
@@ -173,6 +202,7 @@ export default class KMLLayer extends Layer {
         visible: placemark.visible,
       })
     }
+    layer.timeInfo = timeOf(features.map(({ placemark }) => placemark.time))
     layer.setRenderer(this.#looksOf(features))
     layer.initialExtent = layer.fullExtent = around(features.map(({ graphic }) => graphic.geometry))
   }
@@ -216,7 +246,7 @@ export default class KMLLayer extends Layer {
         layerDefinition: { name, geometryType, objectIdField: 'id', fields },
         featureSet: { geometryType, features: [] },
       },
-      { id: `${this.id || 'kml'}_${kind}`, infoTemplate },
+      { id: `${this.id || 'kml'}_${kind}`, infoTemplate, useMapTime: this.useMapTime },
     )
     if (this.suspended) layer.suspend()
     return layer
@@ -234,7 +264,17 @@ export default class KMLLayer extends Layer {
     }
     const overlays = this.#files?.document.overlays ?? []
     for (const [index, picture] of this.engineLayer.getLayers().getArray().entries())
-      picture.setVisible(overlays[index]!.visible && isOn(overlays[index]!.folder))
+      picture.setVisible(
+        overlays[index]!.visible && isOn(overlays[index]!.folder) && this.#isInTime(overlays[index]!.time),
+      )
+  }
+
+  #isInTime(time: KMLTime | null): boolean {
+    const { startTime, endTime } = (this.useMapTime && this._map?.timeExtent) || {}
+    const [begin, end] = time ?? [null, null]
+    return (
+      !(endTime && begin !== null && begin > +endTime) && !(startTime && end !== null && end < +startTime)
+    )
   }
 
   /** Links may ask to be read again from time to time. */
@@ -262,10 +302,12 @@ function describe(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacem
   }
 }
 
-function pictureOf({ href, opacity, box: { xmin, ymin, xmax, ymax } }: KMLOverlay): ImageLayer<ImageStatic> {
-  return new ImageLayer({
-    className: ownClassName(),
-    opacity,
-    source: new ImageStatic({ url: href, imageExtent: [xmin, ymin, xmax, ymax], projection: 'EPSG:4326' }),
-  })
+/** The time of a document's features, if some have any. */
+function timeOf(times: (KMLTime | null)[]): TimeInfo | null {
+  const known = times.flatMap((time) => time ?? []).filter((time) => time !== null)
+  const [first, last] = known.reduce(
+    ([least, most], time) => [Math.min(least, time), Math.max(most, time)],
+    [Infinity, -Infinity],
+  )
+  return known.length ? new TimeInfo({ ...timeFields, timeExtent: [first, last] }) : null
 }

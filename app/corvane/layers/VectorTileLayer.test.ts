@@ -1,7 +1,9 @@
 import { afterEach, expect, inject, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
 import Point from '../geometry/Point'
 import CorvaneMap from '../map'
 import pictureOf from '../map/pictureOf'
+import SpatialReference from '../SpatialReference'
 import VectorTileLayer from './VectorTileLayer'
 import whenLoaded from './whenLoaded'
 
@@ -112,6 +114,35 @@ it('asks again for the tile above when the server only stumbled', async () => {
   hasStumbled = true
   await map!.centerAt(new Point(30, 50))
   await expect.poll(() => colorAt(200, 150)).toEqual([255, 0, 0, 255])
+  spy.mockRestore()
+})
+
+it('leaves the neighbours of a tile that is missing alone, and says when there are none at all', async () => {
+  const real = window.fetch
+  let missing = /./
+  const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
+    const url = String(input instanceof Request ? input.url : input)
+    const isMissing = url.includes('/tile/') && missing.test(url)
+    return isMissing ? Promise.resolve(new Response('', { status: 404 })) : real(input, init)
+  })
+  const { container } = open([0, 0], 1)
+  const draw = async () => {
+    map!.destroy()
+    const spatialReference = new SpatialReference(32632)
+    const extent = new Extent(200_000, 5_450_000, 600_000, 5_750_000, spatialReference)
+    map = new CorvaneMap(container, { extent, spatialReference })
+    map.loadNow()
+    const layer = new VectorTileLayer(land(`${service}/tile/{z}/{y}/{x}.pbf`))
+    map.addLayer(layer)
+    await ended(layer)
+    return layer
+  }
+  expect((await draw()).drawingError).toBeTruthy()
+  // In the middle of the view, with land all around.
+  missing = /tile\/6\/21\/33/
+  expect((await draw()).drawingError).toBe(null)
+  const around = () => [5, 395].flatMap((x) => [5, 295].map((y) => colorAt(x, y).join()))
+  await expect.poll(around).toContain('255,0,0,255')
   spy.mockRestore()
 })
 

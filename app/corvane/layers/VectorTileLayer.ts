@@ -133,7 +133,12 @@ export default class VectorTileLayer extends Layer {
         const isMissing = error instanceof ServiceError && (error.httpCode === 404 || error.code === 404)
         // A server that only stumbled is asked again for the next tile within it.
         if (!isMissing) this.#coarser.delete(addressOf(at))
-        if (!isMissing || !tiles.isSparse || z <= grid.getMinZoom()) throw error
+        if (!isMissing) throw error
+        if (!tiles.isSparse || z <= grid.getMinZoom()) {
+          // Plain folders have no file where there is nothing.
+          this.#loads.lacksOne()
+          return []
+        }
         const above = [z - 1, x >> 1, y >> 1]
         const address = addressOf(above)
         if (!this.#coarser.has(address)) this.#coarser.set(address, ask(address))

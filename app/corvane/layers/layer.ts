@@ -288,13 +288,13 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.refresh()
   }
 
-  /** Tells how a try to draw the view ended; a subclass calls it after each. */
-  _drew(error?: Error, isWhole = true): void {
+  /** Tells how a try to draw the view ended, and what is missing for good; a subclass calls it after each. */
+  _drew(error?: Error, isWhole = true, missing = jsapi.layers.partOfResult): void {
     this.isIncomplete = !error && !isWhole
     // Who didn't sign in isn't asked again and again.
     if (error && !needsToken(error)) this.#retry.schedule()
     else this.#retry.stop()
-    const drawingError = error ? reasonOf(error) : isWhole ? null : jsapi.layers.partOfResult
+    const drawingError = error ? reasonOf(error) : isWhole ? null : missing
     if (drawingError === this.drawingError) return
     this.drawingError = drawingError
     this.onDrawingErrorChange(drawingError)

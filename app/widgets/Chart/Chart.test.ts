@@ -161,6 +161,38 @@ test('values are described with the names of codes, fields and their decimals', 
   expect(describe('column', { ...byCode, mode: 'field' })).toEqual(['COUNT : 14'])
 })
 
+test.each([
+  [
+    'whole numbers',
+    [
+      [10, 11],
+      [8, 9, 9],
+    ],
+    ['10.5', '8.67'],
+  ],
+  ['one decimal', [[8.1, 8.2, 8.2], [8.2]], ['8.17', '8.2']],
+  [
+    'the same twice',
+    [
+      [0.1, 0.2],
+      [0.2, 0.1],
+    ],
+    ['0.2', '0.2'],
+  ],
+])('averages of %s can be told apart', (_, groups, expected) => {
+  const given = groups.flatMap((sizes, KIND) =>
+    sizes.map((SIZE) => ({ attributes: { KIND: `${KIND}`, SIZE } })),
+  )
+  const texts = new FieldTexts(layer, given)
+  const task: ChartTask = {
+    ...{ url: '', name: '', mode: 'category', categoryField: 'KIND', valueFields: ['SIZE'] },
+    operation: 'average',
+  }
+  const data = chartDataOf('column', task, itemsOf(task, given, texts), texts, nls, {})
+  const told = expected.map((_, category) => data.describe!({ category, series: 0 })[1])
+  expect(told).toEqual(expected.map((text) => `Size : ${text}`))
+})
+
 test('the decimals of a web map’s pop-ups are found by the address of the layer', () => {
   const infos = (places: number) => ({ fieldInfos: [{ fieldName: 'SIZE', format: { places } }] })
   const layers = [

@@ -45,9 +45,18 @@ export default class FieldTexts {
     return localizeNumber(value, { places: this.#places.get(name) }) ?? ''
   }
 
-  /** Without the digits that adding and dividing leave behind; whole numbers have averages with two. */
+  /** Sums without the digits that adding leaves behind. */
   round(name: string, value: number): number {
     return Number(value.toFixed(this.#places.get(name) ?? 2))
+  }
+
+  /** Averages with the decimals of their field, two where it has none, and more where some would look alike. */
+  roundAverages(name: string, values: number[]): number[] {
+    const count = new Set(values.map((value) => value.toFixed(most))).size
+    for (let places = this.#places.get(name) || 2; ; places++) {
+      const rounded = values.map((value) => Number(value.toFixed(places)))
+      if (places >= most || new Set(rounded).size === count) return rounded
+    }
   }
 
   isNumber(name: string): boolean {

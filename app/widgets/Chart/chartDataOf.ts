@@ -17,7 +17,7 @@ export default function chartDataOf(
   nls: Words,
   { colors, horizontalAxis, verticalAxis, label }: ChartRecord,
 ): ChartData {
-  const { mode, name, labelField, categoryField = '', valueFields = [] } = task
+  const { mode, name, labelField, categoryField = '', valueFields = [], operation } = task
   const isByValue = mode === 'feature' || mode === 'category'
   const namedBy = (mode === 'feature' ? labelField : categoryField) ?? ''
   const nameOf = ({ category }: ChartItem<unknown>) => {
@@ -40,7 +40,14 @@ export default function chartDataOf(
         [nls.category, categories[index]],
         [fields.alias(shown[series]!), fields.value(shown[series]!, value)],
       ],
-      category: () => lines.feature(),
+      // Averages have their own decimals.
+      category: () =>
+        operation === 'average'
+          ? [
+              [nls.category, categories[index]],
+              [fields.alias(shown[series]!), localizeNumber(value)],
+            ]
+          : lines.feature(),
       count: () => [
         [fields.alias(categoryField), categories[index]],
         [nls.count, localizeNumber(value)],

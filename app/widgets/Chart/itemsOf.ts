@@ -20,19 +20,19 @@ export interface ChartItem<F = Feature> {
 export default function itemsOf<F extends Feature>(
   task: ChartTask,
   features: F[],
-  fields: Pick<FieldTexts, 'isNumber' | 'isDate' | 'category' | 'round'>,
+  fields: Pick<FieldTexts, 'isNumber' | 'isDate' | 'category' | 'round' | 'roundAverages'>,
 ): ChartItem<F>[] {
   const { mode, labelField = '', categoryField = '', valueFields = [], operation, sortOrder } = task
-  const resultOf = (group: F[], name: string) => {
-    const value = statistic(group, name, operation)
-    // Adding and dividing leave digits behind that no value has.
-    return operation === 'sum' || operation === 'average' ? fields.round(name, value) : value
+  const resultsOf = (groups: F[][], name: string) => {
+    const values = groups.map((group) => statistic(group, name, operation))
+    if (operation === 'average') return fields.roundAverages(name, values)
+    return operation === 'sum' ? values.map((value) => fields.round(name, value)) : values
   }
   // One item per field, each for all features.
   if (mode === 'field')
     return valueFields.map((name) => ({
       category: name,
-      values: [resultOf(features, name)],
+      values: resultsOf([features], name),
       features,
     }))
   if (mode === 'feature')
@@ -52,15 +52,20 @@ export default function itemsOf<F extends Feature>(
     )
   if (mode !== 'category') throw new Error(`There are no charts of the mode "${mode}".`)
   const isNumber = fields.isNumber(categoryField)
+  // Among numbers, what has none belongs nowhere.
+  const shown = groups.filter(([category]) => !isNumber || category !== null)
+  const results = valueFields.map((name) =>
+    resultsOf(
+      shown.map(([, group]) => group),
+      name,
+    ),
+  )
   return sorted(
-    groups
-      // Among numbers, what has none belongs nowhere.
-      .filter(([category]) => !isNumber || category !== null)
-      .map(([category, group]) => ({
-        category,
-        values: valueFields.map((name) => resultOf(group, name)),
-        features: group,
-      })),
+    shown.map(([category, features], index) => ({
+      category,
+      values: results.map((values) => values[index]!),
+      features,
+    })),
     sortOrder,
   )
 }

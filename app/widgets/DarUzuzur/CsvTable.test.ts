@@ -1,3 +1,6 @@
+import { officeRows, offices } from 'rules/tables/office.fixture'
+import readRows from 'corvane/layers/csv/readRows'
+import readMoment from 'rules/time/readMoment'
 import { expect, test } from 'vitest'
 import CsvTable from './CsvTable'
 import locate from './locate'
@@ -22,7 +25,7 @@ test.each([
 })
 
 test('as many columns as a file may have get names of their own at once', () => {
-  const { columns } = new CsvTable(Array(60_000).fill('a'), [], String, ['a 3'])
+  const { columns } = new CsvTable(Array(60_000).fill('a'), [], ',', String, ['a 3'])
   expect(columns.slice(0, 3).map(({ name }) => name)).toEqual(['a', 'a 2', 'a 4'])
   expect(new Set(columns.map(({ name }) => name)).size).toBe(60_000)
 })
@@ -32,7 +35,9 @@ test('columns keep their texts, and names of their own', () => {
     ['007', '', '1', '1.5', 'x'],
     ['8', 'b', '2', '2'],
   ]
-  const table = new CsvTable(['No', 'Name', 'NAME', 'NAME'], rows, (place) => `Column ${place}`, ['NAME'])
+  const table = new CsvTable(['No', 'Name', 'NAME', 'NAME'], rows, ',', (place) => `Column ${place}`, [
+    'NAME',
+  ])
   expect(table.columns.map(({ name, title }) => [name, title])).toEqual([
     ['No', 'No'],
     ['Name', 'Name'],
@@ -40,6 +45,24 @@ test('columns keep their texts, and names of their own', () => {
     ['NAME 3', 'NAME'],
     ['Column 5', 'Column 5'],
   ])
-  expect(table.attributesOf(0)).toEqual({ No: '007', 'NAME 2': 1, 'NAME 3': 1.5, 'Column 5': 'x' })
+  expect(table.attributesOf(0)).toEqual({
+    No: '007',
+    Name: null,
+    'NAME 2': 1,
+    'NAME 3': 1.5,
+    'Column 5': 'x',
+  })
   expect(table.findPlaces(['Latitude', 'no'], ['NAME'])).toEqual([0, 1])
+})
+
+test.each([
+  [offices.english, ','],
+  [offices.german, ';'],
+])('reads what an office has written, and keeps its texts: %j', (text, separator) => {
+  const [heading, ...records] = readRows(text, separator)
+  const table = new CsvTable(heading!, records, separator, String, [])
+  for (const [index, row] of officeRows.entries()) {
+    expect(table.attributesOf(index)).toEqual({ ...row, Built: row.Built && readMoment(row.Built) })
+    expect(Object.values(table.textsOf(index))).toEqual(records[index])
+  }
 })

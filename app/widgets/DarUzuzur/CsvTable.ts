@@ -1,9 +1,12 @@
+import { mostIn, placeColumns } from 'rules/places/table'
+import readColumns, { type Column as Values } from 'rules/tables/readColumns'
+import readMoment from 'rules/time/readMoment'
+
 /** A column of the file. No two have the same name, though they may have the same title. */
 export interface Column {
   name: string
   title: string
-  /** All that it holds can become numbers and be written again as it was. */
-  isNumeric: boolean
+  values: Values
 }
 
 /** The rows of a file under the names of its columns. */
@@ -14,6 +17,7 @@ export default class CsvTable {
   constructor(
     heading: string[],
     private records: string[][],
+    separator: string,
     untitled: (place: number) => string,
     taken: Iterable<string>,
   ) {
@@ -21,14 +25,19 @@ export default class CsvTable {
     /** By their titles, so that many of one don't each begin with the second. */
     const counts = new Map<string, number>()
     const width = records.reduce((most, { length }) => Math.max(most, length), heading.length)
-    this.columns = Array.from({ length: width }, (_, index) => {
+    const places = placeColumns(heading)
+    const cells = Array.from({ length: width }, (_, index) => ({
+      values: records.flatMap((record) => record[index] || []),
+      most: mostIn(heading[index] ?? '', places),
+    }))
+    this.columns = readColumns(cells, separator).map((values, index) => {
       const title = heading[index] || untitled(index + 1)
       let name = title
       let count = counts.get(title) ?? 1
       while (names.has(name)) name = `${title} ${++count}`
       counts.set(title, count)
       names.add(name)
-      return { name, title, isNumeric: records.every((record) => isPlainNumber(record[index])) }
+      return { name, title, values }
     })
   }
 
@@ -40,14 +49,18 @@ export default class CsvTable {
     return this.records[row]![column]
   }
 
-  attributesOf(row: number): Record<string, string | number | undefined> {
-    const record = this.records[row]!
+  attributesOf(row: number): Record<string, string | number | null> {
     return Object.fromEntries(
-      this.columns.map(({ name, isNumeric }, index) => {
-        const text = record[index] || undefined
-        return [name, text && isNumeric ? Number(text) : text]
+      this.columns.map(({ name, values }, index) => {
+        const value = values.read(this.cell(row, index))
+        return [name, values.kind === 'date' && value ? readMoment(String(value)) : value]
       }),
     )
+  }
+
+  /** As they stand in the file. */
+  textsOf(row: number): Record<string, string | undefined> {
+    return Object.fromEntries(this.columns.map(({ name }, index) => [name, this.cell(row, index)]))
   }
 
   /** Which columns bear the names of latitudes and longitudes, in whatever case; -1 for none. */
@@ -64,10 +77,4 @@ export default class CsvTable {
     }
     return [latitude, longitude]
   }
-}
-
-/** 007, 1.50 and the long numbers of parcels are names. */
-function isPlainNumber(text = ''): boolean {
-  const number = Number(text)
-  return !text || (Number.isFinite(number) && String(number) === text)
 }

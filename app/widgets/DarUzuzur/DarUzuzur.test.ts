@@ -101,7 +101,7 @@ test('columns that bear other names are chosen by hand', async () => {
   await userEvent.selectOptions(page.getByLabelText('longitude'), 'Rechtswert')
   await expect.element(page.getByText('1/1 processed, 1 enriched')).toBeVisible()
   expect(widget.featureLayer!.graphics[0]!.attributes).toMatchObject({
-    Hochwert: '40,8136',
+    Hochwert: 40.8136,
     NAME: 'Downtown',
   })
 })

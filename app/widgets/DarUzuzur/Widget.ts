@@ -24,7 +24,7 @@ import CsvTable from './CsvTable'
 import type DarUzuzurConfig from './DarUzuzurConfig'
 import LookupLine from './LookupLine'
 import locate, { type Issue } from './locate'
-import makeLayer, { addedFields, idField, spareField } from './makeLayer'
+import makeLayer, { addedFields, idField, spareField, writtenOf } from './makeLayer'
 import type texts from './nls/strings.json'
 import showState from './showState'
 import usual from './usual'
@@ -190,7 +190,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async _processCSVData(text: string): Promise<void> {
     const { nls, config } = this
     const { CSVEmptyFile, CSVNoRecords, tooManyRecords } = nls.error
-    const [heading = [], ...records] = text.length > 2 ? readRows(text, separatorOf(text, separators)) : []
+    const separator = separatorOf(text, separators)
+    const [heading = [], ...records] = text.length > 2 ? readRows(text, separator) : []
     if (text.length <= 2) this.refuse(CSVEmptyFile)
     else if (!records.length) this.refuse(CSVNoRecords)
     else if (!(records.length <= Number.parseInt(String(config.maxRowCount), 10)))
@@ -198,7 +199,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     else {
       const added = addedFields(config).map(({ fieldName }) => fieldName)
       const taken = [idField, spareField, config.intersectField, ...added]
-      this.table = new CsvTable(heading, records, (place) => substitute([place], nls.column), taken)
+      this.table = new CsvTable(
+        heading,
+        records,
+        separator,
+        (place) => substitute([place], nls.column),
+        taken,
+      )
       this.offerColumns(this.table, this.table.findPlaces(config.latFields, config.longFields))
       await this.plot(this.table)
     }
@@ -269,7 +276,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.attached('messagesNode').hidden = this.attached('enrichErrors').hidden = !this.errorList.length
     this.attached('enrichErrors').scrollIntoView({ block: 'nearest' })
     this.removeLayer()
-    this.featureLayer = makeLayer(points, table.columns, config, nls)
+    this.featureLayer = makeLayer(points, table, config, nls)
     map.addLayer(this.featureLayer)
     this.clearButton.disabled = false
     this._zoomToData(points)
@@ -303,7 +310,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   downloadCSVResults(): void {
-    void CSVUtils.exportCSVFromFeatureLayer(this.nls.savingCSV, this.featureLayer!, { fromClient: true })
+    const { featureLayer, table } = this
+    const datas = featureLayer!.graphics.map((point) => writtenOf(point, table!))
+    void CSVUtils.exportCSVFromFeatureLayer(this.nls.savingCSV, featureLayer!, { fromClient: true, datas })
   }
 
   // What the user is told

@@ -4,7 +4,7 @@ import FeatureLayer from 'corvane/layers/FeatureLayer'
 import UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import make from 'toolkit/make'
-import type { Column } from './CsvTable'
+import type CsvTable from './CsvTable'
 import type DarUzuzurConfig from './DarUzuzurConfig'
 import type { EnrichField } from './DarUzuzurConfig'
 import type texts from './nls/strings.json'
@@ -21,10 +21,17 @@ export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
   return fields.filter(isFirst)
 }
 
+const types = { number: 'Double', date: 'Date', text: 'String' }
+
+/** What is known of a place, with the file's own texts. */
+export function writtenOf({ attributes }: Graphic, table: CsvTable): Record<string, unknown> {
+  return { ...attributes, ...table.textsOf(Number(attributes[idField]) - 1) }
+}
+
 /** The layer of a file's places. */
 export default function makeLayer(
   points: Graphic[],
-  columns: Column[],
+  table: CsvTable,
   config: DarUzuzurConfig,
   nls: typeof texts,
 ): FeatureLayer {
@@ -40,9 +47,9 @@ export default function makeLayer(
     capabilities: 'Query',
     fields: [
       { name: idField, alias: nls.rowNumber, type: 'corvaneFieldTypeOID', editable: false },
-      ...columns.map(({ name, title, isNumeric }) => ({
+      ...table.columns.map(({ name, title, values }) => ({
         ...text(name, title),
-        ...(isNumeric && { type: 'corvaneFieldTypeDouble' }),
+        type: `corvaneFieldType${types[values.kind]}`,
       })),
       text(intersectField),
       { ...text(spareField, 'GLProcessed'), editable: false },
@@ -54,7 +61,9 @@ export default function makeLayer(
   renderer.addValue({ value: valueIn, symbol: within!, label: `${intersectField}: ${valueIn}` })
   renderer.addValue({ value: valueOut, symbol: outside!, label: `${intersectField}: ${valueOut}` })
   const layer = new FeatureLayer({ layerDefinition: definition }, { id: 'csvLayer' })
-  layer.setInfoTemplate(new InfoTemplate({ title: '', content: (point) => describe(point, layer, nls) }))
+  layer.setInfoTemplate(
+    new InfoTemplate({ title: '', content: (point) => describe(writtenOf(point, table), layer, nls) }),
+  )
   layer.setRenderer(renderer)
   for (const point of points) layer.add(point)
   return layer
@@ -63,7 +72,11 @@ export default function makeLayer(
 /** What only the programs that made a table know the meaning of. */
 const hidden = /^(stretched value|[ft]node_|[lr]?poly_|subclass_?|rings_n?ok|(?!.*_i.).*_i)$/i
 
-function describe({ attributes }: Graphic, { fields }: FeatureLayer, nls: typeof texts): HTMLElement {
+function describe(
+  attributes: Record<string, unknown>,
+  { fields }: FeatureLayer,
+  nls: typeof texts,
+): HTMLElement {
   const content = make('div')
   const table = make('table')
   for (const { name, alias } of fields) {

@@ -8,37 +8,58 @@ export interface Place {
   parts: Position[][]
 }
 
-/** The places of an entry, in whatever ways it names them. */
+/** The places of an entry, in whatever ways it names them; many name the same one in several. */
 export default function placesOf(item: Element): Place[] {
   // Shapes stand in an element of their own, or in the entry itself.
   const shapes = (name: string) =>
     [item, ...elementsOf(item.where)].flatMap((parent) => elementsOf(parent[name]))
-  const points = [...listOf(item.point), ...shapes('Point').map((shape) => shape.pos)].map(positionsOf)
-  const pairs = [item, ...shapes('Point')].map(({ lat, long }) =>
-    positionsOf(`${textOf(lat)} ${textOf(long)}`),
-  )
-  const lines = [...listOf(item.line).map(positionsOf), ...shapes('LineString').map(courseOf)]
-  const boxes = [
-    ...listOf(item.box),
-    ...shapes('Envelope').map(
-      ({ lowerCorner, upperCorner }) => `${textOf(lowerCorner)} ${textOf(upperCorner)}`,
-    ),
-  ]
-  const areas = [
-    ...listOf(item.polygon).map((text) => [positionsOf(text)]),
-    ...shapes('Polygon').map(({ exterior, interior }) =>
-      [...elementsOf(exterior), ...elementsOf(interior)].flatMap(({ LinearRing }) =>
-        elementsOf(LinearRing).map(courseOf),
+  const place =
+    (kind: Place['kind']) =>
+    (...parts: Position[][]): Place => ({ kind, parts })
+  const [point, line, area] = [place('Point'), place('Polyline'), place('Polygon')]
+  const pair = ({ lat, long }: Element) => point(positionsOf(`${textOf(lat)} ${textOf(long)}`))
+  const notations: Place[][] = [
+    [
+      ...listOf(item.point).map((text) => point(positionsOf(text))),
+      ...listOf(item.line).map((text) => line(positionsOf(text))),
+      ...listOf(item.polygon).map((text) => area(positionsOf(text))),
+      ...listOf(item.box).map((text) => area(boxOf(positionsOf(text)))),
+    ],
+    [
+      ...shapes('Point').map(({ pos }) => point(positionsOf(pos))),
+      ...shapes('LineString').map((shape) => line(courseOf(shape))),
+      ...shapes('Polygon').map(({ exterior, interior }) =>
+        area(
+          ...[...elementsOf(exterior), ...elementsOf(interior)].flatMap(({ LinearRing }) =>
+            elementsOf(LinearRing).map(courseOf),
+          ),
+        ),
       ),
-    ),
-    ...boxes.map((text) => [boxOf(positionsOf(text))]),
+      ...shapes('Envelope').map(({ lowerCorner, upperCorner }) =>
+        area(boxOf(positionsOf(`${textOf(lowerCorner)} ${textOf(upperCorner)}`))),
+      ),
+    ],
+    shapes('Point').map(pair),
+    [pair(item)],
   ]
-  const found: Place[] = [
-    ...[...points, ...pairs].map((part) => ({ kind: 'Point' as const, parts: [part] })),
-    ...lines.map((part) => ({ kind: 'Polyline' as const, parts: [part] })),
-    ...areas.map((parts) => ({ kind: 'Polygon' as const, parts })),
-  ]
-  return found.filter(({ parts }) => parts[0]?.length)
+  const found: Place[] = []
+  for (const places of notations) {
+    const sound = places.filter(({ parts }) => parts[0]?.length)
+    found.push(...sound.filter((place) => !found.some((other) => isSame(place, other))))
+  }
+  return found
+}
+
+/** Some notations have fewer decimals than others. */
+const nearby = 0.01
+
+function isSame(one: Place, other: Place): boolean {
+  const [positions, others] = [one.parts.flat(), other.parts.flat()]
+  return (
+    one.kind === other.kind &&
+    positions.length === others.length &&
+    positions.every(([x, y], index) => Math.hypot(x - others[index][0], y - others[index][1]) < nearby)
+  )
 }
 
 /** The positions of a line or ring: one list, or each in an element of its own. */

@@ -13,6 +13,10 @@ interface Entry extends Place {
   attributes: Record<(typeof fields)[number], string>
 }
 
+/** Texts whose markup is part of the feed's own. */
+const nested =
+  /(<((?:\w+:)?(?:content|summary))\b[^>]*\stype=["']xhtml["'][^>]*>)((?:(?!<!\[CDATA\[)[\s\S])*?)(<\/\2>)/g
+
 /** A GeoRSS feed as a feature collection. */
 export default function toCollection(text: string, mercator: boolean) {
   const parser = new XMLParser({
@@ -24,7 +28,7 @@ export default function toCollection(text: string, mercator: boolean) {
   })
   let root: Element
   try {
-    root = parser.parse(text, true)
+    root = parser.parse(text.replace(nested, '$1<![CDATA[$3]]>$4'), true)
   } catch (error) {
     throw new ServiceFault(400, `The feed is no valid XML: ${(error as Error).message}`)
   }
@@ -86,7 +90,11 @@ function layerOf(
         }
       }),
     },
-    popupInfo: { title: '{title}', description: '{description}<p>{published}</p>', fieldInfos: [] },
+    popupInfo: {
+      title: '{title}',
+      description: '{description}<p>{published}</p>',
+      fieldInfos: [{ fieldName: 'description', stringFieldOption: 'richtext' }],
+    },
   }
 }
 

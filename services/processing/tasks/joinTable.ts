@@ -120,14 +120,26 @@ export default task({
     checkAnswer(
       found.reduce((sum, { key, shape }) => sum + (byKey.get(key)?.length ?? 1) * (shape.length + least), 0),
     )
-    const empty = Object.fromEntries(fields.map(({ name }) => [name, null]))
+    const taken = ['PLACE', 'shape']
+    const own = fields.map((field) => {
+      let { name } = field
+      for (let number = 1; isIn(taken, name); number++) name = `${field.name}_${number}`
+      taken.push(name)
+      return { ...field, name }
+    })
     const joined = found.flatMap(({ key, PLACE, shape }) =>
-      (byKey.get(key) ?? [empty]).map((row) => ({ ...row, PLACE, shape })),
+      (byKey.get(key) ?? [undefined]).map((row) => ({
+        ...Object.fromEntries(own.map(({ name }, index) => [name, row?.[fields[index].name] ?? null])),
+        PLACE,
+        shape,
+      })),
     )
     if (leftOver.length) run.warn(`Rows that name no known place: ${leftOver.length.toLocaleString('en')}.`)
-    const all = [...fieldsOf({ PLACE: 'Place' }), ...fields.filter(({ name }) => name !== 'PLACE')]
     return {
-      Joined: featuresFrom(joined, 'corvaneGeometryPolygon', reference, all),
+      Joined: featuresFrom(joined, 'corvaneGeometryPolygon', reference, [
+        ...fieldsOf({ PLACE: 'Place' }),
+        ...own,
+      ]),
       Left_Over: tableFrom(leftOver, fields),
       Count: found.reduce((sum, { key }) => sum + (byKey.get(key)?.length ?? 0), 0),
     }
@@ -139,10 +151,18 @@ async function readTable(
   file: { url?: string; itemID?: string } | undefined,
   records: { attributes?: object }[] = [],
 ): Promise<FileLayer> {
-  if (file) return (await run.layers(file))[0]
-  if (!records.length) throw new ServiceFault(400, 'There is no table: choose a file, or give some rows.')
-  const features = records.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } }))
+  const layers = file ? await run.layers(file) : []
+  if (layers.length === 1) return layers[0]
+  if (!file && !records.length)
+    throw new ServiceFault(400, 'There is no table: choose a file, or give some rows.')
+  // A file has a layer for each kind of shape; as rows, they are one table.
+  const rows = file ? layers.flatMap(({ features }) => features) : records
+  const features = rows.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } }))
   return (await run.records('The table', features))[0]
+}
+
+function isIn(names: string[], name: string): boolean {
+  return names.some((other) => other.toLowerCase() === name.toLowerCase())
 }
 
 async function columnOf(

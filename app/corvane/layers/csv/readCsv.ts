@@ -1,5 +1,6 @@
-import { numberIn } from 'rules/numbers/decimals'
-import { placeColumns, placeIn, type Row, signsIn } from 'rules/places/table'
+import kindOf from 'rules/fields/fieldKinds'
+import { mostIn, placeColumns, placeIn, type Row } from 'rules/places/table'
+import readColumns, { type Kind } from 'rules/tables/readColumns'
 import readMoment from 'rules/time/readMoment'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
@@ -18,7 +19,7 @@ export interface CsvDescription {
 }
 
 const separators = [',', '\t', ';', '|']
-const numberTypes = /Type(Double|Single|Integer|SmallInteger|Date)$/
+const types = { number: 'Double', date: 'Date', text: 'String' }
 
 /** The records of a file with comma-separated values as features. */
 export default function readCsv(text: string, description: CsvDescription): FeatureCollectionJSON {
@@ -46,29 +47,25 @@ export default function readCsv(text: string, description: CsvDescription): Feat
     )
   }
   const places = { latitude: columnFor('latitude'), longitude: columnFor('longitude') }
-  const signs = signsIn(data, columns, separator, places)
-  const given = layerDefinition?.fields ?? []
-  const fields = columns.map((name, place): FieldJSON => {
-    const known = given.find((field) => isSame(field.name, name))
-    return { alias: name, type: `corvaneFieldType${signs[place] ? 'Double' : 'String'}`, ...known, name }
+  const given = columns.map((name) => layerDefinition?.fields?.find((field) => isSame(field.name, name)))
+  const cells = columns.map((name, index) => ({
+    values: data.flatMap((row) => row[name] || []),
+    most: mostIn(name, places),
+    kind: given[index] && kindIn(given[index]),
+  }))
+  const read = readColumns(cells, separator)
+  const fields = columns.map((name, index): FieldJSON => {
+    const type = `corvaneFieldType${types[read[index]!.kind]}`
+    return { alias: name, type, ...given[index], name }
   })
-  /** Also of a column where some cells are none, or that could be read in two ways. */
-  const numberOf = (value: string, name: string) => {
-    const sign = signs[columns.indexOf(name)] ?? signs.find((sign) => sign) ?? '.'
-    const number = numberIn(value, sign)
-    return Number.isNaN(number) ? numberIn(value, sign === '.' ? ',' : '.') : number
-  }
-  const readValue = (value: string | undefined, name: string, type: string) => {
-    if (!value) return null
-    if (!numberTypes.test(type)) return value
-    const number = numberOf(value, name)
-    const read = Number.isNaN(number) ? readMoment(value) : number
-    return Number.isNaN(read) ? null : read
+  const valueIn = (row: Row, index: number) => {
+    const value = read[index]!.read(row[columns[index]!])
+    return read[index]!.kind === 'date' && value ? readMoment(String(value)) : value
   }
   const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))
   const features = data.map((row, index) => {
     const attributes: Attributes = { [key]: index + 1 }
-    for (const { name, type } of fields) attributes[name] = readValue(row[name], name, type)
+    for (const [index, name] of columns.entries()) attributes[name] = valueIn(row, index)
     const place = placeIn(row, places)
     return { attributes, geometry: place && { ...place, spatialReference } }
   })
@@ -90,6 +87,11 @@ export default function readCsv(text: string, description: CsvDescription): Feat
 }
 
 const spatialReference = { wkid: 4326 }
+
+function kindIn({ type }: FieldJSON): Kind {
+  const kind = kindOf(type)
+  return kind === 'number' || kind === 'date' ? kind : 'text'
+}
 
 /** The rows that hold anything. */
 function cellsOf(text: string, separator: string): string[][] {

@@ -1,5 +1,8 @@
+import readMoment from 'rules/time/readMoment'
+import type { Position } from '../../geometry/Geometry'
 import { child, children, rootOf, textOf } from '../xml'
-import shapesIn, { type KMLShape } from './shapes'
+import markupIn from './markupIn'
+import shapesIn, { type KMLShape, positionsOf } from './shapes'
 import Styles, { colorOf, type KMLStyle } from './styles'
 
 export interface KMLPlacemark {
@@ -15,8 +18,10 @@ export interface KMLPlacemark {
   shapes: KMLShape[]
   style: KMLStyle
   data: Record<string, string>
-  time: [start: number | null, end: number | null] | null
+  time: KMLTime | null
 }
+
+export type KMLTime = [start: number | null, end: number | null]
 
 export interface KMLFolder {
   id: number
@@ -36,6 +41,11 @@ export interface KMLOverlay {
   folder: number
   /** Degrees. */
   box: { xmin: number; ymin: number; xmax: number; ymax: number }
+  /** Of a picture that is turned or bent, from its lower left against the clock. */
+  corners?: Position[]
+  /** Higher ones lie above others. */
+  order: number
+  time: KMLTime | null
 }
 
 export interface KMLLink {
@@ -78,7 +88,8 @@ export default function parseKML(
   const document = child(root, 'Document')
   result.name ||= textOf(document, 'name')
   result.description ||= textOf(document, 'description')
-  readFolder(document ?? root, folder, result, new Styles(root, resolve, otherStyles), resolve)
+  const styles = new Styles(root, resolve, otherStyles)
+  readFolder(document ?? root, folder, result, styles, resolve, timeOf(document ?? root))
   return result
 }
 
@@ -88,10 +99,13 @@ function readFolder(
   result: KMLDocument,
   styles: Styles,
   resolve: (href: string) => string,
+  inherited: KMLTime | null,
 ): void {
   const { folders, placemarks, overlays, links } = result
   for (const element of parent.children) {
-    const common = {
+    const time = timeOf(element) ?? inherited
+    const described = () => markupIn(textOf(element, 'description'), resolve)
+    const own = {
       id: folders.length + placemarks.length + overlays.length + links.length,
       name: textOf(element, 'name'),
       visible: textOf(element, 'visibility') !== '0',
@@ -100,31 +114,32 @@ function readFolder(
     switch (element.localName) {
       case 'Document':
       case 'Folder': {
-        const { id, name, visible } = common
-        folders.push({ id, name, visible, parent: folder, description: textOf(element, 'description') })
-        readFolder(element, id, result, styles, resolve)
+        const { id, name, visible } = own
+        folders.push({ id, name, visible, parent: folder, description: described() })
+        readFolder(element, id, result, styles, resolve, time)
         break
       }
       case 'Placemark': {
         const shapes = shapesIn(element)
         if (!shapes.length) break
         placemarks.push({
-          ...common,
+          ...own,
           xmlId: element.id,
-          description: textOf(element, 'description'),
+          description: described(),
           snippet: textOf(element, 'Snippet') || textOf(element, 'snippet'),
           shapes,
           style: styles.of(element),
           data: dataOf(element),
-          time: timeOf(element),
+          time,
         })
         break
       }
       case 'GroundOverlay': {
         const href = textOf(child(element, 'Icon'), 'href')
-        const box = boxOf(child(element, 'LatLonBox'))
+        const place = placeOf(element)
         const opacity = (colorOf(textOf(element, 'color'))?.[3] ?? 255) / 255
-        if (box && href) overlays.push({ ...common, href: resolve(href), opacity, box })
+        const order = Number(textOf(element, 'drawOrder')) || 0
+        if (place && href) overlays.push({ ...own, ...place, href: resolve(href), opacity, order, time })
         break
       }
       case 'NetworkLink': {
@@ -132,19 +147,45 @@ function readFolder(
         const href = textOf(link, 'href')
         const refreshes = textOf(link, 'refreshMode') === 'onInterval'
         const refreshInterval = refreshes ? Number(textOf(link, 'refreshInterval')) || 4 : 0
-        if (href) links.push({ ...common, href: resolve(href), refreshInterval })
+        if (href) links.push({ ...own, href: resolve(href), refreshInterval })
       }
     }
   }
 }
 
-function boxOf(element: Element | null): KMLOverlay['box'] | null {
+function placeOf(overlay: Element): Pick<KMLOverlay, 'box' | 'corners'> | null {
+  const bent = positionsOf(textOf(child(overlay, 'LatLonQuad'), 'coordinates'))
+  if (bent.length === 4) return { box: boxAround(bent), corners: bent }
+  const element = child(overlay, 'LatLonBox')
   if (!element) return null
-  const [xmin, ymin, xmax, ymax] = ['west', 'south', 'east', 'north'].map((name) =>
+  const [west, south, east, north, rotation] = ['west', 'south', 'east', 'north', 'rotation'].map((name) =>
     Number(textOf(element, name)),
-  ) as [number, number, number, number]
+  ) as [number, number, number, number, number]
   // One over the date line ends west of where it begins.
-  return { xmin, ymin, xmax: xmax < xmin ? xmax + 360 : xmax, ymax }
+  const box = { xmin: west, ymin: south, xmax: east < west ? east + 360 : east, ymax: north }
+  if (!rotation) return { box }
+  const corners = turned(box, rotation)
+  return { box: boxAround(corners), corners }
+}
+
+/** The corners of a box that is turned against the clock, as it lies on the ground. */
+function turned({ xmin, ymin, xmax, ymax }: KMLOverlay['box'], degrees: number): Position[] {
+  const [x, y] = [(xmin + xmax) / 2, (ymin + ymax) / 2]
+  const [angle, narrowing] = [(degrees * Math.PI) / 180, Math.cos((y * Math.PI) / 180)]
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  const [east, north] = [((xmax - xmin) / 2) * narrowing, (ymax - ymin) / 2]
+  const corners = [
+    [-east, -north],
+    [east, -north],
+    [east, north],
+    [-east, north],
+  ] as [number, number][]
+  return corners.map(([right, up]) => [x + (right * cos - up * sin) / narrowing, y + right * sin + up * cos])
+}
+
+function boxAround(corners: Position[]): KMLOverlay['box'] {
+  const [xs, ys] = [corners.map(([x]) => x!), corners.map(([, y]) => y!)]
+  return { xmin: Math.min(...xs), ymin: Math.min(...ys), xmax: Math.max(...xs), ymax: Math.max(...ys) }
 }
 
 function dataOf(placemark: Element): Record<string, string> {
@@ -160,11 +201,11 @@ function dataOf(placemark: Element): Record<string, string> {
   return Object.fromEntries([...plain, ...typed])
 }
 
-function timeOf(placemark: Element): KMLPlacemark['time'] {
+function timeOf(placemark: Element): KMLTime | null {
   const moment = textOf(child(placemark, 'TimeStamp'), 'when')
   const span = child(placemark, 'TimeSpan')
   const [start, end] = moment ? [moment, moment] : [textOf(span, 'begin'), textOf(span, 'end')]
-  const [from, to] = [Date.parse(start), Date.parse(end)]
+  const [from, to] = [readMoment(start), readMoment(end)]
   return Number.isFinite(from) || Number.isFinite(to) ? [numberOrNull(from), numberOrNull(to)] : null
 }
 

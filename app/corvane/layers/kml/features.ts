@@ -15,11 +15,18 @@ export interface KMLFeature {
   placemark: KMLPlacemark
 }
 
-/** A placemark's features: one for each kind of shape that it has. */
-export default function featuresOf(placemark: KMLPlacemark): KMLFeature[] {
-  const { id, name, data, visible } = placemark
+/** Attributes for the map's time alone. */
+export const timeFields = { startTimeField: 'TimeSpan_begin', endTimeField: 'TimeSpan_end' }
+/** What has no beginning was always there. */
+const earliest = -8.64e15
+
+/** A placemark's features: one for each kind of shape that it has; `isTimed` where some of the document have a time. */
+export default function featuresOf(placemark: KMLPlacemark, isTimed: boolean): KMLFeature[] {
+  const { id, name, data, visible, time } = placemark
+  const [begin, end] = time ?? [null, null]
+  const span = { [timeFields.startTimeField]: begin ?? earliest, [timeFields.endTimeField]: end }
   return placemark.shapes.map((shape) => {
-    const attributes = { ...data, id, name, description: contentOf(placemark) }
+    const attributes = { ...data, ...(isTimed && span), id, name, description: contentOf(placemark) }
     const graphic = new Graphic(geometryOf(shape), symbolOf(shape.type, placemark.style), attributes)
     graphic.visible = visible
     return { type: shape.type, graphic, placemark }

@@ -1,12 +1,14 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import CorvaneMap from '../../map'
 import type UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
+import TimeExtent from '../../TimeExtent'
 import KMLLayer from '../KMLLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
 import { decodeXml } from '../xml'
-import colorIcons from './colorIcons'
 import parseKML from './document'
+import finishIcons from './finishIcons'
 import areas from './fixtures/areas.kmz?url'
+import { contentOf } from './popup'
 import readKML from './read'
 import symbolOf from './symbolOf'
 
@@ -56,6 +58,77 @@ it('reads folders, shapes, styles, pictures and links', () => {
   expect(hole!.slice(0, 2)).toEqual([[1, 1], [2, 1]]) // biome-ignore format: two positions
 })
 
+it('reads what people write by hand', async () => {
+  const canvas = new OffscreenCanvas(64, 32)
+  canvas.getContext('2d')
+  const icon = URL.createObjectURL(await canvas.convertToBlob())
+  const { placemarks, overlays } = parseKML(
+    `<kml><Document><TimeSpan><end>2020-06-01</end></TimeSpan>
+      <Placemark><Style><IconStyle><Icon><href>${icon}</href></Icon><hotSpot x="16" y="8" xunits="pixels" yunits="insetPixels"/></IconStyle>
+        <BalloonStyle><text>$[TrailId/Len] km $[description]</text></BalloonStyle></Style>
+        <description><![CDATA[<img alt="" src='a b.jpg'><a href="mailto:a@b.c">]]></description>
+        <ExtendedData><SchemaData schemaUrl="#TrailId"><SimpleData name="Len">7</SimpleData></SchemaData></ExtendedData>
+        <Point><coordinates> 12, 50, 0 </coordinates></Point></Placemark>
+      <GroundOverlay><drawOrder>2</drawOrder><Icon><href>a.png</href></Icon><LatLonBox><north>61</north><south>59</south><east>12</east><west>8</west><rotation>90</rotation></LatLonBox></GroundOverlay>
+      <GroundOverlay><Icon><href>b.png</href></Icon><gx:LatLonQuad xmlns:gx="g"><coordinates>0,0 4,1 5,5 1,3</coordinates></gx:LatLonQuad></GroundOverlay>
+    </Document></kml>`,
+    (href) => (href.startsWith('blob:') ? href : new URL(href, 'https://a.test/maps/').href),
+  )
+  const [trail] = placemarks
+  expect(trail!.shapes).toEqual([{ type: 'point', points: [[12, 50]] }])
+  expect(trail!.time).toEqual([null, new Date(2020, 5, 1).getTime()])
+  expect(contentOf(trail!)).toBe(
+    '7 km <img alt="" src="https://a.test/maps/a%20b.jpg"><a href="mailto:a@b.c">',
+  )
+  await finishIcons(placemarks)
+  expect(trail!.style.icon!.hotSpot).toMatchObject({ x: 0.25, y: 0.75 })
+  URL.revokeObjectURL(icon)
+  // Half as wide on the ground as in degrees, it lies across after a quarter of a turn.
+  const [turned, bent] = overlays
+  expect(turned!.order).toBe(2)
+  for (const [index, [x, y]] of [
+    [12, 59],
+    [12, 61],
+    [8, 61],
+    [8, 59],
+  ].entries()) {
+    expect(turned!.corners![index]![0]).toBeCloseTo(x!)
+    expect(turned!.corners![index]![1]).toBeCloseTo(y!)
+  }
+  expect(bent!.box).toEqual({ xmin: 0, ymin: 0, xmax: 5, ymax: 5 })
+})
+
+it('keeps what a link led to while it leads nowhere, and says so', async () => {
+  const place = (name: string) =>
+    `<kml><Placemark><name>${name}</name><Point><coordinates>1,1</coordinates></Point></Placemark></kml>`
+  let linked: () => Response = () => new Response('', { status: 500 })
+  const ask = vi
+    .spyOn(window, 'fetch')
+    .mockImplementation(async (address) =>
+      String(address).includes('more.kml')
+        ? linked()
+        : new Response(
+            '<kml><NetworkLink><name>More</name><Link><href>more.kml</href></Link></NetworkLink></kml>',
+          ),
+    )
+  const layer = new KMLLayer('/files/links.kml')
+  const names = () =>
+    layer.getLayers().flatMap(({ graphics }) => graphics.map((one) => one.attributes['name']))
+  const again = async (answer: () => Response) => {
+    linked = answer
+    const ended = new Promise((resolve) => layer.once('update-end', resolve))
+    layer.refresh()
+    await ended
+    await new Promise((resolve) => setTimeout(resolve))
+    return [layer.drawingError, names()]
+  }
+  await expect.poll(() => layer.drawingError).toMatch(/^More: /)
+  expect(await again(() => new Response(place('Hut')))).toEqual([null, ['Hut']])
+  expect(await again(() => new Response('<html/>'))).toEqual([expect.stringMatching(/^More: /), ['Hut']])
+  expect(await again(() => new Response(place('Inn')))).toEqual([null, ['Inn']])
+  ask.mockRestore()
+})
+
 it('follows the files of an archive to each other, with the styles that they share', async () => {
   const { document, release } = await readKML(areas)
   const [area, way] = document.placemarks.toSorted((a, b) => a.folder - b.folder)
@@ -92,7 +165,7 @@ it('gives icons their colours', async () => {
       <Point><coordinates>1,1</coordinates></Point></Placemark></kml>`,
     String,
   )
-  await colorIcons(placemarks)
+  await finishIcons(placemarks)
   const picture = new Image()
   picture.src = placemarks[0]!.style.icon!.href
   await picture.decode()
@@ -134,6 +207,15 @@ it('stands on the map as a feature layer for each kind of shape, with folders th
   expect(path.visible).toBe(false)
   layer.setFolderVisibility(folder!, true)
   expect(path.visible).toBe(true)
+
+  // The lake has no time, and is always there.
+  const shown = () =>
+    layers.flatMap((inner) => inner.graphics.filter((graphic) => inner._getSymbol(graphic)).length)
+  expect(layers[2]!.timeInfo!.timeExtent!.startTime!.getTime()).toBe(Date.UTC(2020, 4, 1))
+  map.setTimeExtent(new TimeExtent(new Date(2021, 0, 1), new Date(2022, 0, 1)))
+  expect(shown()).toEqual([1, 0, 0])
+  map.setTimeExtent(null)
+  expect(shown()).toEqual([1, 1, 1])
 
   layer.hide()
   expect(layers.every((inner) => inner.suspended)).toBe(true)

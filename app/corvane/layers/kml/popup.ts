@@ -7,7 +7,11 @@ import type { KMLPlacemark } from './document'
 export function contentOf({ name, description, snippet, style, data }: KMLPlacemark): string {
   if (style.balloonText) {
     const known: Record<string, string> = { name, description, snippet, Snippet: snippet, ...data }
-    return style.balloonText.replace(/\$\[([^\]]+)\]/g, (_, key: string) => known[key] ?? '')
+    // A field may stand behind the name of its schema.
+    return style.balloonText.replace(
+      /\$\[([^\]]+)\]/g,
+      (_, key: string) => known[key] ?? known[key.slice(key.indexOf('/') + 1)] ?? '',
+    )
   }
   if (description) return description
   const rows = Object.entries(data).map(

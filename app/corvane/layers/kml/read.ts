@@ -1,9 +1,10 @@
+import { needsToken, reasonOf } from '../../io/ServiceError'
 import request from '../../request'
 import { withoutQuery } from '../../urlUtils'
 import { decodeXml, rootOf } from '../xml'
 import Archive from './archive'
-import colorIcons from './colorIcons'
 import parseKML, { emptyDocument, type KMLDocument, type KMLLink } from './document'
+import finishIcons from './finishIcons'
 import Styles from './styles'
 
 /** Documents may link to documents without end. */
@@ -11,12 +12,25 @@ const deepest = 4
 
 export interface KMLFiles {
   document: KMLDocument
+  /** What was read, by address. */
+  sources: ReadonlyMap<string, ArrayBuffer>
+  /** A link that can't be followed, and why. */
+  missing: { href: string; error: Error } | null
   /** Lets go of the files that came in archives. */
   release(): void
 }
 
-/** Reads a KML or KMZ file with all that its visible links lead to. A link that leads nowhere is named and left out. */
-export default async function readKML(url: string, signal?: AbortSignal): Promise<KMLFiles> {
+/**
+ * Reads a KML or KMZ file with all that its visible links lead to. Where one leads nowhere, what it led to at the last
+ * reading stays.
+ */
+export default async function readKML(
+  url: string,
+  signal?: AbortSignal,
+  last?: KMLFiles['sources'],
+): Promise<KMLFiles> {
+  const sources = new Map<string, ArrayBuffer>()
+  let missing: KMLFiles['missing'] = null
   const archives: Archive[] = []
   const document = emptyDocument()
 
@@ -24,21 +38,29 @@ export default async function readKML(url: string, signal?: AbortSignal): Promis
     request<ArrayBuffer>({ url: address, handleAs: 'arraybuffer', ...(signal && { signal }) })
 
   /** `trail` are the documents that led here, which may be led to again. */
-  const read = async (address: string, folder: number, trail: string[]): Promise<void> => {
-    const buffer = await fetchBytes(address)
+  const read = async (
+    address: string,
+    folder: number,
+    trail: string[],
+    former?: ArrayBuffer,
+  ): Promise<void> => {
+    const buffer = former ?? (await fetchBytes(address))
     const archive = archives.find((other) => other.holds(address))
     const base = archive?.base ?? new URL(address, window.document.baseURI)
     if (Archive.isArchive(buffer)) {
       const inner = new Archive(buffer, base)
       archives.push(inner)
       await inner.open()
-      return read(inner.document, folder, trail)
+      await read(inner.document, folder, trail)
+      sources.set(address, buffer)
+      return
     }
     const text = decodeXml(buffer)
     const resolve = (href: string) => archive?.addressOf(href, address) ?? resolved(href, base)
     const styles = archive && (await stylesBeside(text, archive, address))
     const known = document.links.length
     parseKML(text, resolve, document, folder, styles)
+    if (!archive) sources.set(address, buffer)
     const path = [...trail, address]
     const links = document.links
       .slice(known)
@@ -51,8 +73,14 @@ export default async function readKML(url: string, signal?: AbortSignal): Promis
     document.folders.push({ id, name, visible, parent, description: '' })
     try {
       await read(link.href, id, trail)
-    } catch (error) {
-      if (!signal?.aborted) console.error(`The link "${name}" of ${withoutQuery(url)} leads nowhere.`, error)
+    } catch (reason) {
+      if (signal?.aborted) return
+      const error = reason as Error
+      console.error(`The link "${name}" of ${withoutQuery(url)} leads nowhere.`, error)
+      const told = new Error(`${name || withoutQuery(link.href)}: ${reasonOf(error)}`)
+      missing ??= { href: link.href, error: needsToken(error) ? error : told }
+      const former = last?.get(link.href)
+      if (former) await read(link.href, id, trail, former)
     }
   }
 
@@ -72,12 +100,12 @@ export default async function readKML(url: string, signal?: AbortSignal): Promis
   const release = () => archives.forEach((archive) => void archive.release())
   try {
     await read(url, -1, [])
-    await colorIcons(document.placemarks, signal)
+    await finishIcons(document.placemarks, signal)
   } catch (error) {
     release()
     throw error
   }
-  return { document, release }
+  return { document, sources, missing, release }
 }
 
 function resolved(href: string, base: URL): string {

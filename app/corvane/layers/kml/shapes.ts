@@ -56,8 +56,9 @@ function wound(ring: Position[], isClockwise: boolean): Position[] {
   return area > 0 === isClockwise ? ring : ring.reverse()
 }
 
-function positionsOf(text: string): Position[] {
+export function positionsOf(text: string): Position[] {
   return text
+    .replace(/\s*,\s*/g, ',')
     .trim()
     .split(/\s+/)
     .map((at) => at.split(',').slice(0, 2).map(Number))

@@ -1,8 +1,9 @@
 import { child, children, textOf } from '../xml'
+import markupIn from './markupIn'
 
 /** How a placemark is drawn; colours are [red, green, blue, alpha], each up to 255. */
 export interface KMLStyle {
-  icon?: { href: string; scale: number; heading: number; hotSpot: [x: number, y: number] | null }
+  icon?: { href: string; scale: number; heading: number; hotSpot: HotSpot | null }
   iconColor?: Color
   lineColor?: Color
   lineWidth?: number
@@ -10,6 +11,13 @@ export interface KMLStyle {
   isFilled?: boolean
   isOutlined?: boolean
   balloonText?: string
+}
+
+/** The part of an icon that stands on its place, from its lower left; in pixels until the icon's size is known. */
+export interface HotSpot {
+  x: number
+  y: number
+  units: [x: string | null, y: string | null]
 }
 
 type Color = [red: number, green: number, blue: number, alpha: number]
@@ -53,14 +61,16 @@ export default class Styles {
     const href = textOf(child(icon, 'Icon'), 'href')
     if (icon) {
       const hotSpot = child(icon, 'hotSpot')
-      const isPart =
-        hotSpot?.getAttribute('xunits') === 'fraction' && hotSpot.getAttribute('yunits') === 'fraction'
       if (href)
         style.icon = {
           href: this.resolve(href),
           scale: Number(textOf(icon, 'scale') || 1),
           heading: Number(textOf(icon, 'heading')) || 0,
-          hotSpot: isPart ? [Number(hotSpot.getAttribute('x')), Number(hotSpot.getAttribute('y'))] : null,
+          hotSpot: hotSpot && {
+            x: Number(hotSpot.getAttribute('x')),
+            y: Number(hotSpot.getAttribute('y')),
+            units: [hotSpot.getAttribute('xunits'), hotSpot.getAttribute('yunits')],
+          },
         }
       const color = colorOf(textOf(icon, 'color'))
       if (color) style.iconColor = color
@@ -76,7 +86,7 @@ export default class Styles {
       style.isFilled = textOf(area, 'fill') !== '0'
       style.isOutlined = textOf(area, 'outline') !== '0'
     }
-    const balloon = textOf(child(element, 'BalloonStyle'), 'text')
+    const balloon = markupIn(textOf(child(element, 'BalloonStyle'), 'text'), this.resolve)
     if (balloon) style.balloonText = balloon
     return style
   }

@@ -27,7 +27,7 @@ export default function symbolOf(type: KMLShape['type'], style: KMLStyle): MapSy
   const size = iconSize * icon.scale
   const symbol = new PictureMarkerSymbol(icon.href, size, size)
   // The hot spot counts from the icon's lower left, the offset from its middle.
-  const [x, y] = icon.hotSpot ?? [0.5, 0.5]
+  const { x, y } = icon.hotSpot ?? { x: 0.5, y: 0.5 }
   symbol.setOffset((0.5 - x) * size, (0.5 - y) * size)
   symbol.setAngle(icon.heading)
   return symbol

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import readColumns, { type Kind } from './readColumns'
+
+test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
+  ['codes', undefined, ['051', '7'], ['051', '7']],
+  ['what is meant to be numbers', 'number', ['051', '+7', 'ca 5', 'unter 10', ''], [51, 7, null, null, null]],
+  ['their sign, whatever stands between', 'number', ['1.137', '12,5', 'ca 5'], [1137, 12.5, null]],
+  ['dates', undefined, ['1/2/2025', '31/12/2025', ''], ['2025-02-01', '2025-12-31', null]],
+  ['days that could be others', undefined, ['1/2/2025'], ['1/2/2025']],
+  ['what is meant to be dates', 'date', ['1/2/2025', '2009', 'ca 5'], ['2025-01-02', '2009', null]],
+  ['what is meant to be texts', 'text', ['12', '2025-01-01'], ['12', '2025-01-01']],
+])('reads %s', (_, kind, cells, expected) => {
+  const [column] = readColumns([{ kind, values: cells.filter(Boolean) }], ';')
+  expect(cells.map((cell) => column!.read(cell))).toEqual(expected)
+})
+
+test('one latitude that makes no sense leaves the others numbers', () => {
+  const columns = readColumns([{ values: ['52,517', '91'], most: 90 }, { values: ['1.137'] }], ';')
+  expect(columns.map(({ kind }) => kind)).toEqual(['number', 'number'])
+  expect(columns[1]!.read('1.137')).toBe(1137)
+})

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { officeRows, offices } from '../../rules/tables/office.fixture'
+import readLayers from './readLayers'
+import shapefile from './shapefile.fixture'
+
+const read = (name: string, data: Uint8Array | string) => readLayers(name, Buffer.from(data))
+const collection = (features: object[]) => JSON.stringify({ type: 'FeatureCollection', features })
+
+function columnOf(
+  name: keyof (typeof officeRows)[0],
+  kind: string,
+  write: (value: unknown) => string = String,
+) {
+  const cells = officeRows.map((row) => (row[name] === null ? '' : write(row[name])))
+  return { name, kind, length: 18, cells }
+}
+
+test.each<[string, Uint8Array | string]>([
+  ['an English table', offices.english],
+  ['a German table', offices.german],
+  ['GeoJSON', collection(officeRows.map((properties) => ({ type: 'Feature', geometry: null, properties })))],
+  [
+    'a shapefile',
+    shapefile({
+      points: officeRows.map(({ Latitude, Longitude }) => [Longitude, Latitude]),
+      columns: [
+        columnOf('Code', 'C'),
+        columnOf('Count', 'N'),
+        columnOf('Amount', 'N'),
+        { ...columnOf('Built', 'D', (day) => String(day).replaceAll('-', '')), length: 8 },
+        columnOf('Remark', 'C'),
+        columnOf('Latitude', 'N'),
+        columnOf('Longitude', 'N'),
+      ],
+    }),
+  ],
+])('%s holds what the office wrote', (_, data) => {
+  const [{ fields, features }, ...others] = read('table', data)
+  expect(others).toEqual([])
+  expect(features.map(({ attributes }) => attributes)).toEqual(officeRows)
+  expect(fields.map(({ type }) => type.slice(16))).toEqual([
+    ...['String', 'Integer', 'Double', 'Date', 'String', 'Double', 'Double'],
+  ])
+})
+
+test('of a shapefile, empty values stay empty, long numbers whole and deleted records away', () => {
+  const file = shapefile({
+    points: [
+      [1, 1],
+      [2, 2],
+      [3, 3],
+    ],
+    deleted: [1],
+    columns: [
+      { name: 'DAY', kind: 'D', length: 8, cells: ['20250601', '20250602', '00000000'] },
+      { name: 'OPEN', kind: 'L', length: 1, cells: ['T', 'F', '?'] },
+      { name: 'PARCEL', kind: 'N', length: 18, cells: ['123456789012345678', '1', '2'] },
+      { name: 'SIZE', kind: 'N', length: 8, cells: ['12.5', '1', '********'] },
+    ],
+  })
+  const [{ features }] = read('parcels.zip', file)
+  expect(features.map(({ attributes }) => Object.values(attributes))).toEqual([
+    ['2025-06-01', 'true', '123456789012345678', 12.5],
+    [null, null, '2', null],
+  ])
+  expect(features.map(({ geometry }) => geometry?.coordinates)).toEqual([
+    [1, 1],
+    [3, 3],
+  ])
+})
+
+test('of GeoJSON, ids come along, long numbers stay whole, and an empty shape is none', () => {
+  const point = { type: 'Point', coordinates: [1, 2] }
+  const text = collection([
+    { type: 'Feature', id: 'way/7', geometry: point, properties: { name: 'a "12345678901234567890",' } },
+    { type: 'Feature', id: 8, geometry: { type: 'Polygon', coordinates: [[]] }, properties: { no: 'LONG' } },
+  ]).replace('"LONG"', '12345678901234567890')
+  const [{ features }] = read('places.geojson', text)
+  expect(features).toEqual([
+    { geometry: point, attributes: { id: 'way/7', name: 'a "12345678901234567890",', no: null } },
+    { geometry: null, attributes: { id: '8', name: null, no: '12345678901234567890' } },
+  ])
+  const other = collection([{ type: 'Feature', id: 1, geometry: point, properties: { id: 'x' } }])
+  expect(read('places.geojson', other)[0].features[0].attributes).toEqual({ id_1: 1, id: 'x' })
+})
