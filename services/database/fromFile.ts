@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { placeColumns } from '../../rules/places/table'
 import type { FileLayer } from '../formats/FileLayer'
 import readLayers from '../formats/readLayers'
 import { globalId, objectId } from './fields'
@@ -25,7 +26,10 @@ export default function fromFile(name: string, path: string): Table {
   }
   const [{ kind, reference, fields: columns, features }] = layers
   if (layers.length > 1) throw refuse('It has shapes of several kinds; each kind needs a file of its own.')
-  if (reference) throw refuse('Its places have to be in degrees (WGS 84).')
+  const { latitude, longitude } = placeColumns(columns.map(({ name }) => name))
+  // A file of another kind tells its reference, a table's numbers only show that they are none.
+  if (reference || (!kind && latitude && longitude))
+    throw refuse('Its places have to be in degrees (WGS 84).')
   const fields = fieldsOf(columns)
   return {
     name,

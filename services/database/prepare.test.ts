@@ -39,6 +39,9 @@ test('a newer version renews its own tables, and adds to edited ones what they l
       database.query(`SELECT "NAME" AS name FROM ${name} WHERE "GLOBALID" IS NOT NULL`)
     expect(await read('lamps')).toEqual([{ name: 'old' }, { name: 'own' }, { name: 'later' }])
     expect(await read('trees')).toEqual([{ name: 'new' }])
+
+    const twins = [...tables([], 'new'), ...tables([], 'other')]
+    await expect(prepare(database, twins, () => {})).rejects.toThrow(/"lamps" .* name of its own/)
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })
@@ -76,6 +79,10 @@ test('a table begins with what a file holds, and says what is wrong with it', ()
       /benches.geojson: Feature 2 .* degrees/,
     )
     expect(() => fromFile('benches', 'none.csv')).toThrow(TableUnfit)
+    writeFileSync(file, 'name;latitude;longitude\nA;5333012,5;4467552,1\n')
+    expect(() => fromFile('benches', file)).toThrow(/degrees/)
+    writeFileSync(file, 'name;seats\nA;3\n')
+    expect(fromFile('benches', file).geometryType).toBeUndefined()
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }

@@ -17,6 +17,10 @@ export default async function prepare(
   tables: Table[],
   onProgress: (text: string) => void,
 ): Promise<void> {
+  const names = tables.map(({ name }) => name)
+  const twin = names.find((name, index) => names.indexOf(name) < index)
+  if (twin)
+    throw new TableUnfit(twin, 'Two files in services/database/tables give it; each needs a name of its own.')
   await database.transaction([
     { text: 'CREATE TABLE IF NOT EXISTS prepared (name text PRIMARY KEY, made_from text, edited boolean)' },
     {
@@ -48,6 +52,7 @@ export default async function prepare(
   const prepared = new Map(rows.map((row) => [row.name, row]))
   const completions: Statement[] = []
   const completed: Statement[] = []
+  const edited: string[] = []
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
     const data = copyText(table)
@@ -57,10 +62,7 @@ export default async function prepare(
       .digest('hex')
     const before = prepared.get(table.name)
     if (before?.edited) {
-      if (before.made_from !== made)
-        onProgress(
-          `The table "${table.name}" keeps what it holds, since people have edited it: what it would begin with now is left out.`,
-        )
+      if (before.made_from !== made) edited.push(`"${table.name}"`)
       await database.transaction([
         ...columnsOf(table).map(({ name, type, rule = '' }) => ({
           text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${rule}`,
@@ -88,6 +90,10 @@ export default async function prepare(
   if (completions.length) onProgress('Preparing the data: putting it together')
   for (const statement of completions) await database.transaction([statement])
   if (completed.length) await database.transaction(completed)
+  if (edited.length)
+    onProgress(
+      `People have edited ${edited.join(', ')}: what is there stays, and what they would begin with now is left out.`,
+    )
   // Done later, it would hold up whoever looks at a map then.
   await database.query('VACUUM ANALYZE')
 }
