@@ -24,6 +24,12 @@ test.each([
   expect(page.innerHTML).toBe(expected)
 })
 
+test('a description of a few words goes on in its line', () => {
+  const page = make('template', '', { innerHTML: '<p>By ${map.description}, 2026</p>' })
+  quoteMap(page.content, { description: 'the <b>city</b>' })
+  expect(page.innerHTML).toBe('<p>By <span class="toolkit-markup">the <b>city</b></span>, 2026</p>')
+})
+
 test('no address takes them to another server', () => {
   const innerHTML =
     '<img src="https://other.example/?${map.title}" alt="${map.title}"><a href="//other.example/${map.description}">${map.title}</a>'

@@ -14,11 +14,16 @@ export default function quoteMap(page: Node, item: ItemJSON = {}): void {
   }
 }
 
+/** What doesn't go on in a line of text. */
+const blocks =
+  'p, div, ul, ol, dl, table, h1, h2, h3, h4, h5, h6, hr, pre, blockquote, center, figure, section'
+
 function quote(name: string, item: ItemJSON): Node | string {
   // Of all that an item says, this is written as a page; who made it and what it may be used for often is, too.
   if (name === 'description') {
     const words = showMarkup(make('div'), item['description'])
-    return words.firstElementChild ? words : words.textContent
+    if (words.querySelector(blocks)) return words
+    return words.firstElementChild ? showMarkup(make('span'), item['description']) : words.textContent
   }
   const isMarkup = name === 'accessInformation' || name === 'licenseInfo'
   return isMarkup ? stripHTML(item[name]) : String(item[name] ?? '')
