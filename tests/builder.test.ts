@@ -118,7 +118,10 @@ test('settings stay as they were confirmed, also under another theme', async () 
         { uri: 'widgets/Splash/Widget', visible: false },
       ],
     },
-    widgetPool: { widgets: [{ uri: 'widgets/LayerList/Widget' }] },
+    widgetPool: {
+      widgets: [{ uri: 'widgets/LayerList/Widget' }],
+      groups: [{ label: 'Both', widgets: [{ uri: 'widgets/Draw/Widget' }, { uri: 'widgets/Print/Widget' }] }],
+    },
   })
   const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
   /** What is ticked once the boxes were clicked. */
@@ -153,6 +156,8 @@ test('settings stay as they were confirmed, also under another theme', async () 
   const other = await edit('Layer List', 'OK', 'Zoom To')
   await useTheme('FoldableTheme')
   await isShown('.icon-node[title="Layer List"]')
+  // The author's groups stand in the list, whatever panel the theme has for them.
+  await page.getByRole('button', { name: 'Both: move up' }).waitFor()
   expect(await edit('Layer List', 'Cancel')).toEqual(other)
   expect(other).not.toEqual(ticked)
   expect(errors).toEqual([])

@@ -89,9 +89,9 @@ function elementsOf(config: Pick<AppConfig, 'widgetOnScreen' | 'widgetPool'>): C
   return elements
 }
 
-/** Places in the pool count for all of it or for none. */
-function orderOf({ widgetPool }: AppConfig): unknown {
-  return elementsOf({ widgetOnScreen: {}, widgetPool }).map(({ id, index }) => [id, index])
+/** The menu's places count for all of it or for none, also where a theme shows its tools on the map. */
+function orderOf(config: AppConfig): unknown {
+  return elementsOf(config).flatMap(({ id, index }) => (index === undefined ? [] : [[id, index]]))
 }
 
 function isRecord(value: unknown): value is Keyed {

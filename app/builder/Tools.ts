@@ -117,7 +117,7 @@ export default class Tools extends Control {
   /** A group is followed by its widgets. A panel that comes with a theme isn't the author's, unlike what is in it. */
   private rowsOf(entry: ConfigElement, canMoveUp = false): HTMLElement[] {
     if (!isGroup(entry)) return entry.uri ? [this.makeRow(entry, canMoveUp)] : []
-    const isOwn = !isOfThemes(entry)
+    const isOwn = !entry.isOnScreen || !isOfThemes(entry)
     const tools = entry.widgets.filter((widget) => isOwn || !isOfTheme(widget))
     return [
       ...(isOwn ? [this.makeRow(entry, canMoveUp)] : []),

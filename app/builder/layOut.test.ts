@@ -6,10 +6,11 @@ import type {
   Section,
   WidgetElement,
 } from 'kesto/AppConfig'
+import ConfigLoader from 'kesto/ConfigLoader'
 import freshPage from 'kesto/testPage'
 import { beforeEach, expect, test } from 'vitest'
 import Bench, { layouts } from './Bench.fixture'
-import { type Layout, putOnMap, showOnMap } from './layOut'
+import layOut, { type Layout, putOnMap, showOnMap } from './layOut'
 import { hasMenu, moveUp, remove, waitingIn } from './made'
 
 beforeEach(() => void freshPage())
@@ -127,6 +128,58 @@ test('a file that names the menu’s tools a second time where a theme shows the
   expect(widgetPool.groups).toMatchObject([{ widgets: [{ uri: draw.uri }] }])
   const onMap = widgetOnScreen.widgets!.flatMap(({ uri = '' }) => (uri.startsWith('widgets/') ? uri : []))
   expect(onMap).toEqual(['widgets/Scalebar/Widget'])
+})
+
+const billboard = (tools: WidgetElement[]): AppConfig => ({
+  portalUrl: '/portal',
+  theme: { name: 'BillboardTheme' },
+  map: {},
+  widgetOnScreen: { widgets: tools },
+  widgetPool: {},
+})
+const urisOf = ({ widgets = [] }: Section) => widgets.flatMap(({ uri = '' }) => uri.split('/').at(-2) || [])
+
+test('tools that a file has on the map of a theme without a menu are in the next menu, with those added since', () => {
+  const bench = new Bench(billboard([widget('Scalebar'), widget('Legend'), widget('Draw')]))
+  bench.edit((live) => putOnMap(live, { uri: 'widgets/Print/Widget' }))
+  bench.open(bench.saved)
+  bench.layOut('FoldableTheme')
+  const { widgetOnScreen, widgetPool } = bench.saved
+  expect(urisOf(widgetPool)).toEqual(['Legend', 'Draw', 'Print'])
+  expect(urisOf(widgetOnScreen)).toEqual(['HeaderController', 'Scalebar'])
+})
+
+test('a tool on the map is another one than its like that is hidden in the menu', () => {
+  const [shown, hidden] = [widget('Legend', { id: 'a' }), widget('Legend', { id: 'b', visible: false })]
+  const bench = new Bench({ ...billboard([shown]), widgetPool: { widgets: [hidden] } })
+  bench.layOut('FoldableTheme')
+  const { widgetOnScreen, widgetPool } = bench.saved
+  expect([widgetOnScreen.widgets!.map(({ id }) => id), widgetPool.widgets]).toMatchObject([
+    expect.arrayContaining(['a']),
+    [{ id: 'b', visible: false }],
+  ])
+})
+
+test('a theme brings what it has of its own, in panels and in the menu, and takes it along again', () => {
+  const { live } = new Bench(billboard([widget('Scalebar')]))
+  const own = (name: string) => ({ uri: `themes/Mine/widgets/${name}/Widget` }) as WidgetElement
+  const panel = { uri: 'themes/Mine/panels/Side/Panel' }
+  const there = layOut(live, {
+    widgetOnScreen: {
+      widgets: [own('BarController')],
+      groups: [{ panel, widgets: [own('News')] } as unknown as GroupElement],
+    },
+    widgetPool: { widgets: [own('Help')] },
+  })
+  expect(there.widgetOnScreen.groups).toMatchObject([{ panel, widgets: [own('News')] }])
+  expect(urisOf(there.widgetPool)).toEqual(['Help'])
+  ConfigLoader.getInstance().addNeedValues(there)
+  const back = layOut(there, { widgetOnScreen: { widgets: [] } })
+  expect([urisOf(back.widgetOnScreen), back.widgetOnScreen.groups, urisOf(back.widgetPool)]).toEqual([
+    ['Scalebar'],
+    [],
+    [],
+  ])
 })
 
 /** Each has something that a theme may have no place for. */

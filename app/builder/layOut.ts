@@ -39,28 +39,27 @@ export default function layOut<Config extends AppConfig>(config: Config, layoutC
   const icons = isMenuShown ? [] : menu.flatMap(shownIn)
   const menuSettings = ofThemes.find(isMenu)?.config
 
+  /** What a theme has of its own is there in any case, with what the author made of it. */
+  const settle = (place: Partial<WidgetElement>, ...tools: WidgetElement[][]) =>
+    isOfTheme(place) ? ({ ...place, ...take(place, ofThemes) } as WidgetElement) : take(place, ...tools)
   const places = placesOf(layout).flatMap((place): Place | [] => {
     const { uri, position, small } = place
     if (!uri) return place
-    const tool = isOfTheme(place)
-      ? { ...place, ...take(ofThemes, uri) }
-      : (take(map, uri) ?? take(icons, uri))
+    const tool = settle(place, map, icons)
     if (!tool) return []
     return { ...tool, ...(isMenu(place) && menuSettings && { config: menuSettings }), position, small }
   })
   const panels = (layout.widgetOnScreen.groups ?? []).map((group) => ({
     ...group,
-    widgets: group.widgets.flatMap(({ uri }) => take(isMenuShown ? map : icons, uri) ?? []),
+    widgets: group.widgets.flatMap((place) => settle(place, isMenuShown ? map : icons) ?? []),
   }))
   // Some menus hold navigation and search themselves.
-  const held = (layout.widgetPool?.widgets ?? []).flatMap(({ uri }) => {
-    const tool = take(map, uri)
+  const held = (layout.widgetPool?.widgets ?? []).flatMap((place) => {
+    const tool = settle(place, map)
     delete tool?.position
     return tool ? { ...tool, isPreconfiguredInTheme: true } : []
   })
-  // What opens without a panel gets an icon, too, in the place of standing there for good.
-  const closeable = icons.map((tool) => (tool.inPanel === false ? { ...tool, closeable: true } : tool))
-  for (const tool of fill(places, [...map, ...closeable]))
+  for (const tool of fill(places, [...map, ...icons.map(withIcon)]))
     if (ofMap.has(tool.id)) add(places, tool, nextInLine)
 
   const shown = new Set([...places, ...panels.flatMap(({ widgets }) => widgets)].map(({ id }) => id))
@@ -91,10 +90,16 @@ function shownIn(entry: WidgetElement | GroupElement): WidgetElement[] {
   return isGroup(entry) ? entry.widgets.filter((tool) => !isHidden(tool)) : [entry]
 }
 
+/** What a menu opens without a panel gets an icon, too, in the place of standing on the map for good. */
+function withIcon(tool: WidgetElement): WidgetElement {
+  return tool.inPanel === false ? { ...tool, closeable: true } : tool
+}
+
 /** Each tool stands in one place only. */
-function take(tools: WidgetElement[], uri?: string): WidgetElement | undefined {
-  const index = tools.findIndex((tool) => tool.uri === uri)
-  return index < 0 ? undefined : tools.splice(index, 1)[0]
+function take({ uri }: Partial<WidgetElement>, ...lists: WidgetElement[][]): WidgetElement | undefined {
+  const isIt = (tool: WidgetElement) => tool.uri === uri
+  const tools = lists.find((list) => list.some(isIt))
+  return tools?.splice(tools.findIndex(isIt), 1)[0]
 }
 
 function placesOf({ widgetOnScreen, mobileLayout }: Layout): Place[] {
@@ -129,7 +134,7 @@ export function showOnMap(config: AppConfig, id: string): boolean {
     delete group.visible
     for (const other of group.widgets) if (other !== tool) other.visible = false
   }
-  putOnMap(config, tool.inPanel === false ? { ...tool, closeable: true } : { ...tool })
+  putOnMap(config, withIcon(tool))
   tool.id = inPool(id)
   return true
 }
@@ -140,7 +145,7 @@ function fill<Tool extends Partial<WidgetElement>>(places: Place[], tools: Tool[
   const all = tools.map((tool) => (isLarge(tool) ? { ...tool, closeable: true } : tool))
   const others = all.filter((tool) => !isAtEdge(tool) && tool.uri !== overview)
   for (const tool of all.filter(isAtEdge))
-    add(places, tool, () => ({ left: 0, right: 0, bottom: 0, relativeTo: 'browser' }))
+    add(places, tool, () => ({ left: 0, right: 0, relativeTo: 'browser' }))
   for (const { closeable: _closeable, ...tool } of all.filter(({ uri }) => uri === overview))
     add(places, tool, freeCorner)
   // What is wider than an icon, such as a search box, comes after the others, so that it covers none.

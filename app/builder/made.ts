@@ -10,7 +10,7 @@ interface Made {
   map: WidgetElement[]
   /** Panels that somebody put on the map. */
   groups: GroupElement[]
-  /** Headers, footers and menus, also those that wait for their theme to come back. */
+  /** Headers, footers, menus and the like, also those that wait for their theme to come back. */
   ofThemes: WidgetElement[]
 }
 
@@ -28,7 +28,7 @@ export default function read(config: AppConfig): Made {
   const { widgets = [], groups = [] } = widgetOnScreen
   const panels = groups.filter(isOfThemes).flatMap((group) => group.widgets)
   const shown = [...widgets, ...panels].filter(({ uri }) => uri)
-  const pool = menuOf({ widgetPool })
+  const pool = menuOf({ widgetPool }).filter((entry) => !isOfTheme(entry))
   const pooled = new Set(toolsIn(widgetPool).map(({ id }) => onMap(id)))
   const tools = shown.filter((tool) => !isOfTheme(tool) && !pooled.has(tool.id))
   // Who writes a file needn't name a tool twice: its place in the order tells that it is the menu's.
@@ -42,7 +42,7 @@ export default function read(config: AppConfig): Made {
       isIcon(tool) ? { ...asMade(tool), index: undefined } : asMade(tool),
     ),
     groups: groups.filter((group) => !isOfThemes(group)),
-    ofThemes: shown.filter(isOfTheme),
+    ofThemes: [...shown, ...toolsIn(widgetPool)].filter(isOfTheme),
   }
 }
 
@@ -53,28 +53,25 @@ function asMade<Element extends ConfigElement>(element: Element): Element {
   return { ...own, id: onMap(id), ...(widgets && { widgets: widgets.map(asMade) }) } as Element
 }
 
-/** What was changed on the map is changed in the pool, too. */
+/** What was changed on the map is changed in the pool, too, apart from where it stands. */
 export function renew<Config extends Sections>(config: Config): Config {
   const shown = new Map(toolsIn(config.widgetOnScreen).map((tool) => [inPool(tool.id), tool]))
-  const renewTool = (tool: WidgetElement): WidgetElement => {
-    const { id, index, position, closeable } = tool
-    const now = shown.get(id)
-    return now ? withoutGaps({ ...now, id, index, position, closeable }) : tool
+  for (const tool of toolsIn(config.widgetPool) as (WidgetElement & Record<string, unknown>)[]) {
+    const now = shown.get(tool.id) as typeof tool | undefined
+    if (!now) continue
+    for (const key of new Set([...Object.keys(tool), ...Object.keys(now)])) {
+      if (['id', 'index', 'position', 'closeable'].includes(key)) continue
+      if (key in now) Object.assign(tool, { [key]: now[key] })
+      else delete tool[key]
+    }
   }
-  const { widgets, groups } = config.widgetPool ?? {}
-  const pool = {
-    ...config.widgetPool,
-    widgets: widgets?.map(renewTool),
-    groups: groups?.map((group) => ({ ...group, widgets: group.widgets.map(renewTool) })),
-  }
-  return { ...config, widgetPool: withoutGaps(pool) }
+  return config
 }
 
-function withoutGaps<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
-}
-
-/** Older files don't say which tools of the pool are those on the map: they are the same, with the same settings. */
+/**
+ * Older files, and those written by hand, don't say which tools on the map are the menu's: the same as in the pool, with
+ * the same settings, or, where there is no pool, all that have an icon.
+ */
 export function link(config: AppConfig): void {
   const pool = toolsIn(config.widgetPool)
   if (hasMenu(config) || pool.some(({ id }) => id !== onMap(id))) return
@@ -82,10 +79,13 @@ export function link(config: AppConfig): void {
     const same = pool.find((other) => other.id === onMap(other.id) && taskOf(other) === taskOf(tool))
     if (same) same.id = inPool(tool.id)
   }
+  const icons = (config.widgetOnScreen.widgets ?? []).filter((tool) => tool.uri && isIcon(tool))
+  if (pool.length || icons.some(({ index }) => index !== undefined)) return
+  for (const [index, icon] of icons.entries()) icon.index = index
 }
 
-function taskOf({ uri, label, config }: WidgetElement): string {
-  return JSON.stringify([uri, label, config])
+function taskOf(tool: WidgetElement): string {
+  return JSON.stringify([tool.uri, tool.label, tool.config, isHidden(tool)])
 }
 
 /** The tools of a menu that the map has no place for. */
@@ -154,7 +154,7 @@ export function isHidden({ visible }: ConfigElement): boolean {
   return visible === false
 }
 
-export function isOfTheme({ uri = '' }: Partial<WidgetElement>): boolean {
+export function isOfTheme({ uri = '' }: { uri?: string | undefined }): boolean {
   return uri.startsWith('themes/')
 }
 

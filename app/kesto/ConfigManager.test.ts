@@ -128,6 +128,25 @@ test('of several controllers each keeps its part of the pool', () => {
   expect(getConfigElementById('bar')).toMatchObject({ controlledWidgets: ['new'], controlledGroups: [] })
 })
 
+test('a controller of the whole pool gets what is added, also while it is on its way or after it had a list', () => {
+  const bar = trialWidget('bar')
+  manager.appConfig!.widgetOnScreen.widgets!.push(bar)
+  const loaded = vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([])
+  const change = { controllerId: 'bar', widgets: [trialWidget('a'), trialWidget('new')], groups: [] }
+  send('widgetPoolChanged', change)
+  const now = () => manager.getAppConfig().getConfigElementById('bar')
+  expect(now()).not.toHaveProperty('controlledWidgets')
+  Object.assign(bar, { controlledWidgets: ['a'] })
+  loaded.mockReturnValue([{}] as never)
+  send('widgetPoolChanged', change)
+  expect(now()).toMatchObject({ controlledWidgets: ['a', 'new'] })
+  // The builder sends all of the pool.
+  Object.assign(bar, { controlledWidgets: ['a'] })
+  loaded.mockReturnValue([])
+  send('widgetPoolChanged', change)
+  expect(ids(manager.getAppConfig().widgetPool.widgets)).toEqual(['a', 'new'])
+})
+
 test('a change that comes while a theme is read is made to the new configuration', async () => {
   const pool = { widgets: [trialWidget('own', { name: 'Own' })] }
   const theme: ChosenTheme = {

@@ -283,21 +283,22 @@ export default class ConfigManager {
   _onWidgetPoolChanged(change: PoolChange): void {
     const config = this.appConfig!
     const pool = config.widgetPool
-    if (this.widgetManager.getControllerWidgets().length === 1) {
+    const controller = shared.getConfigElementById(config, change.controllerId) as WidgetElement | undefined
+    const { controlledWidgets = 'all', controlledGroups = 'all' } = controller ?? {}
+    const { length } = this.widgetManager.getControllerWidgets()
+    if (length === 1) {
       pool.widgets = change.widgets
       pool.groups = change.groups
     } else {
-      const controller = shared.getConfigElementById(config, change.controllerId) as WidgetElement | undefined
-      const { controlledWidgets = 'all', controlledGroups = 'all' } = controller ?? {}
-      pool.widgets = [...without(pool.widgets, controlledWidgets), ...(change.widgets ?? [])]
-      pool.groups = [...without(pool.groups, controlledGroups), ...(change.groups ?? [])]
-      this.configLoader.addNeedValues(config)
-      if (controller) {
-        controller.controlledWidgets = (change.widgets ?? []).map(({ id }) => id)
-        controller.controlledGroups = (change.groups ?? []).map(({ id }) => id)
-      }
+      pool.widgets = withPart(pool.widgets, controlledWidgets, change.widgets)
+      pool.groups = withPart(pool.groups, controlledGroups, change.groups)
     }
     this.configLoader.addNeedValues(config)
+    // The only one goes on with all that comes, also while it is still on its way.
+    if (controller && (length > 1 || controlledWidgets !== 'all' || controlledGroups !== 'all')) {
+      controller.controlledWidgets = (change.widgets ?? []).map(({ id }) => id)
+      controller.controlledGroups = (change.groups ?? []).map(({ id }) => id)
+    }
     this._addDefaultValues(config)
     this.publish('widgetPoolChange', change)
   }
@@ -449,9 +450,15 @@ function nameOf(element: WidgetElement): string {
   return element.name ?? shared.getWidgetNameFromUri(element.uri ?? '')
 }
 
-/** The elements that a controller with this list leaves alone. */
-function without<T extends ConfigElement>(elements: T[] = [], controlled: string[] | 'all'): T[] {
-  return controlled === 'all' ? [] : elements.filter(({ id }) => !controlled.includes(id))
+/** What others control stays beside a controller's new part. */
+function withPart<T extends ConfigElement>(
+  elements: T[] = [],
+  controlled: string[] | 'all',
+  part: T[] = [],
+): T[] {
+  if (controlled === 'all') return part
+  const gone = [...controlled, ...part.map(({ id }) => id)]
+  return [...elements.filter(({ id }) => !gone.includes(id)), ...part]
 }
 
 /** A panel that stands beside its icon shares the icon's position record. */
