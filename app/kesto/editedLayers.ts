@@ -1,20 +1,22 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
-import findStoredLayers, { type LayerNames } from './findStoredLayers'
+import findLayersOnMap from './findLayersOnMap'
+import type { LayerNames } from './findStoredLayers'
 
 /** The map's layers that entries of the edit tool were stored for; of an address that is all that is known, the lowest. */
 export default function editedLayers(
   entries: { featureLayer: LayerNames }[],
   map: CorvaneMap,
-): (FeatureLayer | undefined)[] {
+): (FeatureLayer | null | undefined)[] {
   const stored = entries.map(({ featureLayer }) => featureLayer)
   const layers = map.graphicsLayerIds
     .map((id) => map.getLayer(id) as FeatureLayer)
     .filter(({ type }) => type === 'Feature Layer')
   const { operationalLayers = [] } = map.itemInfo?.itemData ?? {}
-  return findStoredLayers(stored, layers, ({ id, url }) => ({
+  const describe = ({ id, url }: FeatureLayer) => ({
     id,
     url,
     title: operationalLayers.find((entry) => entry.id === id)?.title,
-  }))
+  })
+  return findLayersOnMap(stored, layers, describe, map)
 }

@@ -10,11 +10,6 @@ export default function layersOutOfReach(map: CorvaneMap): OperationalLayerEntry
   )
 }
 
-/** Whether a stored id is that of one of these layers, or of a part of one. */
-export function isAmong(id: string, layers: OperationalLayerEntry[]): boolean {
-  return layers.some((layer) => id === layer.id || ['_', '.'].some((dot) => id.startsWith(layer.id + dot)))
-}
-
 /** Says which layers a list lacks. */
 export function tellOutOfReach(node: HTMLElement, layers: OperationalLayerEntry[]): void {
   const names = layers.map(({ title, id }) => title || id).join(', ')

@@ -4,7 +4,7 @@ import { addressBelow, isSameAddress } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
-import findStoredLayers from '../findStoredLayers'
+import findLayersOnMap, { namesOf } from '../findLayersOnMap'
 import type LayerInfo from './LayerInfo'
 import LayerInfoFactory from './LayerInfoFactory'
 import type LayerInfoForMapService from './LayerInfoForMapService'
@@ -323,22 +323,18 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   /** The layers and tables that a tool's settings were made for, maybe on another map; each belongs to one record. */
-  findAllStored(references: LayerReference[]): (LayerInfo | undefined)[] {
+  findAllStored(references: LayerReference[]): (LayerInfo | null | undefined)[] {
     const all = [...this._finalLayerInfos.flatMap((info) => info.subtree), ...this._finalTableInfos]
     const stored = references.map(({ url, layerId, id, title }) => ({
       id: id && this.ownIdOf(id),
       title,
       url: url && layerId !== undefined && layerId !== '' ? addressBelow(url, layerId) : url,
     }))
-    return findStoredLayers(stored, all, (info) => ({
-      id: info.id,
-      title: info.title,
-      url: info.getUrl(),
-    }))
+    return findLayersOnMap(stored, all, namesOf, this.map)
   }
 
   /** The same for a single record. */
-  findStored(reference: LayerReference): LayerInfo | undefined {
+  findStored(reference: LayerReference): LayerInfo | null | undefined {
     return this.findAllStored([reference])[0]
   }
 

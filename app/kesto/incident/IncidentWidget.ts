@@ -311,9 +311,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   /** Those of the map as soon as it has them; the tab says which are missing: what wasn't looked at isn't empty. */
   async layersOf(tab: Tab): Promise<LayerInfo[]> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    const { layers, missing } = findLayers(model.getLayerInfoArray(), tab)
-    tab.tabLayers = layers
-    tab.missing = missing
+    const { layers, missing, isReplaced } = findLayers(model.getLayerInfoArray(), tab)
+    Object.assign(tab, { tabLayers: layers, missing, isReplaced })
     return layers
   }
 

@@ -1,4 +1,5 @@
 import type Graphic from 'corvane/graphic'
+import { substitute } from 'corvane/lang'
 import { conditionOf } from 'corvane/layers/features/shownFeatures'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import Control from 'toolkit/Control'
@@ -16,6 +17,8 @@ export interface Tab extends TabConfig {
   tabLayers?: LayerInfo[]
   /** The titles of others that it is configured for. */
   missing?: string[]
+  /** Whether a namesake has taken the place of what it was set up for. */
+  isReplaced?: boolean
   /** Whether the incident has changed since the tab was filled. */
   updateFlag: boolean
   info?: InfoTab
@@ -87,6 +90,12 @@ export default abstract class InfoTab extends Control {
   protected get failure(): string {
     const titles = [...(this.tab.missing ?? []), ...this.#silent].join(', ')
     return titles && this.parent.nls.missingLayer.replace('${layer}', () => titles)
+  }
+
+  /** Says that what is told is of a namesake: a figure of the wrong layer looks like any other. */
+  protected get doubt(): string {
+    const { isReplaced, layers: titles } = this.tab
+    return isReplaced ? substitute({ titles }, kestoNls.layerChooserFromMap.namesake) : ''
   }
 
   protected miss({ info }: Pick<Source, 'info'>, error: unknown): void {

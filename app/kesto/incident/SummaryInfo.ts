@@ -5,6 +5,7 @@ import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import CSVUtils from '../CSVUtils'
+import tellFailure from '../utils/tellFailure'
 import tellPart from '../utils/tellPart'
 import type { Measure } from './IncidentConfig'
 import InfoTab from './InfoTab'
@@ -43,7 +44,9 @@ export default class SummaryInfo extends InfoTab {
       if (!sources.length) return null
       const totals = this.begin(sources, area)
       const sourceOf = new Map<Graphic, Source>()
-      content.replaceChildren(first, ...this.figures.map((figure) => figure.parentElement!))
+      const note = this.part('div', 'colSmall', { hidden: !this.doubt })
+      tellFailure(note.appendChild(make('div')), this.doubt)
+      content.replaceChildren(first, note, ...this.figures.map((figure) => figure.parentElement!))
       try {
         for (const source of sources)
           for await (const features of source.read(area, this.query(source), signal)) {

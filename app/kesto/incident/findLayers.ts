@@ -1,6 +1,6 @@
-import findStoredLayers from '../findStoredLayers'
+import { isSameAddress } from 'corvane/urlUtils'
+import findLayersOnMap, { namesOf } from '../findLayersOnMap'
 import type LayerInfo from '../LayerInfos/LayerInfo'
-import layersOutOfReach from '../layersOutOfReach'
 import type { TabConfig } from './IncidentConfig'
 import titlesIn from './titlesIn'
 
@@ -9,6 +9,8 @@ interface Found {
   layers: LayerInfo[]
   /** The titles of those that it doesn't have, or not yet. */
   missing: string[]
+  /** Whether none of them lies where the tab was set up for: then it is a namesake, or the service has moved. */
+  isReplaced: boolean
 }
 
 /**
@@ -19,19 +21,17 @@ export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
   const { type, layers = '', advConfig, advStat } = tab
   const isWeather = type === 'weather'
   const all = infos.flatMap((info) => info.subtree).filter((info) => isWeather || info.isLeaf())
-  const there = all.map((info) => ({ info, title: info.title, url: info.getUrl() }))
-  // One whose service is silent isn't taken for its namesake.
-  const away = infos[0] ? layersOutOfReach(infos[0].map) : []
   const names = titlesIn(
     layers,
     all.map(({ title = '' }) => title),
   )
   const url = (advConfig ?? advStat)?.url
   const stored = names.map((title) => ({ title, url }))
-  const candidates = [...there, ...away.map(({ title, url }) => ({ info: null, title, url }))]
-  const found = findStoredLayers(stored, candidates, (layer) => layer).map((layer) => layer?.info)
+  const found = findLayersOnMap(stored, all, namesOf, infos[0]?.map)
+  const isElsewhere = (info?: LayerInfo | null) => !!info && !isSameAddress(info.getUrl(), url)
   return {
     layers: all.filter((info) => (isWeather ? names.includes(info.title ?? '') : found.includes(info))),
     missing: names.filter((_, index) => !found[index]),
+    isReplaced: !!url && found.length > 0 && found.every(isElsewhere),
   }
 }

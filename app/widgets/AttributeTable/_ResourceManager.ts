@@ -1,7 +1,6 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import layersOutOfReach, { isAmong } from 'kesto/layersOutOfReach'
 import type { Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
@@ -42,10 +41,8 @@ export default class ResourceManager {
     const own = isFirst ? [] : this.#entries.filter(({ id }) => this.#infos.has(id))
     const isNew = ({ id }: LayerEntry) => !own.some((entry) => entry.id === id)
     const stored = this.#config.layerInfos ?? []
-    const layers = layersFor(stored, infos)
-    const away = layersOutOfReach(this.map)
-    const isLost = ({ id }: StoredEntry, index: number) => !layers[index] && !isAmong(id, away)
-    const lost = stored.filter(isLost)
+    const layers = layersFor(stored, infos, this.map)
+    const lost = stored.filter((_, index) => layers[index] === undefined)
     this.gone = lost.filter(({ show }) => show !== false).map(({ name, id }) => name || id)
     // Settings of which nothing fits were made for another map.
     const isForeign = lost.length === stored.length
@@ -142,7 +139,7 @@ export default class ResourceManager {
   }
 }
 
-function chosenOf(layers: (LayerInfo | undefined)[], stored: StoredEntry[]): LayerEntry[] {
+function chosenOf(layers: (LayerInfo | null | undefined)[], stored: StoredEntry[]): LayerEntry[] {
   return stored.flatMap((entry, index) => {
     const info = layers[index]
     return info ? { ...utils.getConfigInfoFromLayerInfo(info), ...entry, id: info.id } : []

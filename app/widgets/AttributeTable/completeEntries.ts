@@ -1,24 +1,29 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withOwnNames from 'corvane/layers/withOwnNames'
-import findStoredLayers from 'kesto/findStoredLayers'
+import type CorvaneMap from 'corvane/map'
+import findLayersOnMap, { namesOf } from 'kesto/findLayersOnMap'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { FieldRecord, LayerEntry, StoredEntry } from './AttributeTableConfig'
 import utils from './utils'
 
-/** The layers that entries were stored for; each belongs to one of them. */
-export function layersFor(stored: StoredEntry[], infos: LayerInfo[]): (LayerInfo | undefined)[] {
+/** The layers that entries were stored for; each belongs to one of them. Null: there, but its service is silent. */
+export function layersFor(
+  stored: StoredEntry[],
+  infos: LayerInfo[],
+  map?: CorvaneMap,
+): (LayerInfo | null | undefined)[] {
   const records = stored.map(({ id, name, layer }) => {
     // Namesakes are told apart by their ids.
     const title = name?.endsWith(`-${id}`) ? name.slice(0, -id.length - 1) : name
     return { id, title, url: layer?.url }
   })
-  return findStoredLayers(records, infos, (info) => ({ id: info.id, title: info.title, url: info.getUrl() }))
+  return findLayersOnMap(records, infos, namesOf, map)
 }
 
 /** The map's layers, in its order, with what was stored for them: the author's choices win. */
 export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[]): Promise<LayerEntry[]> {
   const entries = utils.getConfigInfosFromLayerInfos(infos)
-  const layers = layersFor(stored, infos)
+  const layers = layersFor(stored, infos, infos[0]?.map)
   return Promise.all(
     entries.map(async (entry, index) => {
       const known = stored[layers.indexOf(infos[index])]

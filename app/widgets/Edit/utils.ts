@@ -3,7 +3,6 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import editedLayers from 'kesto/editedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import layersOutOfReach, { isAmong } from 'kesto/layersOutOfReach'
 import type { LayerEntry } from './EditConfig'
 
 export interface WebMapField extends PopupFieldInfo {
@@ -23,11 +22,10 @@ export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos)
   })
 }
 
-/** What was stored for layers that aren't on this map, whether their services answer or not. */
+/** What was stored for layers that this map doesn't have, whether their services answer or not. */
 export function goneFrom(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
   const layers = editedLayers(stored, map)
-  const away = layersOutOfReach(map)
-  return stored.filter(({ featureLayer }, index) => !layers[index] && !isAmong(featureLayer.id ?? '', away))
+  return stored.filter((_, index) => layers[index] === undefined)
 }
 
 export function nameOf({ featureLayer: { title, id, url } }: LayerEntry): string {

@@ -325,6 +325,7 @@ test('of several layers with one title, a tab tells of the one that it was set u
     ...[layerAt(0, 'towns'), { ...layerAt(2, 'silent'), url: silent }].map((layer) => {
       return { ...layer, title: 'Sights' }
     }),
+    { ...layerAt(0, 'ports'), title: 'Ports' },
   ]
   const fields = [{ type: 'count' as const, expression: 'OBJECTID' }]
   const tabOf = (label: string, url: string): TabConfig => {
@@ -332,6 +333,8 @@ test('of several layers with one title, a tab tells of the one that it was set u
   }
   const tabs = [tabOf('Towns', cities), tabOf('Lands', countries), tabOf('Gone', `${cities}4`)]
   tabs.push({ ...tabOf('Silent', silent), layers: 'Sights' })
+  tabs.push({ ...tabOf('Replaced', `${cities}4`), layers: 'Ports' })
+  tabs.push({ ...tabs.at(-1)!, label: 'Next', type: 'closest' })
   const widget = await open({ tabs }, { baseMap: {}, operationalLayers })
   await widget.setIncident(oslo)
   const { geometry } = widget.buffer!
@@ -339,11 +342,18 @@ test('of several layers with one title, a tab tells of the one that it was set u
     await userEvent.click(tab(name))
     const count = await new QueryTask(url).executeForCount(new Query({ geometry }))
     await expect.poll(figures).toEqual([String(count)])
+    expect(panel().textContent).not.toContain('Another layer')
   }
   await userEvent.click(tab('Gone'))
   await expect.element(page.getByText('The layer “Places” can’t be reached.')).toBeVisible()
   await userEvent.click(tab('Silent'))
   await expect.element(page.getByText('The layer “Sights” can’t be reached.')).toBeVisible()
+  // The only one of that title that is left lies elsewhere.
+  for (const name of ['Replaced', 'Next']) {
+    await userEvent.click(tab(name))
+    await expect.poll(() => panel().textContent).toContain('Another layer of the same name: Ports')
+    expect(panel().querySelector('.colSummary, .IMTcolRec')).not.toBeNull()
+  }
 })
 
 test('of a layer that fails, the others’ features are shown all the same, and it can be asked again', async () => {

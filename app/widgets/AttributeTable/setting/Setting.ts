@@ -2,7 +2,7 @@ import type CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import layersOutOfReach, { isAmong, tellOutOfReach } from 'kesto/layersOutOfReach'
+import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
 import tellGone from 'kesto/tellGone'
 import type { AttributeTableConfig, FieldRecord, LayerEntry, StoredEntry } from '../AttributeTableConfig'
@@ -98,11 +98,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       this.#silent = new Set(support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id))
       const stored = config.layerInfos ?? []
       const entries = await completeEntries(infos, stored)
-      const away = layersOutOfReach(this.map)
-      const layers = layersFor(stored, infos)
+      const layers = layersFor(stored, infos, this.map)
       this.#missing = stored.filter((_, index) => !layers[index])
-      tellOutOfReach(this.attached('missingNode'), away)
-      this.tellGone(this.#missing.filter(({ id }) => !isAmong(id, away)))
+      tellOutOfReach(this.attached('missingNode'), layersOutOfReach(this.map))
+      this.tellGone(stored.filter((_, index) => layers[index] === undefined))
       const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
       if (stored.length && refused.length) {
         const names = refused.map(({ name }) => name).join()

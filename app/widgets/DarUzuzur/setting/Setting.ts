@@ -4,8 +4,8 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
-import findStoredLayers from 'kesto/findStoredLayers'
-import layersOutOfReach, { isAmong } from 'kesto/layersOutOfReach'
+import findLayersOnMap from 'kesto/findLayersOnMap'
+import findStoredLayers, { type LayerNames } from 'kesto/findStoredLayers'
 import SettingForm from 'kesto/SettingForm'
 import tellGone from 'kesto/tellGone'
 import tellFailure from 'kesto/utils/tellFailure'
@@ -98,11 +98,10 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     const details = new LayerDetails(this.map)
     const { data } = await details.getAllMapLayers()
     const layers = data.items.flatMap(layersOf)
-    const away = layersOutOfReach(this.map)
+    const found = findLayersOnMap(chosen.map(namesOf), layers, namesOf, this.map)
     // Of a service that failed when the map was opened, the map knows no layers.
     const missing = chosen
-      .filter(({ id }) => !layers.some((layer) => layer.id === id))
-      .filter(({ id }) => isAmong(id, away))
+      .filter((_, index) => found[index] === null)
       .map(({ id, label, url }): LayerItem => ({ type: 'Layer', id, label, url, children: [] }))
     await Promise.all(missing.map((layer) => details._getLayerInfo(layer)))
     this.layers = [...layers, ...missing]
@@ -121,12 +120,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   }
 
   private loadLayerTable(chosen: EnrichLayer[]): void {
-    const describe = ({ id, label: title, url }: Pick<LayerItem, 'id' | 'label' | 'url'>) => ({
-      id,
-      title,
-      url,
-    })
-    const found = findStoredLayers(chosen.map(describe), this.layers, describe)
+    const found = findStoredLayers(chosen.map(namesOf), this.layers, namesOf)
     this.selectedFields = new Map(
       found.flatMap((layer, index) => (layer ? [[layer.id, chosen[index]!.fields]] : [])),
     )
@@ -194,4 +188,8 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     page.startup()
     this.dialog = popup
   }
+}
+
+function namesOf({ id, label: title, url }: Pick<LayerItem, 'id' | 'label' | 'url'>): LayerNames {
+  return { id, title, url }
 }

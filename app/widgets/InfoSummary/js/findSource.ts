@@ -36,7 +36,7 @@ export default function findSource(model: LayerInfos, record: LayerRecord): Sour
   return findSources(model, [record])[0]!
 }
 
-function sourceOf(model: LayerInfos, { itemId }: LayerRecord, found?: LayerInfo): Source | null {
+function sourceOf(model: LayerInfos, { itemId }: LayerRecord, found?: LayerInfo | null): Source | null {
   // A collection stands for its first layer, which lies lowest.
   const info = found?.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
   if (!info) return null
