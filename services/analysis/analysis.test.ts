@@ -388,7 +388,7 @@ test('each record has its own distance, and those without one are counted', asyn
     [5, 0, 200],
     [9, 0],
   ]).featureSet.features as { attributes: object }[]
-  const features = [first, second, { ...third, attributes: { VALUE: null } }]
+  const features = [first, second, { ...third, attributes: null }]
   const inputLayer = { ...points('Wells', []), featureSet: { features, spatialReference } }
   const { results, messages } = await post(`${analysis}/CreateBuffers/execute`, {
     token,

@@ -22,7 +22,7 @@ import type Workspace from './Workspace'
 
 interface Feature {
   geometry?: GeometryJson | null
-  attributes?: Record<string, unknown>
+  attributes?: Record<string, unknown> | null
 }
 
 /** What a layer without an address holds. */
@@ -169,9 +169,9 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
 async function textsOf(features: Feature[], fields: Field[]): Promise<string[]> {
   const pause = new Pause()
   const records: string[] = []
-  for (const { geometry, attributes = {} } of features) {
+  for (const { geometry, attributes } of features) {
     const shape = isPlaced(geometry) ? toGeoJson(geometry) : null
-    records.push(JSON.stringify([shape, ...fields.map(({ name }) => attributes[name] ?? null)]))
+    records.push(JSON.stringify([shape, ...fields.map(({ name }) => attributes?.[name] ?? null)]))
     if (pause.isDue) await pause.take()
   }
   return records
@@ -185,8 +185,8 @@ function isPlaced(geometry: GeometryJson | null | undefined): geometry is Geomet
 /** Of features that come without a description. */
 function fieldsIn(features: Feature[]) {
   const found = new Map<string, string>()
-  for (const { attributes = {} } of features) {
-    for (const [name, value] of Object.entries(attributes)) {
+  for (const { attributes } of features) {
+    for (const [name, value] of Object.entries(attributes ?? {})) {
       if (value === null || /^(objectid|fid)$/i.test(name)) continue
       if (typeof value !== 'number') found.set(name, 'corvaneFieldTypeString')
       else if (!found.has(name)) found.set(name, 'corvaneFieldTypeDouble')

@@ -1,6 +1,5 @@
 import ownName from 'rules/fields/ownName'
 import renamed from 'rules/records/renamed'
-import valuesByType from 'rules/records/valuesByType'
 import { abortable, derive } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
@@ -46,8 +45,7 @@ export default class QueryTask extends Task {
   async _read(content: Record<string, unknown>, signal: AbortSignal): Promise<FoundFeatures> {
     const json = known(await abortable(this.send<FeatureSetJSON>('/query', content), signal))
     if (content['returnIdsOnly'] || content['returnCountOnly']) return json as FoundFeatures
-    const found = this.#found(json, content)
-    return { ...found, features: valuesByType(found.features, found.fields) }
+    return this.#found(json, content)
   }
 
   /** An answer without a list doesn't say that nothing was found. */

@@ -15,6 +15,7 @@ it('calls the recordsâ€™ key what the description does, whatever the answers cal
   const keysIn = (url: string, answer = answerOf('FID', [7])) =>
     inOwnWords(answer, url).features.map(({ attributes }) => Object.entries(attributes!)[0])
   expect(keysIn('/small/0', answerOf('OBJECTID', [7]))).toEqual([['objectid', 7]])
+  expect(keysIn('/small/0')).toEqual([['objectid', 7]])
   expect(keysIn('/secret/0/?token=1')).toEqual([['OBJECTID', 7]])
   expect(keysIn('/unknown/0')).toEqual([['FID', 7]])
 })
@@ -31,8 +32,16 @@ it('calls all fields what the description does, but for those that have anotherâ
   expect(inOwnWords(answer, '/trees/0')).toMatchObject({
     displayFieldName: 'name',
     fields: [{ name: 'id' }, { name: 'name' }, { name: 'HEIGHT' }, { name: 'Crown' }],
-    features: [{ attributes: { id: 7, name: 'Oak', HEIGHT: 12, Crown: 3 } }, { attributes: null }],
+    features: [{ attributes: { id: 7, name: 'Oak', HEIGHT: 12, Crown: 3 } }, { attributes: {} }],
   })
+})
+
+it('reads values as the description has them, whatever the answer says of its fields', () => {
+  rememberDescription('/texts/0', { fields: [field('HEIGHT', 'Integer'), field('PLANTED', 'Date')] })
+  const features = [{ attributes: { Height: '12', Planted: '1974-07-27T10:00:00Z' } }]
+  const values = { HEIGHT: 12, PLANTED: Date.UTC(1974, 6, 27, 10) }
+  for (const fields of [undefined, ['Height', 'Planted'].map((name) => field(name, 'String'))])
+    expect(inOwnWords({ fields, features }, '/texts/0').features[0]!.attributes).toMatchObject(values)
 })
 
 it('gives records without a key one each, and the same ones again', () => {

@@ -2,6 +2,7 @@ import ownName from 'rules/fields/ownName'
 import { nameIn } from 'rules/records/keys'
 import type { Described } from 'rules/records/readRecords'
 import renamed from 'rules/records/renamed'
+import valuesByType from 'rules/records/valuesByType'
 import { urlToObject } from '../urlUtils'
 import type { FeatureSetJSON, FoundFeatures } from './FeatureSet'
 
@@ -38,12 +39,14 @@ export function keyIn({ objectIdField, fields }: Description): string | undefine
 /** What the page calls one that nobody knows. */
 export const usualKey = 'OBJECTID'
 
-/** An answer that calls the fields what the layer's description does, in whatever letters the service writes them. */
+/** An answer with the names that the layer's description has for the fields, in whatever letters, and with their types. */
 export function inOwnNames<Answer extends FeatureSetJSON>(answer: Answer, url: string, key = ''): Answer {
-  const description = descriptionOf(url)
-  if (!description) return answer
-  const described = ownName((description.fields ?? []).map(({ name }) => name))
-  return renamed(answer, (name) => (name === key ? (keyIn(description) ?? usualKey) : described(name)))
+  const description = descriptionOf(url) ?? {}
+  const fields = description.fields ?? []
+  const described = ownName(fields.map(({ name }) => name))
+  const named = renamed(answer, (name) => (name === key ? (keyIn(description) ?? usualKey) : described(name)))
+  const typed = [...fields, ...(named.fields ?? [])]
+  return { ...named, features: named.features && valuesByType(named.features, typed) }
 }
 
 /** The same with the records' key, also where the description has none; where the answer has none, each gets one. */
@@ -52,7 +55,7 @@ export default function inOwnWords(answer: FoundFeatures, url: string): FoundFea
   const [first] = answer.features
   if (!description || !first?.attributes) return inOwnNames(answer, url)
   const described = keyIn(description)
-  const own = nameIn(first, described ?? answer.objectIdFieldName)
+  const own = nameIn(first, described) || nameIn(first, answer.objectIdFieldName)
   const named = inOwnNames(answer, url, own)
   if (described || own) return named
   const fields = named.fields?.filter(({ type }) => type !== 'corvaneFieldTypeOID')

@@ -99,7 +99,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     store: GridStore,
     count: number,
     sortable: boolean,
-    isWhole = true,
+    isWhole?: boolean,
   ): void {
     if (!this.grid) {
       this.#records.replaceChildren()

@@ -148,7 +148,7 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.attached('noresultsSection').hidden = !!features.length
     if (!features.length) return
     this.resultsSection.hidden = false
-    tellPart(this.attached('partNode'), featureSet.isWhole ?? true)
+    tellPart(this.attached('partNode'), featureSet.isWhole)
     this.config = config
     const title = stripHTML(config.name)
     Object.assign(this.attached('chartTitle'), { textContent: title, title })

@@ -82,7 +82,7 @@ export default class LookupLine extends Control<{ end: [] }> {
   }
 
   private show(total: number): void {
-    const { requestComplete = 0, numberOfHits = 0, isWhole = true } = this.lookup ?? {}
+    const { requestComplete = 0, numberOfHits = 0, isWhole } = this.lookup ?? {}
     const counts = [requestComplete, total, numberOfHits].map((count) => numberFormat({}).format(count))
     const { recordsEnriched } = this.nls.results
     this.attached('textNode').textContent = substitute([...counts, this.layer.label], recordsEnriched)

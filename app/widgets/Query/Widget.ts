@@ -266,7 +266,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     throw new Error(this.nls[isRefused ? 'noPermissionsMsg' : 'queryError'], { cause: error })
   }
 
-  private tellCount({ allCount: count, isWhole = true }: TaskState['query']): void {
+  private tellCount({ allCount: count, isWhole }: TaskState['query']): void {
     const { resultCount, noResults } = this.nls
     const number = localizeNumber(count) ?? String(count)
     this.resultsNumberDiv.textContent = count ? resultCount.replace('${count}', () => number) : noResults

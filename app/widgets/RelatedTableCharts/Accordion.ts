@@ -102,7 +102,7 @@ export default class Accordion extends Control<Events> {
       this.listen(title, 'click', () => this.press(index))
       const layout = this.own(new ChartLayout(this.nls, { ...entry, ...result, chartData }))
       layout.placeAt(content)
-      content.append(tellPart(make('p', 'note'), result.isWhole ?? true))
+      content.append(tellPart(make('p', 'note'), result.isWhole))
       return { title, content, layout }
     }
     row.classList.add('corvaneCTDisabledRow')

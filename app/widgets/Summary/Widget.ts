@@ -315,7 +315,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       layer.on('refresh', renew),
     )
     features.on('late', () => this.tell(loadingTexts.slow, tryAgain))
-    features.on('end', ({ error, isWhole = true }) => {
+    features.on('end', ({ error, isWhole }) => {
       containerNode.ariaBusy = null
       this.tell()
       if (!error) {

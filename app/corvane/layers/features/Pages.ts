@@ -8,13 +8,13 @@ export default class Pages<Page> implements AsyncIterable<Page> {
     this.isWhole = yield* this.answers
   }
 
-  /** The same in another form, perhaps fewer at a time. */
-  as<Other>(turn: (page: Page) => Iterable<Other> | AsyncIterable<Other>): Pages<Other> {
+  /** The same in another form. */
+  as<Other>(turn: (page: Page) => Other): Pages<Other> {
     return new Pages(this.#turned(turn))
   }
 
-  async *#turned<Other>(turn: (page: Page) => Iterable<Other> | AsyncIterable<Other>) {
-    for await (const page of this) yield* turn(page)
+  async *#turned<Other>(turn: (page: Page) => Other) {
+    for await (const page of this) yield turn(page)
     return this.isWhole
   }
 }

@@ -13,7 +13,7 @@ export interface Reading extends Course {
 
 /** All records that a query finds, answer after answer, however few of them the service hands out at once. */
 export default function readPages(url: string, query: Partial<Query>, reading?: Reading): Pages<FeatureSet> {
-  return readAnswers(url, query, reading).as((page) => [new FeatureSet(page)])
+  return readAnswers(url, query, reading).as((page) => new FeatureSet(page))
 }
 
 /** The same as the service gives it. */

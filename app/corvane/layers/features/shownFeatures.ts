@@ -29,7 +29,7 @@ export function readShown(
   if (!isServed(layer)) return new Pages(readHeld(layer, query))
   const outFields = withKey(query.outFields, layer._ownKey)
   const asked = { timeExtent: layer._time, ...query, outFields }
-  return readPages(layer.url!, layer._complete(asked), reading).as(({ features }) => [features])
+  return readPages(layer.url!, layer._complete(asked), reading).as(({ features }) => features)
 }
 
 async function* readHeld(layer: DescribedLayer, query: Partial<Query>) {

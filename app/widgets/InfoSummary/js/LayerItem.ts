@@ -101,7 +101,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#count.ariaBusy = 'true'
   }
 
-  showCount(count: number, isWhole = true): void {
+  showCount(count: number, isWhole?: boolean): void {
     tellPart(this.attached('part'), isWhole)
     this.#count.ariaBusy = 'false'
     this.#count.textContent = numberFormat({}).format(count)
