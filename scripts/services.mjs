@@ -16,7 +16,7 @@ export default async function startServices(port, options) {
     onProgress: console.log,
     ...options,
   }).catch((error) => {
-    if (/^(Folder(InUse|NotWritable|OfOtherVersion)|(Database|Settings|Table)Unfit)$/.test(error.name))
+    if (/^(Folder(InUse|NotWritable|OfOtherVersion)|(Database|Folder|Settings|Table)Unfit)$/.test(error.name))
       throw new Trouble(error.message)
     throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
   })

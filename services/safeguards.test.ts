@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import createServer from './server'
 import type Settings from './settings'
 import { readSettings } from './settings'
@@ -76,4 +76,17 @@ test('answers are disturbed only where that was asked for', async () => {
     headers: { host: 'maps.example' },
   })
   expect(statusCode).toBe(404)
+})
+
+test('a disk that takes no more files is named in one line', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const server = await open({})
+  // Node says of a folder that it should make there that it doesn't exist.
+  const noFolder = { code: 'ENOENT', syscall: 'mkdir', path: '/data/attachments/7' }
+  server.get('/full/rest', () => Promise.reject(Object.assign(new Error('No such folder.'), noFolder)))
+  const answer = await server.inject({ url: '/full/rest', headers: { host: 'maps.example' } })
+  const full = 'The data folder is full or may not be written to.'
+  expect(answer.json()).toMatchObject({ error: { code: 500, message: full } })
+  expect(log.mock.calls).toEqual([['GET /full/rest failed:', `${full} /data/attachments/7`]])
+  log.mockRestore()
 })

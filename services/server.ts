@@ -98,7 +98,10 @@ function answerFailure(error: FastifyError | Error, request: FastifyRequest, rep
   // Pictures of maps are drawn by requests of the services' own, some of which meet their end.
   const isEnding = 'code' in error && error.code === 'FST_ERR_REOPENED_CLOSE_SERVER'
   if (!known && !isEnding && fault.code === 500)
-    console.error(`${request.method} ${pathOf(request)} failed:`, error)
+    console.error(
+      `${request.method} ${pathOf(request)} failed:`,
+      isNotWritable(error) ? `${notWritable} ${'path' in error ? error.path : ''}`.trim() : error,
+    )
   for (const name of ofContents) reply.removeHeader(name)
   if (known || isService(request)) return reply.code(200).send(fault.toJSON())
   return reply.code(fault.code).type('text/plain').send(fault.message)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page, Route } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { inPage, openApplication, signIn } from './openPage'
+import { inPage, openApplication, phone, pressIfThere, signIn } from './openPage'
 import town, { headerOf } from './town'
 
 interface Element {
@@ -273,6 +273,32 @@ test.each([
     done.push(await click(page))
   }
   expect(done).toEqual(['Measurement', ...ways.map((_, turn) => (turn % 2 ? 'Measurement' : 'pop-up'))])
+})
+
+test('on a phone, a tool keeps the taps that was folded to use it, not one that made room for another', async () => {
+  const { widgetOnScreen, ...config } = sideBySide('DartTheme', 'DartPanel')
+  const group = widgetOnScreen.groups.find(({ label }) => label === 'Measurement')!
+  const legend = { ...group, id: 'of-legend', label: 'Legend', widgets: [{ uri: 'widgets/Legend/Widget' }] }
+  const { page } = await openApplication('', {
+    ...phone,
+    reducedMotion: 'reduce',
+    config: { ...config, widgetOnScreen: { widgets: [], groups: [legend, group] } },
+  })
+  await prepare(page, ['Measurement'])
+  const tap = async () => {
+    await inPage(page, 'done.length = 0; _viewerMap.navigationManager.setImmediateClick(true)')
+    await page.touchscreen.tap(200, 620)
+    return inPage(page, "return done.join(' and ') || 'nothing'")
+  }
+  const folded = (name: string) => page.locator('.minimized').getByRole('button', { name })
+  // Only one of them is open from the start.
+  await pressIfThere(folded('Measurement'))
+  await press(page, 'Measurement')
+  await page.locator('.dart-panel:not(.minimized) .min-btn').tap()
+  expect(await tap()).toBe('Measurement')
+  await folded('Measurement').tap()
+  await folded('Legend').tap()
+  expect(await tap()).toBe('nothing')
 })
 
 test('the map answers clicks while its tools are still on their way', async () => {

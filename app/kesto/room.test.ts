@@ -129,6 +129,35 @@ test('tools beneath a widget that has its corner stand beside it, in their order
   expect(places()).toEqual(before)
 })
 
+test('tools stand beside what folds into a corner, small or large, and notices above those at the edge', () => {
+  const zoom = lay('top: 10px; right: 10px; width: 30px; height: 60px')
+  const overview = lay('top: 0; right: 0')
+  const control = make('div')
+  control.style.cssText = 'position: absolute; top: 0; right: 0; width: 26px; height: 26px'
+  overview.append(control)
+  // The theme has it stand free, as all that opens without a panel.
+  taken.push(room.standFree(overview))
+  const corner = room.takeCorner(control)
+  const gap = () => control.getBoundingClientRect().left - zoom.getBoundingClientRect().right
+  room.arrange()
+  expect([gap() >= 0, overview.style.translate]).toEqual([true, ''])
+  control.style.width = control.style.height = overview.style.width = overview.style.height = '200px'
+  room.arrange()
+  expect([gap() >= 0, overview.style.translate]).toEqual([true, ''])
+  corner.remove()
+  expect(zoom.style.translate).toBe('')
+  overview.remove()
+
+  const foot = () => document.documentElement.style.getPropertyValue('--tools-at-foot')
+  const scale = lay('bottom: 40px; left: 0; width: 100px; height: 30px')
+  const standing = room.standFree(scale)
+  room.arrange()
+  expect(foot()).toBe('70px')
+  standing.remove()
+  room.arrange()
+  expect(foot()).toBe('0px')
+})
+
 test('what a panel’s room has pushed over the page’s edge comes back', () => {
   const menu = lay('bottom: 0; left: -185px; width: 240px; height: 90px')
   taken.push(room.standFree(menu))

@@ -50,6 +50,10 @@ const standing =
 const [leastWidth, leastWidthAlone] = [200, 140]
 /** The part of the page from which on something covers all of it. */
 const most = 0.9
+/** The part of a map in which tools count as standing at its lower edge. */
+const lowerPart = 0.4
+/** Pixels: of a tool that something can stand beside on a phone, and of a notice there. */
+const [narrow, noticeHeight] = [80, 140]
 /** Pixels by which a button moves aside. */
 const step = 8
 /** Pixels between tools that belong together: they move as one. */
@@ -71,6 +75,7 @@ class Room {
   #edges = new Map<LowerEdge, { height: number; lift: number }>()
   #guard?: Handle
   #movable = new Set<HTMLElement>()
+  #corners = new Set<HTMLElement>()
   #ways = new WeakMap<HTMLElement, Way>()
   #wide = new Set<HTMLElement>()
   #aside: HTMLElement[] = []
@@ -193,9 +198,24 @@ class Room {
     return handles(following, leaving)
   }
 
+  /** For what folds into a corner of the map: tools beneath it stand beside it. */
+  takeCorner(node: HTMLElement): Handle {
+    this.#corners.add(node)
+    this.#sizes.observe(node)
+    return {
+      remove: () => {
+        this.#corners.delete(node)
+        this.#sizes.unobserve(node)
+        this.arrange()
+      },
+    }
+  }
+
   /** What was opened last chooses first, and what moves aside anyway is in nobody's way. */
   arrange(): void {
-    const waiting = [...this.#movable]
+    const waiting = [...this.#movable].filter(
+      (node) => ![...this.#corners].some((part) => node.contains(part)),
+    )
     const placed: HTMLElement[] = []
     for (const node of waiting) {
       node.style.translate = ''
@@ -206,22 +226,55 @@ class Room {
       const fixed = [...document.querySelectorAll<HTMLElement>(standing)].filter(
         (other) => !this.#movable.has(other) && !other.contains(node!) && isSeen(other),
       )
-      this.#moveAside(node, [...fixed.map(endOf), ...placed.filter(isSeen).map(reachOf)])
+      this.#moveAside(node, [
+        ...[...fixed, ...this.#corners].map(endOf),
+        ...placed.filter(isSeen).map(reachOf),
+      ])
       placed.push(node)
     }
+    this.#raiseNotices()
+  }
+
+  /** What the map has to say stands above the tools at its lower edge, and on a phone beside those above them. */
+  #raiseNotices(): void {
+    const map = this.#map
+    if (!map || map.destroyed) return
+    const { left, right, bottom, height } = map.root.getBoundingClientRect()
+    const isThere = (node: HTMLElement) => node.offsetWidth && isSeen(node) && !this.#over.has(node)
+    const foot = bottom - map.measureCover().bottom
+    const heights = [...this.#movable]
+      .filter(isThere)
+      .map((node) => foot - endOf(node).top)
+      .filter((taken) => taken < lowerPart * height)
+    const taken = Math.max(0, ...heights)
+    const beside = [...document.querySelectorAll<HTMLElement>(appInfo.isRunInMobile ? standing : 'none')]
+      .filter((node) => !this.#movable.has(node) && isThere(node))
+      .map(endOf)
+      .filter(
+        (box) => box.width < narrow && box.bottom > foot - taken - noticeHeight && box.top < foot - taken,
+      )
+    const { style } = document.documentElement
+    const tell = (side: string, ...sizes: number[]) =>
+      style.setProperty(`--tools-at-${side}`, `${Math.max(0, ...sizes)}px`)
+    tell('foot', taken)
+    const isLeft = (box: DOMRect) => box.left + box.right < left + right
+    tell('left', ...beside.filter(isLeft).map((box) => box.right - left))
+    tell('right', ...beside.filter((box) => !isLeft(box)).map((box) => right - box.left))
   }
 
   /** A widget that lies over the map without a panel has its corner for good: tools beneath it stand beside it. */
   #leaveCorner(): void {
     this.#putBack()
     const map = this.#map?.root
-    const fixed = this.#nodes('opened').filter((node) => node.matches('.kesto-widget') && isSeen(node))
+    const opened = this.#nodes('opened').filter((node) => node.matches('.kesto-widget'))
+    const fixed = [...opened, ...this.#corners].filter(isSeen)
     if (!map || !fixed.length) return
     const corners = fixed.map(endOf)
     const tools = [...(map.parentElement?.querySelectorAll<HTMLElement>(standing) ?? [])].filter(
       (node) =>
         !this.#movable.has(node) &&
         !node.closest('.kesto-over-map, .corvane-attribution') &&
+        !fixed.some((other) => node.contains(other)) &&
         node.offsetWidth &&
         isSeen(node),
     )

@@ -37,6 +37,17 @@ export class FolderOfOtherVersion extends Error {
   }
 }
 
+/** The database doesn't start, be it damaged or short of memory. */
+export class FolderUnfit extends Error {
+  override name = 'FolderUnfit'
+
+  constructor(folder: string, reason: string) {
+    super(
+      `The database in ${folder} can't be opened: ${reason}. If that stays so, it is damaged: move the folder away, and put your last backup of it in its place. Without one, the next start begins anew.`,
+    )
+  }
+}
+
 /** Folders that are mostly empty. Some ways to copy files leave such out, and the database doesn't open without them. */
 const mostlyEmpty = [
   'pg_commit_ts',
@@ -85,9 +96,12 @@ export default async function openDatabase(
     calculator: new Calculator(join(passing, 'requests')),
     workshop: new Calculator(join(passing, 'analyses'), { ...workshops, isAhead: true }),
   })
+  const ready = database.ready.catch((error: Error) => {
+    throw new FolderUnfit(dirname(folder), error.message.replace(/\.$/, ''))
+  })
   try {
     // An update may have taken away what engines for analyses begin with, and whoever is first shan't wait for it.
-    await Promise.all([database.ready, preparePlain()])
+    await Promise.all([ready, preparePlain()])
     await bringUpToDate(database, key, tables, onProgress)
     // There are only so many numbers for what requests bring, and no record is kept in such a system.
     await database.query('DELETE FROM spatial_ref_sys WHERE srid >= $1::int', [firstOwnSystem])
@@ -95,7 +109,7 @@ export default async function openDatabase(
     await database.close()
     if (await hasNoRoom(folder)) throw new FolderNotWritable(dirname(folder))
     const [its, ours] = [await versionOf(folder), await versionOf(await preparePlain())]
-    throw its === ours ? error : new FolderOfOtherVersion(dirname(folder), its, ours)
+    throw !its || its === ours ? error : new FolderOfOtherVersion(dirname(folder), its, ours)
   }
   return database
 }

@@ -7,7 +7,7 @@ import { markEdited } from '../features/writeRecord'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import { globalId, objectId, text } from './fields'
 import fromFile from './fromFile'
-import openDatabase, { FolderOfOtherVersion } from './openDatabase'
+import openDatabase, { FolderOfOtherVersion, FolderUnfit } from './openDatabase'
 import prepare from './prepare'
 import preparePlain from './preparePlain'
 import type Table from './Table'
@@ -100,5 +100,20 @@ test('data of another PostgreSQL are refused with a way to go on, and stay as th
     expect(readFileSync(control)).toEqual(before)
   } finally {
     rmSync(folder, { recursive: true, force: true })
+  }
+})
+
+test('a damaged database says where it is, what is wrong with it, and what a backup is good for', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'data-'))
+  const folder = join(data, 'database')
+  cpSync(await preparePlain(), folder, { recursive: true })
+  writeFileSync(join(folder, 'global/pg_control'), '')
+  try {
+    const failure = await openDatabase(folder, []).catch((error) => error)
+    expect(failure).toBeInstanceOf(FolderUnfit)
+    expect(failure.message).toContain(`${data} can't be opened: could not read file "global/pg_control"`)
+    expect(failure.message).toContain('backup')
+  } finally {
+    rmSync(data, { recursive: true, force: true })
   }
 })

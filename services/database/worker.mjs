@@ -11,12 +11,19 @@ import { syncing, syncingParameters } from './syncing.mjs'
 const { folder, isPassing } = workerData
 /** To make a new one takes a second engine, whose memory is its own. */
 const isMade = existsSync(join(folder, 'PG_VERSION'))
+/** Why it doesn't start, which PostgreSQL tells its log alone. */
+let reason = ''
 const database = await PGlite.create({
   dataDir: folder,
+  onStderr: (line) => {
+    reason ||= /\b(?:FATAL|PANIC): +(.+)/.exec(line)?.[1] ?? ''
+  },
   extensions: { postgis, grids, ...(isMade && { interrupting }), ...(!isPassing && { syncing }) },
   startParams: isPassing
     ? [...PGlite.defaultStartParams, '-c', 'shared_buffers=4MB']
     : [...syncingParameters(PGlite.defaultStartParams), '-c', 'max_prepared_transactions=100'],
+}).catch((error) => {
+  throw reason ? new Error(reason) : error
 })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()

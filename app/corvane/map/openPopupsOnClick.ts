@@ -35,7 +35,9 @@ async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void>
   // A click that a program tells of may know its place alone.
   const pixel = event.screenPoint ?? map.toScreen(mapPoint)
   lastClick.set(map, event)
-  const isLate = () => lastClick.get(map) !== event || map.infoWindow !== infoWindow || map.destroyed
+  const time = performance.now()
+  const isElsewhere = () => map.infoWindow !== infoWindow || map.destroyed || areClicksTaken(map, time)
+  const isLate = () => lastClick.get(map) !== event || isElsewhere()
   const hits = hitsOf(map, pixel, event.pointerType)
   const layers = [...map.layerIds].reverse().flatMap((id) => map.getLayer(id) ?? [])
   const answers = layers

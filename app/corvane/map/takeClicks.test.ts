@@ -1,5 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import Point from '../geometry/Point'
+import Graphic from '../graphic'
 import type CorvaneMap from '../map'
+import type { MapPointerEvent } from './events'
+import { openPopupOfClick } from './openPopupsOnClick'
 import takeClicks, { areClicksTaken, restTools } from './takeClicks'
 
 function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
@@ -95,3 +99,28 @@ test('pop-ups that were off before stay off', () => {
   takeClicks(map, () => ({ remove() {} })).remove()
   expect(map.showInfoWindowOnClick).toBe(false)
 })
+
+test.each([false, true])(
+  'what a service answers late opens no pop-up over a tool taken since: %s',
+  async (isTaken) => {
+    const place = new Point(0, 0)
+    let answer!: (found: Graphic[]) => void
+    const answering = new Promise<Graphic[]>((resolve) => (answer = resolve))
+    const layer = { _isShownAt: () => true, _featuresAt: () => [answering] }
+    const show = vi.fn()
+    const map = Object.assign(mapWith(true), {
+      layerIds: ['parcels'],
+      getLayer: () => layer,
+      _graphicsAt: () => [],
+      getResolution: () => 1,
+    })
+    Object.assign(map.infoWindow, { setTitle() {}, setContent() {}, show })
+    const event = { mapPoint: place, screenPoint: { x: 0, y: 0 } }
+    openPopupOfClick.call(map as unknown as CorvaneMap, event as unknown as MapPointerEvent)
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    if (isTaken) takeClicks(map as unknown as CorvaneMap, () => ({ remove() {} }))
+    answer([new Graphic(place)])
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    expect(show).toHaveBeenCalledTimes(isTaken ? 0 : 1)
+  },
+)

@@ -34,3 +34,14 @@ it('what the user chose in a layer that no tool has changed stays', () => {
   tool.restore()
   expect(roads.isVisible()).toBe(false)
 })
+
+it('a layer counts as shown where only a tool hides what it stands in', () => {
+  const group = layer(true)
+  const [roads, paths] = [true, false].map((isVisible) =>
+    Object.assign(layer(isVisible), { parentLayerInfo: group }),
+  ) as [LayerInfo, LayerInfo]
+  const tool = new ShownLayers()
+  tool.set(group, false)
+  expect([roads, paths].map(ShownLayers.isShownWithout)).toEqual([true, false])
+  tool.restore()
+})

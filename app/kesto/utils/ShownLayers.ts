@@ -19,10 +19,16 @@ export default class ShownLayers {
     return change?.isChanged ? change.wasVisible : info.isVisible()
   }
 
+  /** Whether the map would show the layer if no tool wanted anything. */
+  static isShownWithout(info: LayerInfo): boolean {
+    const line = lineOf(info)
+    const isChanged = line.some((part) => changes.get(part)?.isChanged)
+    return isChanged ? line.every(ShownLayers.isVisibleWithout) : info.isShowInMap()
+  }
+
   /** With all that they stand in. */
   show(infos: LayerInfo[]): void {
-    for (const info of infos)
-      for (let part: LayerInfo | null = info; part; part = part.parentLayerInfo) this.set(part, true)
+    for (const part of infos.flatMap(lineOf)) this.set(part, true)
   }
 
   set(info: LayerInfo, isShown: boolean): void {
@@ -43,4 +49,9 @@ export default class ShownLayers {
       if (isChanged && info.isVisible() !== wanted) info.setTopLayerVisible(wanted)
     }
   }
+}
+
+/** A layer and all that it stands in. */
+function lineOf(info: LayerInfo): LayerInfo[] {
+  return info.parentLayerInfo ? [info, ...lineOf(info.parentLayerInfo)] : [info]
 }

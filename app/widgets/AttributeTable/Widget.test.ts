@@ -1,10 +1,12 @@
 import Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { makeMapElement } from 'kesto/testPage'
+import ShownLayers from 'kesto/utils/ShownLayers'
 import type WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
 import { afterEach, expect, inject, test, vi } from 'vitest'
@@ -174,6 +176,34 @@ test('what is edited elsewhere shows at once, and in a folded table when it unfo
   await userEvent.click(bar())
   await expect.poll(text).toEqual([expect.stringContaining('Mended')])
   await layer.applyEdits(null, null, [own])
+})
+
+test('a layer that a tool hides for a while has its tab; marks go with their layer, whichever tab is in front', async () => {
+  const made = await open('demonstration')
+  const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+  const requests = layerInfos.getLayerInfoById('requests')!
+  const summary = new ShownLayers()
+  summary.set(requests, false)
+  await made._openTable()
+  expect(tabs()).toContain('Citizen Requests')
+  summary.restore()
+
+  const go = (name: string) =>
+    userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === name)!)
+  await go('Citizen Requests')
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  await userEvent.click(rows()[1]!)
+  const marks = () =>
+    map.graphicsLayerIds
+      .map((id) => map.getLayer(id) as GraphicsLayer)
+      .filter(({ declaredClass, graphics }) => declaredClass.endsWith('.GraphicsLayer') && graphics.length)
+      .map(({ visible }) => visible)
+  await expect.poll(marks).toEqual([true])
+  await go('Building Projects')
+  for (const isShown of [false, true]) {
+    requests.setTopLayerVisible(isShown)
+    expect(marks()).toEqual([isShown])
+  }
 })
 
 test('the tools follow the table, its rows and its layer', async () => {

@@ -200,12 +200,13 @@ export default class TableFunctionController extends Control<Events> {
   }
 
   checkMapInteractiveFeature(): void {
-    const { activeTable: table } = this
-    if (!(table instanceof FeatureTable)) return
-    const isShown = table.layerInfo.isShowInMap()
-    if (isShown) table.showGraphic()
-    else table.hideGraphic()
-    this.zoomButton.disabled = !isShown || !this.hasSelection
+    // Records of a tab in the background stay selected, and marked.
+    for (const table of Object.values(this.#manager?.featureTableSet ?? {}))
+      if (table.layerInfo.isShowInMap()) table.showGraphic()
+      else table.hideGraphic()
+    const { activeTable } = this
+    if (activeTable instanceof FeatureTable)
+      this.zoomButton.disabled = !activeTable.layerInfo.isShowInMap() || !this.hasSelection
   }
 
   private get about(): About {

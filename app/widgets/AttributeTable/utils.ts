@@ -10,6 +10,7 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerObject, SupportTableInfo } from 'kesto/LayerInfos/records'
 import fieldFormatter from 'kesto/utils/fieldFormatter'
+import ShownLayers from 'kesto/utils/ShownLayers'
 import codeName from 'rules/fields/codeName'
 import { escapeHTML } from 'toolkit/template'
 import within from 'toolkit/within'
@@ -97,7 +98,7 @@ const utils = {
     return {
       name: info.name || info.title || '',
       id: info.id,
-      show: info.isShowInMap(),
+      show: ShownLayers.isShownWithout(info),
       layer: { url: info.getUrl(), ...(fields && { fields }) },
     }
   },

@@ -1,6 +1,7 @@
 import OverviewMap, { type OverviewMapOptions } from 'corvane/controls/OverviewMap'
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
+import room from 'kesto/room'
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import cornerOf from './corner'
@@ -88,6 +89,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     // Without a corner of its own, in the one that the overview takes.
     this._updateDomPosition(control.attachTo)
     control.placeAt(domNode)
+    control.own(room.takeCorner(control.domNode))
     control.startup()
     if (visible) control.show()
   }

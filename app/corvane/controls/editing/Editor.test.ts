@@ -742,7 +742,9 @@ it('opens what is drawn where a filter leaves it out, and takes nothing that can
   const { grid } = editor.templatePicker
   grid.cells[0]!.click()
   layer.setMinScale(2000)
-  await expect.poll(() => grid.domNode.textContent).toContain('This layer can’t be seen at this scale.')
+  const reason = 'This layer can’t be seen at this scale.'
+  await expect.poll(() => grid.domNode.textContent).toContain(reason)
+  expect(grid.cells[0]!.ariaLabel).toBe(reason)
   editor.settings.drawToolbar.onDrawEnd(square(-100))
   const again = (await asked()) as HTMLElement
   expect(await stored()).toHaveLength(1)
@@ -1030,7 +1032,11 @@ it('cuts, reshapes and deletes a record once that two layers show, and in both',
   ])
   await expect.poll(sizes).toEqual([30, 70])
   await vi.waitUntil(() => !CUT!.domNode.matches('[aria-pressed=true]'))
+  await expect.poll(shown).toEqual([2, 2])
   await editor._selectionHelper.selectFeatures([...twins].reverse(), { geometry: map.extent })
+  // One of them shows only a part of what is merged.
+  const objectIds = [twins[0].graphics[0]!.attributes['OBJECTID'] as number]
+  await twins[0].selectFeatures({ objectIds }, FeatureLayer.SELECTION_SUBTRACT)
   UNION!.domNode.click()
   await expect.poll(sizes).toEqual([100])
   await vi.waitUntil(() => editor.undoManager!.length === 2)

@@ -1,10 +1,9 @@
-import jsapi from '../../../nls/jsapi'
 import type TemplateItem from './TemplateItem'
 
 /** What an item is called, with its description. */
 export default function fullText(offered: TemplateItem): string {
-  const { item, template, type, symbolInfo, layer, loadingCell } = offered
-  if (loadingCell) return jsapi.widgets.templatePicker.loading
+  const { label, item, template, type, symbolInfo, layer, loadingCell } = offered
+  if (loadingCell) return label
   return (
     described(item?.label, item?.description) ||
     described(template?.name, template?.description) ||

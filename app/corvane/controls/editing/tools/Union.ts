@@ -38,7 +38,9 @@ export default class Union extends ButtonToolBase {
     const areas = shapeLayers(settings).filter(
       ({ geometryType }) => geometryType === 'corvaneGeometryPolygon',
     )
-    const selected = eachOnce(Util.getSelection(areas))
+    // Of layers that show the same areas, the one that shows most of them merges them.
+    const countIn = (layer: FeatureLayer) => layer.getSelectedFeatures().length
+    const selected = eachOnce(Util.getSelection(areas.toSorted((a, b) => countIn(b) - countIn(a))))
     const chosenIn = (layer: FeatureLayer) => selected.filter((feature) => layerOf(feature) === layer)
     const layers = areas.filter((layer) => chosenIn(layer).length > 1)
     if (!layers.length) {

@@ -38,6 +38,7 @@ export default class DartPanel extends FloatingPanel {
     if (!appInfo.isRunInMobile) return
     for (const panel of this.othersThat(false)) {
       panel.setWindowState('minimized')
+      panel.isAside = true
       panel.onMinimize()
     }
   }

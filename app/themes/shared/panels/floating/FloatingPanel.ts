@@ -42,6 +42,8 @@ export default abstract class FloatingPanel extends MovablePanel {
   _originalBox: Size
   /** While the user drags it, and for a moment after. */
   moving = false
+  /** Whether it was folded to make room for another one, not to use its tool on the map. */
+  protected isAside = false
   #isOnPhone = appInfo.isRunInMobile
   #foldedSize: number
 
@@ -134,7 +136,8 @@ export default abstract class FloatingPanel extends MovablePanel {
       this.domNode.style.setProperty('--open-height', `${this.domNode.offsetHeight}px`)
     }
     // A tool that can't be seen leaves the map's clicks to others; on a phone, who draws has to fold it.
-    if (this.map) restTools(this.map, this.domNode, isFolded && !appInfo.isRunInMobile)
+    const isAtRest = isFolded && (this.isAside || !appInfo.isRunInMobile)
+    if (this.map) restTools(this.map, this.domNode, isAtRest)
     this.makeMoveable()
     this.resizeHandle!.domNode.hidden = appInfo.isRunInMobile || isFolded
   }
@@ -175,6 +178,7 @@ export default abstract class FloatingPanel extends MovablePanel {
 
   override setWindowState(windowState: FloatingPanel['windowState']): void {
     super.setWindowState(windowState)
+    this.isAside = false
     const isFolded = windowState === 'minimized'
     const hadFocus = this.domNode.contains(document.activeElement)
     this.domNode.classList.toggle('minimized', isFolded)

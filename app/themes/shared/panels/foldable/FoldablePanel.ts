@@ -10,8 +10,8 @@ import { foldable, template } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
 import './css/style.css'
 
-/** Pixels in which a widget and its title can be used. */
-const leastOnPhone = 240
+/** Pixels in which a widget and its title can be used, such as a line of pictures with their names. */
+const [least, leastOnPhone] = [160, 240]
 
 /** Floats over the map, folds to its title bar, and shows the widgets of a group one above the other. */
 export default class FoldablePanel extends foldable(BaseWidgetPanel) {
@@ -72,10 +72,10 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     const unfolded = frames.filter((frame) => !frame.folded).length
     const share = (height - (frames.length - unfolded) * title) / unfolded
     // Many widgets on a small page: then the panel scrolls.
-    const least = appInfo.isRunInMobile ? leastOnPhone : title * 3
+    const usable = appInfo.isRunInMobile ? leastOnPhone : least
     for (const frame of frames) {
       settle(frame.domNode)
-      frame.domNode.style.height = `${frame.folded ? title : Math.max(share, least)}px`
+      frame.domNode.style.height = `${frame.folded ? title : Math.max(share, usable)}px`
       frame.resize()
     }
   }
