@@ -245,9 +245,9 @@ test('charts are read again at times, as long as the widget is open', async () =
   await expect.poll(related).toBeGreaterThan(2)
   expect(title()).toBe('What Downtown spends')
   widget.onClose()
-  const count = related()
-  await new Promise((resolve) => setTimeout(resolve, 700))
-  expect(related()).toBeLessThan(count + 2)
+  const countLater = () => new Promise<number>((resolve) => setTimeout(() => resolve(related()), 700))
+  // What was under way may still end.
+  await expect.poll(async () => (await countLater()) - (await countLater())).toBe(0)
 })
 
 test('a refresh keeps the focus; after one that found nothing the next place is shown', async () => {
