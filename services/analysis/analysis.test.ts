@@ -534,6 +534,18 @@ test('surfaces tell how dense points lie and what is between them', async () => 
   expect(labels[0].label).toMatch(/^0 – 0\.\d/)
 })
 
+test('values that jump from tree to tree are divided into many classes, within areas', async () => {
+  const inputLayer = { ...trees, filter: 'OBJECTID < 300' }
+  const { resultLayer } = await run('InterpolatePoints', {
+    inputLayer,
+    field: 'HEIGHT_M',
+    boundingPolygonLayer: { url: `${root}/server/rest/services/Districts/FeatureServer/0` },
+    classificationType: 'EqualInterval',
+    numClasses: 32,
+  })
+  expect(rowsOf(resultLayer)).toHaveLength(32)
+})
+
 test('a kept result opens as a map, whose areas hide none of its points', async () => {
   const places = points('Places', [
     [0, 0, 10],

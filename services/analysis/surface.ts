@@ -105,15 +105,15 @@ export async function areasOf(
   const drawn = await work.take({ ...described, place }, async (take) => {
     for (const [index, area] of areas.entries()) await take(`[[${area},${begins[index]},${ends[index]}]]`)
   })
-  // Each class is what the next one leaves of it.
-  const rest = `CASE WHEN next.shape IS NULL THEN part.shape ELSE ${restOf('part.shape', 'next.shape')} END`
+  // Each class is what the next one leaves of it, without what the grid makes lines of: no overlay takes both.
+  const rest = `CASE WHEN next.shape IS NULL THEN part.shape ELSE ${onlyOf(3, restOf('part.shape', 'next.shape'))} END`
   const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
   return work.make({
     ...described,
     from: drawn,
     select: () => `SELECT band, part."VALUE_MIN", part."VALUE_MAX"
       FROM part LEFT JOIN ${drawn.table} AS next ON next."OBJECTID" = part."OBJECTID" + 1, ${once(rest, 'rest')},
-        ${once(onlyOf(3, bounds ? overlapOf('rest', within) : 'rest'), 'band')}
+        ${once(bounds ? onlyOf(3, overlapOf('rest', within)) : 'rest', 'band')}
       WHERE NOT ST_IsEmpty(band)`,
     renderer: shadesOf('VALUE_MAX', begins, ends),
   })

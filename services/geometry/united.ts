@@ -15,17 +15,19 @@ export const isHairline = (area: string, near: number) =>
 export default function united(rows: string, near: number): string {
   const beside = (shape: string) => `ST_Expand(${shape}, ${near})`
   return `areas AS MATERIALIZED (SELECT place, ${sound('g')} AS g FROM ${rows} AS list),
-    points AS MATERIALIZED (SELECT place, corner.path, corner.geom FROM areas, ST_DumpPoints(g) AS corner),
+    strings AS MATERIALIZED (SELECT place, ST_Collect(corner.geom) AS corners, ST_Envelope(ST_Collect(corner.geom)) AS box
+      FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner GROUP BY place, path[1], path[2], path[3] / 32),
     sides AS MATERIALIZED (SELECT place, side, ${beside('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
     pairs AS MATERIALIZED (SELECT one.place AS one, other.place AS other,
         ST_Intersection(ST_Envelope(${beside('one.g')}), ST_Envelope(${beside('other.g')})) AS common
       FROM areas AS one JOIN areas AS other ON one.place <> other.place AND ${beside('one.g')} && other.g),
-    meetings AS MATERIALIZED (SELECT one, other, path, geom, ST_ClusterDBSCAN(geom, ${near}, 1) OVER () AS bunch
-      FROM pairs JOIN points ON points.place = one AND geom && common JOIN sides ON sides.place = other AND box && common
-      WHERE geom && box AND ST_DWithin(geom, side, ${near})),
-    corners AS (SELECT DISTINCT ON (bunch) bunch, geom FROM meetings ORDER BY bunch, one, path),
-    shared AS (SELECT place, ST_Collect(corners.geom) AS corners
-      FROM meetings JOIN corners USING (bunch), unnest(ARRAY[one, other]) AS place GROUP BY place),
+    meetings AS MATERIALIZED (SELECT one, other, corner.geom, ST_ClusterDBSCAN(corner.geom, ${near}, 1) OVER () AS bunch
+      FROM pairs JOIN strings ON strings.place = one AND strings.box && common
+        JOIN sides ON sides.place = other AND sides.box && common AND sides.box && strings.box, ST_DumpPoints(corners) AS corner
+      WHERE corner.geom && sides.box AND ST_DWithin(corner.geom, side, ${near})),
+    shared AS (SELECT place, ST_Collect(DISTINCT corner) AS corners
+      FROM (SELECT one, other, first_value(geom) OVER (PARTITION BY bunch ORDER BY one, geom) AS corner FROM meetings) AS bunches,
+        unnest(ARRAY[one, other]) AS place GROUP BY place),
     whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${sound(`ST_Snap(g, corners, ${near})`)} END) AS shape
       FROM areas LEFT JOIN shared USING (place)),
     united AS MATERIALIZED (SELECT ST_Collect(area) AS shape FROM whole, ST_Dump(shape) AS part, LATERAL
