@@ -96,8 +96,12 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     }
     const signedIn = await send(`${one}${portal}/oauth2/authorize`, { ...client, ...publisher })
     const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
+    // A browser knows both by one address.
+    const { port } = new URL(other)
     const isKnown = async () => {
-      const page = await fetch(`${other}/portal/`, { headers: { cookie, accept: 'text/html' } })
+      const page = await fetch(`${other}/portal/`, {
+        headers: { cookie: cookie.replace(/\d+=/, `${port}=`), accept: 'text/html' },
+      })
       return (await page.text()).includes('Sign out')
     }
     expect(await isKnown()).toBe(true)

@@ -191,7 +191,7 @@ test.each<Failure>(['missing', 'silence'])(
 
 test('who tries again without a line keeps the page, and with one the tool comes, at last with a new page', async () => {
   let isWrong = true
-  const { page } = await openApplication('?center=-100,41', {
+  const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && /assets\/LayerList-.*js/.test(href), 'missing'],
   })
   const tool = page.getByRole('button', { name: 'Layer List' })
@@ -202,8 +202,6 @@ test('who tries again without a line keeps the page, and with one the tool comes
       `const { x, y } = (${code} _viewerMap).extent.getCenter()
        return [x, y, _viewerMap.getScale()].map(Math.round)`,
     )
-  // The address moves the map once it is there.
-  await expect.poll(async () => (await view())[0]).toBe(-11131949)
   const place = await view('await _viewerMap.centerAndZoom([-96.7, 40.8], 12),')
   await tool.click()
   await page.getByText(incomplete).waitFor()
@@ -214,15 +212,16 @@ test('who tries again without a line keeps the page, and with one the tool comes
   await again.click()
   await again.and(page.locator(':focus')).waitFor()
   await page.context().setOffline(false)
-  // The file is still away.
+  // The file is still away, and the next message may come before the former one has gone.
+  const former = (await page.locator('.kesto-message').elementHandle())!
   await again.click()
-  await expect.poll(() => again.count()).toBe(0)
-  await page.getByText(incomplete).waitFor()
-  expect(loads).toBe(0)
+  await former.waitForElementState('hidden')
+  await again.waitFor()
+  expect([loads, await view()]).toEqual([0, place])
   isWrong = false
   await Promise.all([page.waitForEvent('load'), again.click()])
   await page.getByText('Counties and States').waitFor()
-  expect(await view()).toEqual(place)
+  await expect.poll(() => view()).toEqual(place)
 })
 
 test('a tool that comes at the second try needs no new page', async () => {

@@ -27,7 +27,7 @@ async function openTools(map: CorvaneMap, id: string) {
     map,
     config: { summaryLayer: { id, fields: [] }, showFeatureCount: true, displayCluster: false },
   })
-  const record = { id, layer: 'Monuments', label: 'Monuments' }
+  const record = { id, layer: layerInfo.title!, label: 'Monuments' }
   const panel = (symbolData: object) =>
     openWidget<InfoSummary>('InfoSummary', { map, config: { layerInfos: [{ ...record, symbolData }] } })
   const [plain, clustered] = [await panel({}), await panel({ clusteringEnabled: true })]
