@@ -17,7 +17,8 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['one that was put back', [open, closed], [open, at('x', 'Closed requests')], [0, 1]],
   ['none that only shows the same address', [open, closed], [open], [0, -1]],
   ['not what another map has under the id', [open], [at(id, 'Counties', 'Land')], [-1]],
-  ['the namesake, where no address is stored', [{ id, title: 'Counties' }], [open, at('x', 'Counties')], [1]],
+  ['the renamed one, not its namesake', [{ id, title: 'Counties' }], [at('x', 'Counties'), open], [1]],
+  ['no namesake of one that is gone', [{ id: 'x', title }], [closed, open], [-1]],
   ['one that was renamed, where no address is stored', [{ id, title: 'Old' }], [closed, open], [1]],
   ['nothing of that name elsewhere', [open], [at('x', title, 'Land')], [-1]],
   ['what an id names alone', [{ id: 'REQUESTS_2' }], [open, closed], [1]],
@@ -27,6 +28,23 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['the one of two namesakes that is there', [{ title, url }], [at('x', title, 'Land'), open], [1]],
   ['neither of two namesakes elsewhere', [{ title, url }], [at('x', title, 'A'), at('y', title, 'B')], [-1]],
   ['one layer that they name alike', [open, { ...open }], [closed, open], [1, 1]],
+  ['one layer that they know by two titles', [{ ...open, title: 'Old' }, open], [closed, open], [1, 1]],
+  ['one that several name, each in its way', [{ title }, open, { url }], [open], [0, 0, 0]],
+  ['a renamed one that only its address names', [{ title: 'Old', url }], [at('x', 'New', 'Land'), open], [1]],
+  ['none of two at an address', [{ title: 'Old', url }], [closed, open], [-1]],
+  ['a title in other letters', [{ title: 'open Requests' }], [closed, open], [1]],
+  [
+    'no other one that took its place in the list',
+    [at('layer_0', 'Gone')],
+    [at('layer_0', 'Next', 'B')],
+    [-1],
+  ],
+  [
+    'the one that took another place',
+    [at('layer_1', title)],
+    [at('layer_1', 'Next'), at('layer_0', title)],
+    [1],
+  ],
   ['each layer once, the exact one first', [{ ...open, id: 'x' }, open], [open], [-1, 0]],
 ])('settings are for %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))

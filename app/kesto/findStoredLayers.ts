@@ -10,28 +10,39 @@ export interface LayerNames {
 /**
  * For each record of a tool's settings the layer that it was made for, in the map that is shown now; nothing where the
  * map has none. Other maps use the same ids, a map may show one address several times, and titles repeat: what names a
- * layer exactly comes first, and each layer belongs to one record at most, or to several that name it alike.
+ * layer exactly comes first. A layer belongs to one record, or to several that mean the same.
  */
 export default function findStoredLayers<Layer>(
   stored: LayerNames[],
   layers: Layer[],
   describe: (layer: Layer) => LayerNames,
 ): (Layer | undefined)[] {
-  const free = new Map(layers.map((layer) => [layer, describe(layer)]))
-  const found: (Layer | undefined)[] = stored.map(() => undefined)
-  for (const isMeant of ways) {
-    stored.forEach((record, index) => {
+  const records = stored.map(withoutPlace)
+  const all = new Map(layers.map((layer) => [layer, withoutPlace(describe(layer))]))
+  const free = new Map(all)
+  const found: (Layer | undefined)[] = records.map(() => undefined)
+  const find = (candidates: typeof all, isMeant: Way) =>
+    records.forEach((record, index) => {
       if (found[index]) return
-      const fitting = [...free].filter(([, layer]) => isMeant(record, layer))
-      // A title alone says nothing where several bear it and what else is stored fits none of them.
-      if (isMeant === isNamesake && (record.id || record.url) && fitting.length > 1) return
-      found[index] = fitting[0]?.[0]
-      if (fitting[0]) free.delete(fitting[0][0])
+      const fitting = [...candidates].filter(([, layer]) => isMeant(record, layer))
+      // One name of two says nothing where several layers bear it.
+      const [first] = fitting.length > 1 ? fitting.filter(([, layer]) => fits(record, layer)) : fitting
+      if (!first) return
+      found[index] = first[0]
+      free.delete(first[0])
     })
-  }
+  for (const isMeant of byId) find(all, isMeant)
+  for (const isMeant of byOtherNames) find(free, isMeant)
+  find(all, (record, layer) => !record.id && fits(record, layer))
   return found.map(
-    (layer, index) => layer ?? found[stored.findIndex((other) => isAlike(stored[index]!, other))],
+    (layer, index) => layer ?? found[records.findIndex((other) => isAlike(records[index]!, other))],
   )
+}
+
+/** An id that a map made up, from the layer's place in the list, is the next one's when a layer is taken away. */
+function withoutPlace({ id, title, url }: LayerNames): LayerNames {
+  const isMadeUp = !!(title || url) && /^(layer|table)_\d+(_|$)/.test(id ?? '')
+  return { id: isMadeUp ? null : id, title, url }
 }
 
 function isAlike(one: LayerNames, other: LayerNames): boolean {
@@ -41,9 +52,15 @@ function isAlike(one: LayerNames, other: LayerNames): boolean {
 type Way = (record: LayerNames, layer: LayerNames) => boolean
 
 const isCalled: Way = ({ title }, layer) => !!title && title === layer.title
+const isCalledAlike: Way = ({ title }, layer) => !!title && title.toLowerCase() === layer.title?.toLowerCase()
 const isThere: Way = ({ url }, layer) => isSameAddress(url, layer.url)
 const hasId: Way = ({ id }, layer) => !!id && id.toLowerCase() === layer.id?.toLowerCase()
-const isNamesake: Way = (record, layer) => !(record.id && record.url) && isCalled(record, layer)
+
+/** Whether the layer has the title and the address that are stored, as far as they are. */
+const fits: Way = (record, layer) =>
+  !!(record.title || record.url) &&
+  (!record.title || isCalled(record, layer)) &&
+  (!record.url || isThere(record, layer))
 
 /** Whether address and title both say that it is another layer, of another map. */
 const isForeign: Way = (record, layer) =>
@@ -52,12 +69,16 @@ const isForeign: Way = (record, layer) =>
   !isThere(record, layer)
 
 /** From the exact one on. */
-const ways: Way[] = [
+const byId: Way[] = [
   (record, layer) => hasId(record, layer) && isCalled(record, layer) && isThere(record, layer),
   (record, layer) => hasId(record, layer) && (isCalled(record, layer) || isThere(record, layer)),
-  ({ id, title, url }, layer) => !title && !url && hasId({ id }, layer),
-  (record, layer) => isCalled(record, layer) && isThere(record, layer),
-  isNamesake,
   (record, layer) => hasId(record, layer) && !isForeign(record, layer),
-  ({ id, title, url }, layer) => !id && !title && isThere({ url }, layer),
+]
+const byOtherNames: Way[] = [
+  (record, layer) => isCalled(record, layer) && isThere(record, layer),
+  ...[isThere, isCalled, isCalledAlike].map(
+    (isMeant): Way =>
+      (record, layer) =>
+        !record.id && isMeant(record, layer),
+  ),
 ]
