@@ -9,7 +9,8 @@ test.each<[string, string, string[][], (number | undefined)[]]>([
   ['nothing shows it', ';', [['1.137'], ['7']], [undefined, 7]],
   ['columns that disagree', ';', [['1.137'], ['1,5'], ['2.5']], [undefined, 1.5, 2.5]],
   ['commas between the columns', ',', [['1.137'], ['1,137']], [1.137, undefined]],
-  ['house numbers and names', ';', [['007'], ['1.5 m'], []], [undefined, undefined, undefined]],
+  ['no nought before the sign', ';', [['.5', '-.25'], [',5']], [0.5, 0.5]],
+  ['house numbers and names', ';', [['007'], ['1.5 m'], ['.'], []], Array(4).fill(undefined)],
 ])('%s', (_, separator, columns, expected) => {
   const signs = decimalSigns(
     columns.map((values) => ({ values })),

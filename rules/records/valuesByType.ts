@@ -47,6 +47,6 @@ function numberIn(text: string): number | string | null {
 }
 
 function dateIn(text: string): number | string {
-  const moment = readMoment(text)
-  return Number.isNaN(moment) ? text : moment
+  // Around 1970, milliseconds have few digits.
+  return [readMoment(text), Number(text)].find((moment) => !Number.isNaN(moment)) ?? text
 }

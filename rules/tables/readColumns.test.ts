@@ -4,9 +4,14 @@ import readColumns, { type Kind } from './readColumns'
 test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
   ['codes', undefined, ['051', '7'], ['051', '7']],
   ['what is meant to be numbers', 'number', ['051', '+7', 'ca 5', 'unter 10', ''], [51, 7, null, null, null]],
-  ['their sign, whatever stands between', 'number', ['1.137', '12,5', 'ca 5'], [1137, 12.5, null]],
-  ['dates', undefined, ['1/2/2025', '31/12/2025', ''], ['2025-02-01', '2025-12-31', null]],
-  ['days that could be others', undefined, ['1/2/2025'], ['1/2/2025']],
+  [
+    'their sign, whatever stands between',
+    'number',
+    ['1.137', '12,5', '-,25', 'ca 5'],
+    [1137, 12.5, -0.25, null],
+  ],
+  ['what looks like dates', undefined, ['15-6-2023', '31/12/2025'], ['15-6-2023', '31/12/2025']],
+  ['days by what others show', 'date', ['1/2/2025', '31/12/2025', ''], ['2025-02-01', '2025-12-31', null]],
   ['what is meant to be dates', 'date', ['1/2/2025', '2009', 'ca 5'], ['2025-01-02', '2009', null]],
   ['what is meant to be texts', 'text', ['12', '2025-01-01'], ['12', '2025-01-01']],
 ])('reads %s', (_, kind, cells, expected) => {

@@ -1,22 +1,25 @@
 import { type Cells, decimalSigns, numberIn } from '../numbers/decimals'
-import dateIn, { areDates, orderIn } from '../time/dateIn'
+import dateIn, { type Order, orderIn } from '../time/dateIn'
 
 export type Kind = 'number' | 'date' | 'text'
 
 export interface Column {
   kind: Kind
+  /** Of its dates, as far as they show it. */
+  order?: Order
   /** Nothing for a cell that is empty, or is none of the kind. Dates are texts, as `dateIn` gives them. */
   read(cell: string | undefined): string | number | null
 }
 
-/** The cells that hold anything, and what they are meant to be, if somebody has said it. */
+/** The cells that hold anything, and what they are meant to be, if that is known. */
 export interface Given extends Cells {
   kind?: Kind
+  order?: Order
 }
 
 /**
- * What the columns of a table hold, whose cells `separator` parts: numbers or dates where all cells are such and can't
- * be taken for anything else, and texts otherwise.
+ * What the columns of a table hold, whose cells `separator` parts: numbers where all cells are such and can't be taken
+ * for anything else, dates where that is known, and texts otherwise.
  */
 export default function readColumns(columns: Given[], separator: string): Column[] {
   const signs = decimalSigns(
@@ -26,13 +29,13 @@ export default function readColumns(columns: Given[], separator: string): Column
     separator,
   )
   const usual = signs.find((sign) => sign) ?? '.'
-  return columns.map(({ values, kind: given }, index): Column => {
+  return columns.map(({ values, ...known }, index): Column => {
     const sign = signs[index]
-    const kind = given ?? (sign ? 'number' : areDates(values) ? 'date' : 'text')
+    const kind = known.kind ?? (sign ? 'number' : 'text')
     if (kind === 'text') return { kind, read: (cell) => cell || null }
     if (kind === 'date') {
-      const order = orderIn(values)
-      return { kind, read: (cell) => (cell && dateIn(cell, order)) || null }
+      const order = known.order ?? orderIn(values)
+      return { kind, order, read: (cell) => (cell && dateIn(cell, order)) || null }
     }
     const read = (cell: string) => {
       const number = numberIn(cell, sign ?? usual)

@@ -3,11 +3,24 @@ export type Order = 'day' | 'month'
 
 /** Letters of a date with all that programs write; to look through whole essays takes long. */
 const longest = 80
-/** In English, as services and programs write them. */
-const named = /\b(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\b.*\b\d{4}\b/i
 const short = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d\d)\b/
+/** In English, as services and programs write them: "5 Jun 23", "Jun 5, 2023", "2023-Jun-05" or "June 2023". */
+const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+const part = '(\\d{4}|\\d\\d?)'
+const named = new RegExp(
+  `^${part}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${part}(?:[\\s,-]+${part})?$`,
+  'i',
+)
+/** It may stand before the date, behind it, or within. */
 const clock =
-  /^(.*\d)(?:T|,?\s+)(\d{1,2}):(\d\d)(?::(\d\d)(?:[.,](\d{1,3})\d*)?)?\s*(?:([ap])\.?m\.?)?\s*(Z|UTC|GMT|[+-]\d\d(?::?\d\d)?)?$/i
+  /(?:^|[\sT])(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,3})\d*)?)?\s*(?:([ap])\.?m\.?)?\s*(Z|[ECMP][SD]T|(?:UTC?|GMT)?[+-]\d\d?(?::?\d\d)?|UTC?|GMT)?(?=\s|$)/i
+/** Those that browsers know by name. */
+const zones: Record<string, string> = {
+  ...{ EST: '-05:00', CST: '-06:00', MST: '-07:00', PST: '-08:00' },
+  ...{ EDT: '-04:00', CDT: '-05:00', MDT: '-06:00', PDT: '-07:00' },
+}
+/** The day of the week, and what programs explain. */
+const beside = /^(sun|mon|tue|wed|thu|fri|sat)([a-z]*day)?[\s.,]+|,?\s*(\(.*\))?$/gi
 
 /**
  * The date in a cell, as "2025-02-01" or "2025-02-01T14:30:00.000": the same day and hour for every reader, unless a
@@ -17,17 +30,15 @@ const clock =
 export default function dateIn(cell: string, order: Order = 'month'): string | undefined {
   const text = cell.trim()
   if (text.length > longest) return
-  // Milliseconds, as services write them.
-  if (/^-?\d{9,15}$/.test(text)) return new Date(Number(text)).toISOString()
-  if (named.test(text)) return namedDateIn(text)
-  const [, date = text, hours, minutes, seconds = '00', fraction = '', half, zone = ''] =
-    clock.exec(text) ?? []
-  const day = dayIn(date, order)
+  const moment = Number(text)
+  // Milliseconds, as services write them, and as spreadsheets shorten them to "1.7E+12"; eight digits are a day.
+  if (Math.abs(moment) >= 1e8 && Math.abs(moment) <= 8.64e15) return new Date(moment).toISOString()
+  const [time = '', hours, minutes, seconds = '00', fraction = '', half, zone = ''] = clock.exec(text) ?? []
+  const day = dayIn(text.replace(time, ' ').trim().replace(beside, ''), order)
   if (!day || !hours) return day
-  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours)
-  if (hour > 23 || Number(minutes) > 59 || Number(seconds) > 59) return
-  const offset = /^[a-z]/i.test(zone) ? 'Z' : zone.replace(/^(...):?(..)?$/, (_, h, m = '00') => `${h}:${m}`)
-  return `${day}T${two(hour)}:${minutes}:${seconds}.${fraction.padEnd(3, '0')}${offset}`
+  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : hours
+  const written = `${day}T${two(hour)}:${minutes}:${seconds}.${fraction.padEnd(3, '0')}`
+  return Number.isNaN(Date.parse(`${written}Z`)) ? undefined : written + (zone && offsetOf(zone))
 }
 
 /** What comes first in a column's dates, as far as they show it: one such as "31/12/2025" tells of all. */
@@ -41,7 +52,7 @@ export function orderIn(cells: string[]): Order | undefined {
 /** Whether all cells hold dates with their day, which can't be taken for others or for something else. */
 export function areDates(cells: string[]): boolean {
   const isDate = (cell: string) =>
-    /^(\d{4}[-/]\d\d?[-/]\d|\d\d?([-/.])\d\d?\2\d{4}\b)/.test(cell) && dateIn(cell)
+    /^(\d{4}[-/]\d\d?[-/]\d|\d\d?([/.])\d\d?\2\d{4}\b|\d\d-\d\d-\d{4}\b)/.test(cell) && dateIn(cell)
   if (!cells.length || !cells.every(isDate)) return false
   const open = cells.filter((cell) => /^\d\d?[-/]/.test(cell))
   return !open.length || orderIn(open) !== undefined
@@ -52,33 +63,43 @@ function dayIn(text: string, order: Order): string | undefined {
   const [, year, month, day = '1'] =
     /^(\d{4})(\d\d)(\d\d)$/.exec(text) ??
     /^(\d{4})-(\d\d?)$/.exec(text) ??
-    /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)$/.exec(text) ??
+    /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)Z?$/.exec(text) ??
     []
   if (year) return dayOf(year, month!, day)
+  const [, before, name, ...behind] = named.exec(text) ?? []
+  if (name)
+    return namedDay(
+      months.indexOf(name.toLowerCase()) + 1,
+      [before, ...behind].flatMap((number) => number ?? []),
+    )
   const [whole, one, sign, other, end] = short.exec(text) ?? []
   if (whole !== text) return
-  // Of two digits, as browsers take them.
-  const full = end!.length > 2 ? end! : `${Number(end) < 50 ? 20 : 19}${end}`
   const [dayFirst, monthFirst] = [
-    dayOf(full, other!, one!),
-    sign === '.' ? undefined : dayOf(full, one!, other!),
+    dayOf(end!, other!, one!),
+    sign === '.' ? undefined : dayOf(end!, one!, other!),
   ]
   return order === 'day' ? (dayFirst ?? monthFirst) : (monthFirst ?? dayFirst)
 }
 
+/** A month without its day has a year of four digits: "Jun 23" may be either. */
+function namedDay(month: number, [first, last, other]: string[]): string | undefined {
+  if (other) return
+  if (!last) return first!.length > 2 ? dayOf(first!, month, '1') : undefined
+  return first!.length > 2 ? dayOf(first!, month, last) : dayOf(last, month, first!)
+}
+
 /** There is no 30 February. */
-function dayOf(year: string, month: string, day: string): string | undefined {
-  const text = `${year}-${two(month)}-${two(day)}`
+function dayOf(year: string, month: string | number, day: string): string | undefined {
+  // Of two digits, as browsers take them.
+  const full = year.length > 2 ? year : `${Number(year) < 50 ? 20 : 19}${two(year)}`
+  const text = `${full}-${two(month)}-${two(day)}`
   const date = new Date(`${text}T00:00Z`)
   return date.getUTCDate() === Number(day) ? text : undefined
 }
 
-function namedDateIn(text: string): string | undefined {
-  const hasZone = /\b(UTC|GMT|[A-Z]{3}T)\b|[+-]\d{4}\b/.test(text)
-  const date = new Date(hasZone ? text : `${text} UTC`)
-  if (Number.isNaN(date.getTime())) return
-  const written = date.toISOString()
-  return hasZone ? written : written.slice(0, text.includes(':') ? -1 : 10)
+function offsetOf(zone: string): string {
+  const [, sign, hours = '', minutes = '00'] = /([+-])(\d\d?):?(\d\d)?$/.exec(zone) ?? []
+  return sign ? `${sign}${two(hours)}:${minutes}` : (zones[zone.toUpperCase()] ?? 'Z')
 }
 
 function two(part: string | number): string {

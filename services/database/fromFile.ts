@@ -4,6 +4,7 @@ import { basename, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { placeColumns } from '../../rules/places/table'
 import type { FileLayer } from '../formats/FileLayer'
+import findDates from '../formats/findDates'
 import readLayers from '../formats/readLayers'
 import { globalId, objectId } from './fields'
 import type Table from './Table'
@@ -21,6 +22,7 @@ export default function fromFile(name: string, path: string): Table {
   try {
     data = readFileSync(file)
     layers = readLayers(basename(path), data)
+    layers.forEach(findDates)
   } catch (error) {
     throw refuse((error as Error).message)
   }

@@ -1,4 +1,3 @@
-import dateIn, { areDates, orderIn } from '../../rules/time/dateIn'
 import addTo from '../addTo'
 import type { GeoJson, Kind } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
@@ -26,18 +25,13 @@ export default function layersOf(name: string, features: FileFeature[]): FileLay
   for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
   checkTable(name, names.size, features.length)
   const fields = [...names].map((key) => fieldOf(key, features))
-  const writers = fields.map((field) => writerFor(field, features))
-  const valuesOf = (given: Record<string, unknown>): Attributes =>
-    Object.fromEntries(
-      fields.map(({ name }, index) => [name, isEmpty(given[name]) ? null : writers[index](given[name])]),
-    )
   const groups = new Map<Kind | undefined, FileLayer['features']>()
   // A shapefile of groups of points writes a group of one as a point.
   const hasGroups = features.some(({ geometry }) => geometry?.type === 'MultiPoint')
   for (const { geometry, attributes } of features) {
     const isGroup = hasGroups && geometry?.type === 'Point'
     const kind = isGroup ? 'corvaneGeometryMultipoint' : kindOf(name, geometry)
-    addTo(groups, kind, { geometry, attributes: valuesOf(attributes) })
+    addTo(groups, kind, { geometry, attributes: valuesOf(attributes, fields) })
   }
   // Records without a place stay with the others.
   const placeless = groups.size > 1 ? groups.get(undefined) : undefined
@@ -83,26 +77,24 @@ function fieldOf(name: string, features: FileFeature[]): FileField {
     else type = 'corvaneFieldTypeDouble'
   }
   if (type && type !== 'corvaneFieldTypeString') return { ...common, type }
-  if (areDates(textsIn(name, features))) return { ...common, type: 'corvaneFieldTypeDate' }
   return { ...common, type: 'corvaneFieldTypeString', length: Math.max(length, 50) }
 }
 
-function textsIn(name: string, features: FileFeature[]): string[] {
-  return features.flatMap(({ attributes }) => (isEmpty(attributes[name]) ? [] : textOf(attributes[name])))
-}
-
 function typeOf(value: unknown): FileField['type'] {
+  if (value instanceof Date) return 'corvaneFieldTypeDate'
   if (typeof value !== 'number') return 'corvaneFieldTypeString'
   const isWhole = Number.isInteger(value) && Math.abs(value) < 2 ** 31
   return isWhole ? 'corvaneFieldTypeInteger' : 'corvaneFieldTypeDouble'
 }
 
-/** How the values of a field are written. */
-function writerFor({ name, type }: FileField, features: FileFeature[]) {
-  if (type === 'corvaneFieldTypeString') return textOf
-  if (type !== 'corvaneFieldTypeDate') return Number
-  const order = orderIn(textsIn(name, features))
-  return (value: unknown) => dateIn(textOf(value), order)!
+function valuesOf(attributes: Record<string, unknown>, fields: FileField[]): Attributes {
+  return Object.fromEntries(
+    fields.map(({ name, type }) => {
+      const value = attributes[name]
+      if (isEmpty(value)) return [name, null]
+      return [name, /String|Date/.test(type) ? textOf(value) : Number(value)]
+    }),
+  )
 }
 
 function isEmpty(value: unknown): boolean {
@@ -110,6 +102,7 @@ function isEmpty(value: unknown): boolean {
 }
 
 function textOf(value: unknown): string {
+  if (value instanceof Date) return value.toISOString().slice(0, 10)
   // The database takes no texts with that character, and nobody sees it.
   return (typeof value === 'object' ? JSON.stringify(value) : String(value)).replaceAll('\0', '')
 }

@@ -32,7 +32,10 @@ export default function readDbf(data: Uint8Array, encoding: string): (Record<str
 
 function readValue(text: string, kind: string) {
   if (kind === 'L') return /^[ty]/i.test(text) ? true : /^[fn]/i.test(text) ? false : null
-  if (kind === 'D') return dateIn(text) ?? null
+  if (kind === 'D') {
+    const day = dateIn(text)
+    return day ? new Date(day) : null
+  }
   if (!'NFO'.includes(kind)) return text
   const number = text ? Number(text.replace(',', '.')) : Number.NaN
   // Longer than a number can hold, as the ids of parcels may be.

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { officeRows, offices } from '../../rules/tables/office.fixture'
+import findDates from './findDates'
 import readLayers from './readLayers'
 import shapefile from './shapefile.fixture'
 
@@ -35,12 +36,20 @@ test.each<[string, Uint8Array | string]>([
     }),
   ],
 ])('%s holds what the office wrote', (_, data) => {
-  const [{ fields, features }, ...others] = read('table', data)
+  const [layer, ...others] = read('table', data)
   expect(others).toEqual([])
+  findDates(layer)
+  const { fields, features } = layer
   expect(features.map(({ attributes }) => attributes)).toEqual(officeRows)
   expect(fields.map(({ type }) => type.slice(16))).toEqual([
     ...['String', 'Integer', 'Double', 'Date', 'String', 'Double', 'Double'],
   ])
+})
+
+test('texts stay as they are unless somebody says that they are dates', () => {
+  const [{ fields, features }] = read('table', offices.german)
+  expect(fields[3]).toMatchObject({ name: 'Built', type: 'corvaneFieldTypeString' })
+  expect(features[0].attributes.Built).toBe('01.02.2025')
 })
 
 test('of a shapefile, empty values stay empty, long numbers whole and deleted records away', () => {
@@ -58,7 +67,8 @@ test('of a shapefile, empty values stay empty, long numbers whole and deleted re
       { name: 'SIZE', kind: 'N', length: 8, cells: ['12.5', '1', '********'] },
     ],
   })
-  const [{ features }] = read('parcels.zip', file)
+  const [{ fields, features }] = read('parcels.zip', file)
+  expect(fields[0].type).toBe('corvaneFieldTypeDate')
   expect(features.map(({ attributes }) => Object.values(attributes))).toEqual([
     ['2025-06-01', 'true', '123456789012345678', 12.5],
     [null, null, '2', null],

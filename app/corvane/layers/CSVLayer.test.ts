@@ -23,7 +23,7 @@ it('reads the file of the sample town, and answers questions from it', async () 
   expect(layer.graphics).toHaveLength(16)
   expect(layer.fields.map(({ name, type }) => `${name} ${type.slice(16)}`)).toEqual([
     ...['OBJECTID OID', 'station String', 'street_number String', 'cyclists_per_day Double'],
-    ...['since Date', 'latitude Double', 'longitude Double'],
+    ...['since String', 'latitude Double', 'longitude Double'],
   ])
   const { features } = await layer.queryFeatures({ where: "station = 'Old Mill, upper side'" })
   expect(features.map(({ attributes }) => attributes['street_number'])).toEqual(['023'])
@@ -93,7 +93,8 @@ it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
 
 it.each(Object.entries(offices))('reads what an office has written in its own way: %s', async (_, text) => {
   answer(text)
-  const { graphics } = await open()
+  const fields = [{ name: 'Built', type: 'corvaneFieldTypeDate' }]
+  const { graphics } = await open({ layerDefinition: { fields } })
   const expected = officeRows.map((row) => ({ ...row, Built: row.Built && readMoment(row.Built) }))
   expect(graphics.map(({ attributes: { OBJECTID: _, ...attributes } }) => attributes)).toEqual(expected)
 })
@@ -110,6 +111,22 @@ it('reads columns as the map says: no text becomes a number, and no number a dat
     [null, new Date(2009, 0, 1).getTime()],
     [null, null],
   ])
+})
+
+it('reads the file again as it did at first, whatever its columns show by then', async () => {
+  answer(
+    'Day,No,Size,Since,y,x\n2023-06-13,12-3-2024,5,1/2/2025,1,2\n2023-06-14,15-6-2023,6,31/12/2025,1,2\n',
+  )
+  const fields = [{ name: 'Since', type: 'corvaneFieldTypeDate' }]
+  const layer = await open({ layerDefinition: { fields } })
+  const valuesOf = () => Object.values(layer.graphics.at(-1)!.attributes).slice(1, 5)
+  expect(valuesOf()).toEqual(['2023-06-14', '15-6-2023', 6, new Date(2025, 11, 31).getTime()])
+  const { features } = await layer.queryFeatures({ where: "Day = '2023-06-13'" })
+  expect(features).toHaveLength(1)
+  answer('Day,No,Size,Since,y,x\n7,8,closed,1/2/2025,1,2\n')
+  layer.refresh()
+  await expect.poll(() => layer.graphics.length).toBe(1)
+  expect(valuesOf()).toEqual(['7', '8', 'closed', new Date(2025, 1, 1).getTime()])
 })
 
 it('keeps numbers whose thousands are parted by commas', async () => {

@@ -1,3 +1,4 @@
+import type { Column } from 'rules/tables/readColumns'
 import { pageInstead } from '../io/answer'
 import request, { ServiceError } from '../request'
 import { withoutQuery } from '../urlUtils'
@@ -14,11 +15,15 @@ export default class CSVLayer extends FeatureLayer {
   override readonly isFile = true
   declare url: string
   #description: CsvDescription
+  /** As they were found at first. */
+  #columns: Map<string, Column>
   #reading = 0
 
   constructor(url: string, options: CSVLayerOptions = {}) {
-    super(read(url, options), options, url)
+    const columns = new Map<string, Column>()
+    super(read(url, options, columns), options, url)
     this.#description = options
+    this.#columns = columns
   }
 
   /** Reads the file again; what is shown stays until it is there. */
@@ -34,7 +39,7 @@ export default class CSVLayer extends FeatureLayer {
     this.onUpdateStart()
     let failure: Error | undefined
     try {
-      const collection = await read(this.url, this.#description)
+      const collection = await read(this.url, this.#description, this.#columns)
       if (reading === this.#reading) {
         this.clear()
         this.takeFeatures(collection)
@@ -48,11 +53,15 @@ export default class CSVLayer extends FeatureLayer {
   }
 }
 
-async function read(url: string, description: CsvDescription): Promise<FeatureCollectionJSON> {
+async function read(
+  url: string,
+  description: CsvDescription,
+  columns: Map<string, Column>,
+): Promise<FeatureCollectionJSON> {
   const bytes = await request<ArrayBuffer>({ url, handleAs: 'arraybuffer' })
   const text = readText(bytes, undefined, namesIn(description))
   if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(pageInstead)
-  const collection = readCsv(text, description)
+  const collection = readCsv(text, description, columns)
   const { features = [] } = collection.featureSet ?? {}
   const rows = features.flatMap(({ geometry }, index) => (geometry ? [] : index + 2))
   if (rows.length)

@@ -193,6 +193,20 @@ test.each([
   expect(told).toEqual(expected.map((text) => `Size : ${text}`))
 })
 
+test.each([
+  [0, 'Size : 2'],
+  [3, 'Size : 1.667'],
+])('averages have as many decimals as the map’s author asks for: %i', (places, expected) => {
+  const given = [1, 2, 2].map((SIZE) => ({ attributes: { KIND: 'a', SIZE } }))
+  const texts = new FieldTexts(layer, given, { SIZE: { places } })
+  const task: ChartTask = {
+    ...{ url: '', name: '', mode: 'category', categoryField: 'KIND', valueFields: ['SIZE'] },
+    operation: 'average',
+  }
+  const data = chartDataOf('column', task, itemsOf(task, given, texts), texts, nls, {})
+  expect(data.describe!({ category: 0, series: 0 })[1]).toBe(expected)
+})
+
 test('the decimals of a web map’s pop-ups are found by the address of the layer', () => {
   const infos = (places: number) => ({ fieldInfos: [{ fieldName: 'SIZE', format: { places } }] })
   const layers = [

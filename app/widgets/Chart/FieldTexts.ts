@@ -15,6 +15,8 @@ export interface LayerDefinition extends DescribedFields {
 export default class FieldTexts {
   /** Decimals of the fields that have any. */
   #places = new Map<string, number>()
+  /** Those of which the map's author says how many. */
+  #asked = new Set<string>()
 
   constructor(
     private layer: LayerDefinition,
@@ -25,6 +27,7 @@ export default class FieldTexts {
     for (const { name, type = '' } of layer.fields ?? []) {
       if (!/(Single|Double)$/.test(type)) continue
       const asked = formats[name]?.places ?? -1
+      if (asked >= 0) this.#asked.add(name)
       this.#places.set(name, asked >= 0 ? asked : placesOf(features, name))
     }
   }
@@ -45,6 +48,11 @@ export default class FieldTexts {
     return localizeNumber(value, { places: this.#places.get(name) }) ?? ''
   }
 
+  /** Averages have their own decimals, unless somebody has asked for some. */
+  average(name: string, value: number | null): string {
+    return this.#asked.has(name) ? this.value(name, value) : (localizeNumber(value) ?? '')
+  }
+
   /** Sums without the digits that adding leaves behind. */
   round(name: string, value: number): number {
     return Number(value.toFixed(this.#places.get(name) ?? 2))
@@ -52,6 +60,7 @@ export default class FieldTexts {
 
   /** Averages with the decimals of their field, two where it has none, and more where some would look alike. */
   roundAverages(name: string, values: number[]): number[] {
+    if (this.#asked.has(name)) return values.map((value) => this.round(name, value))
     const count = new Set(values.map((value) => value.toFixed(most))).size
     for (let places = this.#places.get(name) || 2; ; places++) {
       const rounded = values.map((value) => Number(value.toFixed(places)))

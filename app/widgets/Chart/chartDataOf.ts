@@ -40,12 +40,11 @@ export default function chartDataOf(
         [nls.category, categories[index]],
         [fields.alias(shown[series]!), fields.value(shown[series]!, value)],
       ],
-      // Averages have their own decimals.
       category: () =>
         operation === 'average'
           ? [
               [nls.category, categories[index]],
-              [fields.alias(shown[series]!), localizeNumber(value)],
+              [fields.alias(shown[series]!), fields.average(shown[series]!, value)],
             ]
           : lines.feature(),
       count: () => [

@@ -1,6 +1,5 @@
 import { officeRows, offices } from 'rules/tables/office.fixture'
 import readRows from 'corvane/layers/csv/readRows'
-import readMoment from 'rules/time/readMoment'
 import { expect, test } from 'vitest'
 import CsvTable from './CsvTable'
 import locate from './locate'
@@ -62,7 +61,36 @@ test.each([
   const [heading, ...records] = readRows(text, separator)
   const table = new CsvTable(heading!, records, separator, String, [])
   for (const [index, row] of officeRows.entries()) {
-    expect(table.attributesOf(index)).toEqual({ ...row, Built: row.Built && readMoment(row.Built) })
+    expect(table.attributesOf(index)).toEqual({ ...row, Built: records[index]![3] || null })
     expect(Object.values(table.textsOf(index))).toEqual(records[index])
   }
+})
+
+test.each([
+  [
+    ['12E4', '7'],
+    ['12E4', '7'],
+  ],
+  [
+    ['1.1', '1.10'],
+    ['1.1', '1.10'],
+  ],
+  [['123456789012345678'], ['123456789012345678']],
+  [
+    ['1.5', '-12'],
+    [1.5, -12],
+  ],
+  [
+    ['1,200.00', '12.50'],
+    [1200, 12.5],
+  ],
+])('what could not be written again as it was is a name: %j', (cells, expected) => {
+  const table = new CsvTable(
+    ['No'],
+    cells.map((cell) => [cell]),
+    ',',
+    String,
+    [],
+  )
+  expect(cells.map((_, row) => table.attributesOf(row)['No'])).toEqual(expected)
 })

@@ -1,6 +1,5 @@
 import { mostIn, placeColumns } from 'rules/places/table'
-import readColumns, { type Column as Values } from 'rules/tables/readColumns'
-import readMoment from 'rules/time/readMoment'
+import readColumns, { type Given, type Column as Values } from 'rules/tables/readColumns'
 
 /** A column of the file. No two have the same name, though they may have the same title. */
 export interface Column {
@@ -30,14 +29,14 @@ export default class CsvTable {
       values: records.flatMap((record) => record[index] || []),
       most: mostIn(heading[index] ?? '', places),
     }))
-    this.columns = readColumns(cells, separator).map((values, index) => {
+    this.columns = readColumns(cells, separator).map((found, index) => {
       const title = heading[index] || untitled(index + 1)
       let name = title
       let count = counts.get(title) ?? 1
       while (names.has(name)) name = `${title} ${++count}`
       counts.set(title, count)
       names.add(name)
-      return { name, title, values }
+      return { name, title, values: areNames(cells[index]!, found) ? text : found }
     })
   }
 
@@ -51,10 +50,7 @@ export default class CsvTable {
 
   attributesOf(row: number): Record<string, string | number | null> {
     return Object.fromEntries(
-      this.columns.map(({ name, values }, index) => {
-        const value = values.read(this.cell(row, index))
-        return [name, values.kind === 'date' && value ? readMoment(String(value)) : value]
-      }),
+      this.columns.map(({ name, values }, index) => [name, values.read(this.cell(row, index))]),
     )
   }
 
@@ -77,4 +73,13 @@ export default class CsvTable {
     }
     return [latitude, longitude]
   }
+}
+
+const text: Values = { kind: 'text', read: (cell) => cell || null }
+
+/** Numbers that couldn't be written again as they were, such as 12E4 or 1.10, unless they are degrees or amounts. */
+function areNames({ values, most }: Given, { read }: Values): boolean {
+  const digitsOf = (value: unknown) => String(value).replace(/\D/g, '')
+  if (most || values.some((cell) => /\d[.,]\d{3}[.,]/.test(cell))) return false
+  return values.some((cell) => /e/i.test(cell) || digitsOf(read(cell)) !== digitsOf(cell))
 }

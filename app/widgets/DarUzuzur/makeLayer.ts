@@ -21,8 +21,6 @@ export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
   return fields.filter(isFirst)
 }
 
-const types = { number: 'Double', date: 'Date', text: 'String' }
-
 /** What is known of a place, with the file's own texts. */
 export function writtenOf({ attributes }: Graphic, table: CsvTable): Record<string, unknown> {
   return { ...attributes, ...table.textsOf(Number(attributes[idField]) - 1) }
@@ -49,7 +47,7 @@ export default function makeLayer(
       { name: idField, alias: nls.rowNumber, type: 'corvaneFieldTypeOID', editable: false },
       ...table.columns.map(({ name, title, values }) => ({
         ...text(name, title),
-        type: `corvaneFieldType${types[values.kind]}`,
+        ...(values.kind === 'number' && { type: 'corvaneFieldTypeDouble' }),
       })),
       text(intersectField),
       { ...text(spareField, 'GLProcessed'), editable: false },

@@ -1,6 +1,6 @@
 import kindOf from 'rules/fields/fieldKinds'
 import { mostIn, placeColumns, placeIn, type Row } from 'rules/places/table'
-import readColumns, { type Kind } from 'rules/tables/readColumns'
+import readColumns, { type Column, type Kind } from 'rules/tables/readColumns'
 import readMoment from 'rules/time/readMoment'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
@@ -21,8 +21,15 @@ export interface CsvDescription {
 const separators = [',', '\t', ';', '|']
 const types = { number: 'Double', date: 'Date', text: 'String' }
 
-/** The records of a file with comma-separated values as features. */
-export default function readCsv(text: string, description: CsvDescription): FeatureCollectionJSON {
+/**
+ * The records of a file with comma-separated values as features. What is found in its columns is added to `found`, and
+ * holds when the file is read again.
+ */
+export default function readCsv(
+  text: string,
+  description: CsvDescription,
+  found: Map<string, Column>,
+): FeatureCollectionJSON {
   const { columnDelimiter, locationInfo, layerDefinition } = description
   // Names in quotation marks may hold other separators.
   const separator = columnDelimiter || separatorOf(text.replace(/"[^"]*"/g, ''), separators)
@@ -52,15 +59,21 @@ export default function readCsv(text: string, description: CsvDescription): Feat
     values: data.flatMap((row) => row[name] || []),
     most: mostIn(name, places),
     kind: given[index] && kindIn(given[index]),
+    ...found.get(name),
   }))
   const read = readColumns(cells, separator)
+  for (const [index, name] of columns.entries())
+    if (cells[index]!.values.length) found.set(name, read[index]!)
   const fields = columns.map((name, index): FieldJSON => {
     const type = `corvaneFieldType${types[read[index]!.kind]}`
     return { alias: name, type, ...given[index], name }
   })
   const valueIn = (row: Row, index: number) => {
-    const value = read[index]!.read(row[columns[index]!])
-    return read[index]!.kind === 'date' && value ? readMoment(String(value)) : value
+    const cell = row[columns[index]!]
+    const value = read[index]!.read(cell)
+    if (read[index]!.kind === 'date' && value) return readMoment(String(value))
+    // Among numbers that nobody has promised, a later reading may bring a text.
+    return value ?? ((!given[index] && cell) || null)
   }
   const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))
   const features = data.map((row, index) => {
