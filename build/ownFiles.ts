@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
@@ -28,8 +29,8 @@ export default function ownFiles(): Plugin {
   let folder = ''
   let isPassing = false
   /**
-   * What each file that was built looks like; until a build has ended, also what it looked like before. Empty for what
-   * only pages need that an earlier version has opened.
+   * What each file that was built looks like; until a build has ended, also what it looked like before, and for good
+   * where people have changed it since. Empty for what only pages need that an earlier version has opened.
    */
   let known: Record<string, string> = {}
   let kept: Record<string, string> = {}
@@ -56,11 +57,23 @@ export default function ownFiles(): Plugin {
           note(JSON.parse(readFileSync(inPlace(formerList), 'utf8')).files)
         known = existsSync(inPlace(list)) ? JSON.parse(readFileSync(inPlace(list), 'utf8')) : {}
         kept = {}
+        const notedAt = existsSync(inPlace(list)) ? statSync(inPlace(list)).mtimeMs : 0
+        const outdated: string[] = []
         for (const [name, file] of Object.entries(bundle)) {
           if (isMade(name) || file.type === 'chunk' || !isOwn(name)) continue
-          kept[name] = digestOf(file.source)
+          const before = known[name] ?? ''
+          const digest = digestOf(file.source)
+          // Whoever changed it again since the last build knows the newest.
+          const start = statSync(inPlace(name)).mtimeMs > notedAt ? before.length - digest.length : 0
+          const seen = before.substring(start, start + digest.length) || digest
+          kept[name] = seen === digest ? digest : seen + digest
+          if (seen !== digest) outdated.push(name)
           delete bundle[name]
         }
+        if (outdated.length)
+          console.log(
+            `Left as you have changed them, though there are newer ones: ${outdated.join(', ')}. Delete yours in ${relative(process.cwd(), folder)} to take these.`,
+          )
         for (const name of Object.keys(bundle).filter((name) => isPage(name) && isOwn(name))) {
           copyFileSync(inPlace(name), inPlace(`${name}.before`))
           console.log(`${name} is new. As you had changed it, it lies beside it: ${name}.before`)

@@ -6,7 +6,9 @@ export default function readJSON(file: string) {
   const text = readFileSync(file, 'utf8')
   try {
     return JSON.parse(text)
-  } catch (cause) {
-    throw new Error(`${file} is no valid JSON: look at line ${lineOfJSONError(text)}.`, { cause })
+  } catch {
+    const message = `${file} is no valid JSON: look at line ${lineOfJSONError(text)}.`
+    // Where in the build it was read helps nobody.
+    throw Object.assign(new Error(message), { stack: message })
   }
 }

@@ -1,5 +1,6 @@
 // What a translation lacks, and what somebody has written for it:
-//   node scripts/translations.mjs list de > de.txt    numbered texts in English, new ones and those that changed
+//   node scripts/translations.mjs list de > de.txt    numbered texts in English: new ones, and those that are translated
+//                                                     but have changed since, or came into git later: these say so
 //   node scripts/translations.mjs take de done.txt de.txt    takes lines of "number <tab> text" in, for that list
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -98,6 +99,15 @@ function findMissing() {
     if (whole && wholeOf(key) in translated)
       return ![before[wholeOf(key)], before[`${wholeOf(key)}/other`]].includes(whole)
     return !(key in translated) || (before[key] ?? before[`${wholeOf(key)}/other`]) !== text
+  }).map((entry) => {
+    const [{ bundle, key }] = entry.places
+    const { translated, before } = known.get(bundle)
+    if (!(key in translated || wholeOf(key) in translated)) return entry
+    const was = before[key] ?? before[wholeOf(key)] ?? before[`${wholeOf(key)}/other`]
+    return {
+      ...entry,
+      note: was === undefined ? 'translated before' : `translated when it was: ${oneLine(was)}`,
+    }
   })
 }
 
@@ -105,10 +115,10 @@ const oneLine = (text) => text.replaceAll('\n', '\\n')
 
 function list() {
   let last = ''
-  const lines = findMissing().flatMap(({ text, places: [{ bundle, key }] }, index) => {
+  const lines = findMissing().flatMap(({ text, note, places: [{ bundle, key }] }, index) => {
     const head = bundle === last ? [] : ['', `# ${bundle.replace(/^app\/|\/nls|\/strings|\.json$/g, '')}`]
     last = bundle
-    return [...head, `${index + 1}\t${oneLine(text)}\t(${key})`]
+    return [...head, [index + 1, oneLine(text), `(${key})`, ...(note ? [note] : [])].join('\t')]
   })
   console.log(lines.join('\n'))
 }

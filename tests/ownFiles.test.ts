@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { expect, inject, onTestFinished, test } from 'vitest'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { foldersAtStart } from '../build/fewFiles'
 import ownFiles from '../build/ownFiles'
 
@@ -95,8 +95,16 @@ test('what people have put into the built application outlasts every build, and 
     throw new Error('Broken off')
   }
   await expect(buildAll('console.log(2)', next, 'dist', breakOff)).rejects.toThrow('Broken off')
+  const said = vi.spyOn(console, 'log')
   for (const code of ['console.log(3)', 'console.log(4)'])
     await buildAll(code, { ...next, 'texts.json': 'third' })
+  const outdated = () =>
+    said.mock.calls.filter(([text]) => /newer ones: config\.json\. Delete/.test(text)).length
+  expect(outdated()).toBe(2)
+  write('config.json', 'mine and ours')
+  await buildAll('console.log(4)', { ...next, 'texts.json': 'third' })
+  expect(outdated()).toBe(2)
+  write('config.json', 'mine')
 
   const own = ['widgets/Mine/Widget.js', 'config.json', 'new.json', 'assets/mine.svg']
   expect(own.map(read)).toEqual(own.map(() => 'mine'))

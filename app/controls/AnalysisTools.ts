@@ -22,7 +22,7 @@ const lists = {
 }
 
 /** Sign in as a publisher to run them. What they tell stands below each. */
-export default (async (show) => {
+export default (async (show, open) => {
   const ground = show('their map', make('div'), { width: 700, height: 400 })
   ground.style.blockSize = '100%'
   const map = new CorvaneMap(ground, { center: [-96.7026, 40.8136], zoom: 14 })
@@ -38,25 +38,28 @@ export default (async (show) => {
     const fitting = layers.filter((layer) => shape === 'any' || shapeOf(layer) === shape)
     return options.map((option) => [option, fitting])
   })
-  for (const [id, load] of Object.entries(tools)) {
-    const { default: Tool } = (await load()) as {
-      default: new (options: AnalysisToolOptions) => AnalysisTool
+  // They ask at once who is there.
+  open('the tools', async () => {
+    for (const [id, load] of Object.entries(tools)) {
+      const { default: Tool } = (await load()) as {
+        default: new (options: AnalysisToolOptions) => AnalysisTool
+      }
+      const tool = show(
+        id.split('/').at(-1)!,
+        new Tool({
+          map,
+          showChooseExtent: true,
+          showCredits: true,
+          showHelp: true,
+          ...Object.fromEntries(all),
+        }),
+        { width: 328 },
+      )
+      const log = make('output')
+      tool.domNode.append(log)
+      const tell = (text: string) => log.append(make('p', '', { textContent: text }))
+      tool.on('job-status', ({ jobStatus, message = '' }) => tell(`${jobStatus} ${message}`))
+      tool.on('job-result', ({ paramName }) => tell(paramName))
     }
-    const tool = show(
-      id.split('/').at(-1)!,
-      new Tool({
-        map,
-        showChooseExtent: true,
-        showCredits: true,
-        showHelp: true,
-        ...Object.fromEntries(all),
-      }),
-      { width: 328 },
-    )
-    const log = make('output')
-    tool.domNode.append(log)
-    const tell = (text: string) => log.append(make('p', '', { textContent: text }))
-    tool.on('job-status', ({ jobStatus, message = '' }) => tell(`${jobStatus} ${message}`))
-    tool.on('job-result', ({ paramName }) => tell(paramName))
-  }
+  })
 }) satisfies Section
