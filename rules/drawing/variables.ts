@@ -69,6 +69,26 @@ export function variablesIn({ visualVariables, rotationExpression, rotationType 
   return [...variables, { type: 'rotationInfo', field, rotationType: rotationType ?? 'geographic' }]
 }
 
+interface Sizing<F> {
+  type?: string
+  field?: F
+  visualVariables?: readonly { type: string; field?: F }[] | null
+}
+
+/** The field whose numbers a renderer's sizes stand for; none where its dots are alike. */
+export function sizeField<F>(
+  { type, field, visualVariables }: Sizing<F>,
+  classes: readonly { symbol: object | null }[] = [],
+): F | undefined {
+  const sized = visualVariables?.find(({ type }) => type === 'sizeInfo')?.field
+  const sizes = classes.map(({ symbol }) => {
+    const { size, width } = (symbol ?? {}) as { size?: number; width?: number }
+    return size ?? width
+  })
+  const areClassed = type === 'classBreaks' && sizes.some((size) => size !== sizes[0])
+  return sized ?? (areClassed ? field : undefined)
+}
+
 export interface StoredVariable<C> extends Omit<Variable<C>, 'type' | 'stops'> {
   type: Variable<C>['type'] | 'transparencyInfo'
   /** Per cent that shine through. */

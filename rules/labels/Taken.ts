@@ -8,9 +8,9 @@ const cellSize = 64
 export default class Taken {
   #boxes = new Map<number, Box[]>()
 
-  /** Whether something other than `own` is in the way. */
-  has(box: Box, own?: Box): boolean {
-    const isInTheWay = (other: Box) => other !== own && overlap(box, other)
+  /** Whether something is in the way that the box may not cover. */
+  has(box: Box, mayCover?: (other: Box) => boolean): boolean {
+    const isInTheWay = (other: Box) => overlap(box, other) && !mayCover?.(other)
     return cellsOf(box, cellSize).some((cell) => this.#boxes.get(cell)?.some(isInTheWay))
   }
 

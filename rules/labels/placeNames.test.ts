@@ -2,16 +2,32 @@ import { expect, test } from 'vitest'
 import placeNames from './placeNames'
 import Taken, { type Box } from './Taken'
 
-test('no name lies over another feature of its layer', () => {
-  const taken = new Taken()
-  const markerOf = (x: number): Box => [x - 5, -5, x + 5, 5]
-  const nameOf = (x: number): Box => [x + 6, -5, x + 66, 5]
-  const place = (_: string, x: number) => {
-    const box = nameOf(x)
-    if (taken.has(box)) return null
-    taken.add(box)
-    return x
-  }
-  const placed = [...placeNames([0, 40, 200], ['name'], (x) => taken.add(markerOf(x)), place)]
-  expect(placed.filter(Number.isInteger)).toEqual([40, 200])
+type Place = [x: number, weight: number]
+
+/** On which side of its dot each place has its name. */
+function sidesOf(...places: Place[]): Record<number, string> {
+  const named = placeNames(
+    new Taken(),
+    places,
+    ['name'],
+    ([, weight]) => weight,
+    ([x]): Box => [x - 5, -5, x + 5, 5],
+    (_, [x], takeRoom): [number, string | undefined] => {
+      const lefts = { right: x + 6, left: x - 66 }
+      return [x, takeRoom(['right', 'left'] as const, (side) => [lefts[side], -5, lefts[side] + 60, 5])]
+    },
+  )
+  return Object.fromEntries([...named].filter((each) => each?.[1]) as [number, string][])
+}
+
+test('no name lies over a dot that weighs as much as its own', () => {
+  expect(sidesOf([0, 1], [-40, 1], [40, 1])).toEqual({ '-40': 'left', 40: 'right' })
+  expect(sidesOf([0, 9], [40, 5], [80, 5])).toEqual({ 0: 'left', 80: 'right' })
+})
+
+test('a large place keeps its name among small ones, and covers none where another side is free', () => {
+  expect(sidesOf([0, 9], [-40, 1], [40, 1])).toEqual({ 0: 'right', '-40': 'left' })
+  expect(sidesOf([0, 9], [40, 1])).toEqual({ 0: 'left', 40: 'right' })
+  // What lies on its own dot would have its name there in its stead.
+  expect(sidesOf([0, 9], [3, 1])).toEqual({ 0: 'right' })
 })

@@ -1,19 +1,68 @@
+import type Taken from './Taken'
+import type { Box } from './Taken'
+
 /** So many features of a layer, the largest first, keep their places free: names may cover what is smaller. */
 export const mostKeptFree = 1500
 
+/** Takes the first of some places that has room for a name; `boxOf` answers nothing for one that won't do. */
+export type TakeRoom = <Spot>(
+  spots: readonly Spot[],
+  boxOf: (spot: Spot) => Box | undefined,
+) => Spot | undefined
+
 /**
  * Names the features of a layer, the largest first. All keep their places free before the first name takes one: lying
- * over another feature, it would seem to be that one's.
+ * over another feature, it would seem to be that one's. Only a name that has no room otherwise covers what weighs less
+ * than its own feature.
  */
 export default function* placeNames<Feature, Name, Label>(
+  taken: Taken,
   features: Feature[],
   names: Name[],
-  keepFree: (feature: Feature) => void,
-  place: (name: Name, feature: Feature) => Label,
+  weightOf: (feature: Feature) => number,
+  markerOf: (feature: Feature) => Box | undefined,
+  place: (name: Name, feature: Feature, takeRoom: TakeRoom) => Label,
 ): Generator<Label | null> {
+  const markers = new Map<Feature, Box | undefined>()
+  const weights = new Map<Box, number>()
+  const keepFree = (feature: Feature) => {
+    const marker = markerOf(feature)
+    markers.set(feature, marker)
+    if (!marker) return
+    taken.add(marker)
+    weights.set(marker, weightOf(feature))
+  }
   for (const feature of features.slice(0, mostKeptFree)) {
     keepFree(feature)
     yield null
   }
-  for (const name of names) for (const feature of features) yield place(name, feature)
+  for (const feature of features) {
+    if (!markers.has(feature)) keepFree(feature)
+    const [own, weight] = [markers.get(feature), weightOf(feature)]
+    let isOverLess = false
+    const mayCover = (other: Box) => {
+      const isLess = (weights.get(other) ?? Infinity) < weight
+      isOverLess ||= isLess && !(own && holds(own, other))
+      return isLess || other === own
+    }
+    const takeRoom: TakeRoom = (spots, boxOf) => {
+      let found: { spot: (typeof spots)[number]; box: Box } | undefined
+      for (const spot of spots) {
+        const box = boxOf(spot)
+        isOverLess = false
+        if (!box || taken.has(box, mayCover) || (isOverLess && found)) continue
+        found = { spot, box }
+        if (!isOverLess) break
+      }
+      if (found) taken.add(found.box)
+      return found?.spot
+    }
+    for (const name of names) yield place(name, feature, takeRoom)
+  }
+}
+
+/** Whether a dot lies on another so that a name at its side would seem to be that one's. */
+function holds([left, top, right, bottom]: Box, dot: Box): boolean {
+  const [x, y] = [(dot[0] + dot[2]) / 2, (dot[1] + dot[3]) / 2]
+  return left < x && x < right && top < y && y < bottom
 }

@@ -59,3 +59,15 @@ test('only those are named that the class means, by the names of their sub-types
   expect(labelFields([label])).toContain('KIND')
   expect(() => textOf({ ...label, where: 'KIND ==' })).toThrow()
 })
+
+test('a very long name stands in a few lines', () => {
+  const linesOf = (Größe: string) => textOf({ labelExpression: '[Größe]' }, { Größe }).split('\n')
+  expect(linesOf('Five '.repeat(12))).toHaveLength(1)
+  for (const name of ['Five '.repeat(30), 'W'.repeat(150)]) {
+    const lines = linesOf(name)
+    expect(lines).toHaveLength(4)
+    expect(Math.max(...lines.map(({ length }) => length))).toBeLessThanOrEqual(40)
+    expect(lines.join('').replaceAll(' ', '')).toBe(name.replaceAll(' ', ''))
+  }
+  expect(linesOf('W'.repeat(1000))).toHaveLength(6)
+})

@@ -36,7 +36,14 @@ export default function readLabel(
           .map((part) => textOf(attributes, part))
           .join('')
           .trim()
+          .replace(/.{61,}/gu, inLines)
       : ''
+}
+
+/** A name that would run across the map stands in lines, no more than can be read at a glance. */
+function inLines(name: string): string {
+  const lines = name.match(/\S.{0,39}(?=\s|$)|\S{1,40}/gu) ?? []
+  return lines.slice(0, 6).join('\n') + (lines.length > 6 ? ' …' : '')
 }
 
 /** The fields that labels look at, among words that are none. */

@@ -556,13 +556,15 @@ test('a faint layer is as faint in a drawing', async () => {
   expect(Math.abs(green - 128)).toBeLessThan(3)
 })
 
-test('a text from right to left has its words in that order', async () => {
-  const weightOf = async (rightToLeft: boolean) => {
-    const symbol = { type: 'corvaneTS', text: 'ا WWWW', color: red, font: { size: 40 }, rightToLeft }
+test('words stand in the order that the first letter or the symbol tells', async () => {
+  const weightOf = async (text: string, rightToLeft = false) => {
+    const symbol = { type: 'corvaneTS', text, color: red, font: { size: 40 }, rightToLeft }
     const layers = [drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol }])]
     return (await pictureOf(await print({ layers }))).middleOf(red)[0]
   }
-  expect(await weightOf(true)).toBeLessThan((await weightOf(false)) - 5)
+  const atRight = await weightOf('WWWW ا', true)
+  expect(await weightOf('WWWW ا')).toBeLessThan(atRight - 5)
+  expect(await weightOf('ا WWWW')).toBeLessThan(atRight - 5)
 })
 
 test('a sheet for those who read from the right has all on the other side', async () => {

@@ -1,4 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import directionOf from '../../rules/texts/directionOf'
 import { type Font, fontText } from '../maps/drawing/fonts'
 
 /** Of a line, in sizes of its letters. */
@@ -78,10 +79,4 @@ export function writeLines(context: SKRSContext2D, lines: string[], box: Box, st
   const x = box.left + { left: 0, center: box.width / 2, right: box.width }[align]
   for (const [index, line] of lines.entries())
     context.fillText(line, x, box.top + size * (0.96 + index * lineHeight))
-}
-
-/** That of the first letter: else a name in Arabic letters would lose the order of its words. */
-function directionOf(text: string): 'ltr' | 'rtl' {
-  const [first = ''] = /\p{L}/u.exec(text) ?? []
-  return /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/.test(first) ? 'rtl' : 'ltr'
 }

@@ -1,3 +1,4 @@
+import type { TakeRoom } from '../../../rules/labels/placeNames'
 import placesFor, {
   boxOf,
   type Ground,
@@ -22,7 +23,7 @@ export default class Labels {
   #entries: Entry[] = []
   #measured: LabelClass | undefined
   #height = 0
-  #taken = new Taken()
+  readonly taken = new Taken()
 
   constructor(
     private symbols: Symbols,
@@ -31,16 +32,14 @@ export default class Labels {
   ) {}
 
   /** What a feature's marker covers, where only its own text may stand. */
-  keepFree(placed: Placed): Box | undefined {
+  markerOf(placed: Placed): Box | undefined {
     const box = markerBox(placed, this.ground)
     // Far outside there's nothing to keep free, and cells have no end there.
     if (!box || box[2] < 0 || box[3] < 0 || box[0] > this.ground.width || box[1] > this.ground.height) return
-    this.#taken.add(box)
     return box
   }
 
-  /** `own` is what the feature's marker covers. */
-  add(label: LabelClass, text: string, placed: Placed, own?: Box) {
+  add(label: LabelClass, text: string, placed: Placed, takeRoom: TakeRoom) {
     if (!text) return
     const symbol: TextSymbol = label.symbol ?? plain
     // Setting a font takes longer than all the rest.
@@ -48,14 +47,13 @@ export default class Labels {
     this.#measured = label
     const lines = text.split('\n')
     const size = { width: Math.max(...lines.map(this.measure)), height: this.#height * lines.length }
-    for (const spot of placesFor(placed, size, label.labelPlacement, this.ground)) {
+    const spots = placesFor(placed, size, label.labelPlacement, this.ground)
+    const spot = takeRoom(spots, (spot) => {
       const box = boxOf(spot, { ...size, width: size.width + 4 })
       const isOutside = box[0] < 0 || box[1] < 0 || box[2] > this.ground.width || box[3] > this.ground.height
-      if (isOutside || this.#taken.has(box, own)) continue
-      this.#taken.add(box)
-      this.#entries.push({ text, symbol, ...spot })
-      return
-    }
+      return isOutside ? undefined : box
+    })
+    if (spot) this.#entries.push({ text, symbol, ...spot })
   }
 
   draw(context: {

@@ -1,9 +1,10 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { DescribedFields } from '../../../rules/fields/codeName'
+import { numberOf } from '../../../rules/drawing/attributes'
 import { usualSizes } from '../../../rules/drawing/symbols'
+import { sizeField } from '../../../rules/drawing/variables'
 import placeNames from '../../../rules/labels/placeNames'
 import readLabel from '../../../rules/labels/readLabel'
-import type { Box } from '../../../rules/labels/Taken'
 import type { Wording } from '../../../rules/texts/formats'
 import type { View } from '../readMap'
 import Labels from './Labels'
@@ -47,6 +48,8 @@ interface Name {
 /** What was drawn of a layer, with the texts that belong to it. */
 export interface DrawnLayer {
   features: Feature[]
+  /** Whether their sizes stand for what they weigh. */
+  areSized: boolean
   names: Name[]
 }
 
@@ -78,7 +81,7 @@ export async function paintShapes(
     }
     if (transparency) await paintFaintly(context, view, 1 - transparency / 100, paint)
     else await paint(context)
-    drawn.push({ features, names: namesOf(layer) })
+    drawn.push({ features, areSized: !!sizedBy(layer), names: namesOf(layer) })
   }
   return drawn
 }
@@ -92,17 +95,21 @@ export async function paintTexts(context: SKRSContext2D, view: View, drawn: Draw
   // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
   // cover what weighs less.
   const turn = new Turn()
-  for (const { features, names } of drawn.toReversed()) {
+  for (const { features, names, areSized } of drawn.toReversed()) {
     if (!names.length) continue
     const placedIn = ({ shape, symbol }: Feature) => ({ ...shape, reach: reachOf(symbol) * point })
-    const kept = new Map<Feature, Box | undefined>()
-    const keepFree = (feature: Feature) => kept.set(feature, labels.keepFree(placedIn(feature)))
-    const place = ({ label, textOf }: Name, feature: Feature) => {
-      if (!kept.has(feature)) keepFree(feature)
-      labels.add(label, textOf(feature.attributes), placedIn(feature), kept.get(feature))
-    }
     const largest = features.sort((a, b) => b.weight - a.weight)
-    for (const _ of placeNames(largest, names, keepFree, place)) if (turn.isOver) await turn.rest()
+    const work = placeNames(
+      labels.taken,
+      largest,
+      names,
+      // Nobody sees which of two equal dots weighs less.
+      ({ weight, symbol }) => (areSized ? weight : reachOf(symbol)),
+      (feature) => labels.markerOf(placedIn(feature)),
+      ({ label, textOf }, feature, takeRoom) =>
+        labels.add(label, textOf(feature.attributes), placedIn(feature), takeRoom),
+    )
+    for (const _ of work) if (turn.isOver) await turn.rest()
   }
   labels.draw(context)
 }
@@ -128,10 +135,14 @@ async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symb
   }
 }
 
-function featuresOf(
-  { drawingInfo: { renderer }, hasPoints, isInOrder, worlds }: ReadLayer,
-  view: View,
-): Feature[] {
+function sizedBy({ drawingInfo: { renderer }, hasPoints }: ReadLayer): string | undefined {
+  return hasPoints ? sizeField(renderer!, renderer!.classBreakInfos) : undefined
+}
+
+function featuresOf(layer: ReadLayer, view: View): Feature[] {
+  const { drawingInfo, hasPoints, isInOrder, worlds } = layer
+  const { renderer } = drawingInfo
+  const sizedField = sizedBy(layer)
   const features: Feature[] = []
   const symbolOf = symbolsBy(renderer!, view.scale)
   const [across, down] = [view.width / (view.box[2] - view.box[0]), view.height / (view.box[3] - view.box[1])]
@@ -143,9 +154,10 @@ function featuresOf(
     ])) {
       const symbol = ownSymbol ?? symbolOf(attributes)
       if (!symbol) continue
-      const weight = isInOrder
-        ? (reachOf(symbol) * view.dpi) / 72 + widthOf(shape)
-        : (weightOf(renderer!, attributes) ?? reachOf(symbol))
+      let weight: number
+      if (!isInOrder) weight = weightOf(renderer!, attributes) ?? reachOf(symbol)
+      else if (sizedField) weight = numberOf(sizedField, { attributes }) ?? 0
+      else weight = (reachOf(symbol) * view.dpi) / 72 + widthOf(shape)
       features.push({ attributes, symbol, ownSymbol, weight, shape })
     }
   }

@@ -1,4 +1,5 @@
 import layText from 'rules/drawing/layText'
+import directionOf from 'rules/texts/directionOf'
 import type Color from '../../Color'
 import type TextSymbol from '../../symbols/TextSymbol'
 import type { Mark } from './marks'
@@ -10,7 +11,7 @@ export function textMark(symbol: TextSymbol): Mark | null {
   if (!text) return null
   const prepare = (context: CanvasRenderingContext2D) => {
     context.font = font.toCss()
-    context.direction = symbol.rightToLeft ? 'rtl' : 'ltr'
+    context.direction = symbol.rightToLeft ? 'rtl' : directionOf(text)
     context.fontKerning = symbol.kerning ? 'auto' : 'none'
     return context
   }

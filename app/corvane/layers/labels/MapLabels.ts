@@ -3,16 +3,19 @@ import EngineLayer from 'ol/layer/Layer'
 import type { FrameState } from 'ol/Map'
 import { unByKey } from 'ol/Observable'
 import Source from 'ol/source/Source'
-import placeNames, { mostKeptFree } from 'rules/labels/placeNames'
+import { numberOf } from 'rules/drawing/attributes'
+import { sizeField } from 'rules/drawing/variables'
+import placeNames, { mostKeptFree, type TakeRoom } from 'rules/labels/placeNames'
 import placesFor, { boxOf, markerBox, type Placed, type Spot } from 'rules/labels/placesFor'
 import readLabel from 'rules/labels/readLabel'
-import Taken, { type Box } from 'rules/labels/Taken'
+import Taken from 'rules/labels/Taken'
 import type Handle from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
 import Color from '../../Color'
 import { isInScale } from '../../geometry/scaleUtils'
 import { worldWidth } from '../../geometry/worlds'
 import type CorvaneMap from '../../map'
+import type ClassBreaksRenderer from '../../renderers/ClassBreaksRenderer'
 import TextSymbol from '../../symbols/TextSymbol'
 import type DrawnShape from '../drawing/DrawnShape'
 import { copiesIn, type Frame, frameOf, isSame, pixelOf } from '../drawing/Frame'
@@ -53,8 +56,6 @@ interface Candidate {
   shape: DrawnShape
   shift: number
   weight: number
-  /** What its marker covers, where its own text may stand. */
-  box?: Box
 }
 
 const known = new WeakMap<CorvaneMap, MapLabels>()
@@ -207,13 +208,16 @@ export default class MapLabels {
       if (!classes.length) continue
       const shown = yield* candidatesOf(layer, frame)
       const names = classes.flatMap((label) => nameOf(label, layer))
-      const keepFree = (candidate: Candidate) => {
-        if (candidate.shape.kind === 'places')
-          candidate.box = markerBox(placedIn(frame, candidate), { ...frame, fineness: 1 })
-        if (candidate.box) taken.add(candidate.box)
-      }
-      yield* placeNames(shown, names, keepFree, (name, candidate) =>
-        this.#placeName(name, candidate, frame, taken),
+      yield* placeNames(
+        taken,
+        shown,
+        names,
+        ({ weight }) => weight,
+        (candidate) =>
+          candidate.shape.kind === 'places'
+            ? markerBox(placedIn(frame, candidate), { ...frame, fineness: 1 })
+            : undefined,
+        (name, candidate, takeRoom) => this.#placeName(name, candidate, frame, takeRoom),
       )
     }
   }
@@ -223,7 +227,7 @@ export default class MapLabels {
     { label, symbol, look, textOf }: Name,
     candidate: Candidate,
     frame: Frame,
-    taken: Taken,
+    takeRoom: TakeRoom,
   ): Label | null {
     const text = textOf(candidate.shape.graphic.attributes)
     const mark = text ? this.#markOf(symbol, look, text) : null
@@ -232,10 +236,8 @@ export default class MapLabels {
     const size = { width: right - left, height: bottom - top }
     const ground = { ...frame, fineness: 1 }
     const spots = placesFor(placedIn(frame, candidate), size, label.labelPlacement, ground)
-    const spot = spots.find((spot) => !taken.has(boxOf(spot, size), candidate.box))
-    if (!spot) return null
-    taken.add(boxOf(spot, size))
-    return { ...spot, mark }
+    const spot = takeRoom(spots, (spot) => boxOf(spot, size))
+    return spot ? { ...spot, mark } : null
   }
 
   /** Measuring a text takes longer than all the rest. */
@@ -271,18 +273,22 @@ function widened(frame: Frame): Frame {
 function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candidate[]> {
   let found: Candidate[] = []
   /** What weighs no more than this has no chance. */
-  let least = -1
+  let least = -Infinity
   const sift = () => {
     found = found.sort((a, b) => b.weight - a.weight).slice(0, most)
-    least = found[most - 1]?.weight ?? -1
+    least = found[most - 1]?.weight ?? -Infinity
   }
+  const renderer = layer._shownRenderer as Partial<ClassBreaksRenderer> | null
+  const sizedField = renderer && sizeField({ ...renderer, field: renderer.attributeField }, renderer.infos)
   let count = 0
-  for (const { visible, _shape: shape } of layer.graphics) {
+  for (const graphic of layer.graphics) {
+    const { visible, _shape: shape } = graphic
     if (++count % portion === 0) yield null
     if (!visible || !shape?.isIn(frame)) continue
     const shifts = copiesIn(frame, shape.xmin, shape.xmax, 0)
     if (!shifts.length || !shape.drawing.dress(shape)) continue
-    const weight = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
+    const size = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
+    const weight = sizedField && shape.kind === 'places' ? (numberOf(sizedField, graphic) ?? 0) : size
     if (weight > least) for (const shift of shifts) found.push({ shape, shift, weight })
     if (found.length > 2 * most) sift()
   }
