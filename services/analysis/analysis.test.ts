@@ -816,6 +816,26 @@ test('fields keep their values, whatever their names are', async () => {
   expect(keys.map((key: string) => row[key])).toEqual(names.map((_, index) => `value ${index}`))
 })
 
+test('a value that can’t be read is none, and leaves the others as they are', async () => {
+  const typed = { A: 'Integer', B: 'Double', C: 'Date', D: 'String' }
+  const fields = Object.entries(typed).map(([name, type]) => ({ name, type: `corvaneFieldType${type}` }))
+  const records = [
+    { A: 'n/a', B: '-', C: '0000-00-00', D: 'n/a' },
+    { A: 2 ** 40, B: [{}], C: {}, D: 7 },
+    { A: '12', B: '1.5e3', C: '2024-03-01T00:00:00Z', D: '' },
+    { A: 12, B: 1500, C: 0, D: null },
+  ]
+  const features = records.map((attributes) => ({ geometry: { x: 0, y: 0 }, attributes }))
+  const inputLayer = { layerDefinition: { fields }, featureSet: { features, spatialReference } }
+  const { bufferLayer } = await run('CreateBuffers', { inputLayer, distances: [1] })
+  expect(rowsOf(bufferLayer).map(({ A, B, C, D }: Answer) => [A, B, C, D])).toEqual([
+    [null, null, null, 'n/a'],
+    [null, null, null, '7'],
+    [12, 1500, Date.UTC(2024, 2, 1), ''],
+    [12, 1500, 0, null],
+  ])
+})
+
 test('of other servers, all records are worked with, however few of them come at once', async () => {
   const counts = [0, 1, 2, 3, 4].map(async (id) => {
     const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/${id}`

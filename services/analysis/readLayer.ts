@@ -1,4 +1,5 @@
 import type { Described } from '../../rules/records/readRecords'
+import valuesByType from '../../rules/records/valuesByType'
 import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
 import { checkTable, mostRecords, tooMany } from '../formats/layersOf'
@@ -169,12 +170,28 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
 async function textsOf(features: Feature[], fields: Field[]): Promise<string[]> {
   const pause = new Pause()
   const records: string[] = []
-  for (const { geometry, attributes } of features) {
+  for (const feature of features) {
+    const [{ geometry, attributes }] = valuesByType([feature], fields)
     const shape = isPlaced(geometry) ? toGeoJson(geometry) : null
-    records.push(JSON.stringify([shape, ...fields.map(({ name }) => attributes?.[name] ?? null)]))
+    records.push(
+      JSON.stringify([shape, ...fields.map(({ name, type }) => valueIn(attributes?.[name], type))]),
+    )
     if (pause.isDue) await pause.take()
   }
   return records
+}
+
+/** Whole numbers that are as large can't be held. */
+const ends: Partial<Record<FieldTypeName, number>> = {
+  corvaneFieldTypeInteger: 2 ** 31,
+  corvaneFieldTypeSmallInteger: 2 ** 15,
+}
+
+/** What is no number or date, in a field of such, is no value. */
+function valueIn(value: unknown, type: FieldTypeName): unknown {
+  if (value == null || type === 'corvaneFieldTypeString') return value ?? null
+  const number = Number(value)
+  return Math.abs(number) < (ends[type] ?? Infinity) ? number : null
 }
 
 /** A point without coordinates lies nowhere. */

@@ -63,6 +63,8 @@ test('places come out of a feed in whatever way it writes them', () => {
 test('a place in two notations is one place, and markup stays markup', () => {
   const feed = `<feed xmlns:georss="a" xmlns:geo="c"><entry><content type="xhtml"><div>Water at <b>3 m</b>!</div></content>
     <georss:point>45.1234 -122</georss:point><geo:lat>45.12</geo:lat><geo:long>-122.0</geo:long></entry>
+    <entry><summary type="xhtml"/><georss:point>44 -122</georss:point></entry>
+    <entry><summary type="xhtml"><details><summary>Depth</summary>5 m</details></summary><georss:point>43 -122</georss:point></entry>
     <entry><content type="html">Water at &lt;b&gt;4 m&lt;/b&gt;</content>
     <georss:point>45 -122</georss:point><geo:lat>46</geo:lat><geo:long>-122</geo:long></entry></feed>`
   const [{ featureSet }] = toCollection(feed, false).featureCollection.layers
@@ -73,10 +75,21 @@ test('a place in two notations is one place, and markup stays markup', () => {
     ]),
   ).toEqual([
     ['<div>Water at <b>3 m</b>!</div>', 45.1234],
+    ['', 44],
+    ['<details><summary>Depth</summary>5 m</details>', 43],
     ['Water at <b>4 m</b>', 45],
     ['Water at <b>4 m</b>', 46],
   ])
 })
+
+test.each(['<content ', '<content type="xhtml">', '<summary type="xhtml">a'])(
+  'a long text of %s is refused without delay',
+  (unit) => {
+    const begin = performance.now()
+    expect(() => toCollection(`<feed>${unit.repeat(1_000_000 / unit.length)}`, false)).toThrow(/no valid XML/)
+    expect(performance.now() - begin).toBeLessThan(5000)
+  },
+)
 
 test('holes stay holes, and letters what they are', () => {
   const ring = (name: string, posList: string) =>

@@ -43,16 +43,17 @@ export function needsToken(error: unknown): boolean {
 
 /**
  * Null where a service says that it can't do what it was asked, or passes it over; whatever else went wrong may go well
- * another time.
+ * another time. Some fail at what they can't do: they do so each time.
  */
-export async function ifAble<Answer>(asked: Promise<Answer>): Promise<Answer | null> {
+export async function ifAble<Answer>(ask: () => Promise<Answer>, hasFailed = false): Promise<Answer | null> {
   try {
-    return await asked
+    return await ask()
   } catch (error) {
-    const { code, httpCode } = error as Partial<ServiceError>
+    if (!(error instanceof ServiceError)) throw error
     // Without a status the answer was sound, but had something else in it.
-    const isUnable = Number(code) === 400 || (code === undefined && httpCode === undefined)
-    if (error instanceof ServiceError && isUnable) return null
+    const status = Number(error.code ?? error.httpCode ?? 400)
+    if (status === 500 && !hasFailed) return ifAble(ask, true)
+    if ([400, 500, 501].includes(status)) return null
     throw error
   }
 }

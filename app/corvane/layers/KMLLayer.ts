@@ -6,7 +6,6 @@ import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
-import request from '../request'
 import SpatialReference from '../SpatialReference'
 import FeatureLayer from './FeatureLayer'
 import type { KMLFolder, KMLPlacemark, KMLTime } from './kml/document'
@@ -103,10 +102,12 @@ export default class KMLLayer extends Layer {
 
   /** Reads the document again; the features that it had stay until then. */
   override refresh(): void {
+    // One whose links are slow to answer would never come to its end.
+    if (this.#reading) return
     this.#read().then(
       (files) => this.#take(files),
       (error) => {
-        if (this.#reading?.signal.aborted) return
+        if ((error as Error).name === 'AbortError') return
         this._drew(error as Error)
         this.onError(error as Error)
       },
@@ -118,9 +119,12 @@ export default class KMLLayer extends Layer {
     const missing = this.#files?.missing
     if (!missing) this.refresh()
     else
-      request({ url: missing.href, handleAs: 'arraybuffer' }).then(
-        () => this._map && this.refresh(),
-        () => this._map && this._drew(missing.error),
+      readKML(missing.href).then(
+        (files) => {
+          files.release()
+          if (this._map) this.refresh()
+        },
+        () => this._map && this._drew(missing.error, false),
       )
   }
 
@@ -128,7 +132,7 @@ export default class KMLLayer extends Layer {
     super._setMap(map)
     for (const layer of this.#layers) map.addLayer(layer)
     this.follow(map.on('time-extent-change', () => this.#showFolders()))
-    if (this.#files?.missing) this._drew(this.#files.missing.error)
+    if (this.#files?.missing) this._drew(this.#files.missing.error, false)
     this.#schedule()
   }
 
@@ -140,12 +144,12 @@ export default class KMLLayer extends Layer {
   }
 
   async #read(): Promise<KMLFiles> {
-    this.#reading?.abort()
     const { signal } = (this.#reading = new AbortController())
     this.onUpdateStart()
     try {
       return await readKML(this.url, signal, this.#files?.sources)
     } finally {
+      this.#reading = null
       this.onUpdateEnd()
     }
   }
@@ -171,7 +175,7 @@ export default class KMLLayer extends Layer {
       )
     this.engineLayer.getLayers().clear()
     overlays.sort((one, other) => one.order - other.order)
-    this._drew(files.missing?.error)
+    this._drew(files.missing?.error, !files.missing)
     for (const overlay of overlays) {
       const tell = (error: Error) =>
         this.#files === files &&

@@ -95,7 +95,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   visibleAtMapScale = false
   /** Why the map lacks what the layer should show; null while all is well. The layer tries again by itself. */
   drawingError: string | null = null
-  /** Whether only a part of it is missing, and stays so. */
+  /** Whether only a part of it is missing. */
   isIncomplete = false
   spatialReference: SpatialReference | null = null
   fullExtent: Extent | null = null
@@ -288,9 +288,9 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.refresh()
   }
 
-  /** Tells how a try to draw the view ended, and what is missing for good; a subclass calls it after each. */
+  /** Tells how a try to draw the view ended, and what is missing if only a part is; a subclass calls it after each. */
   _drew(error?: Error, isWhole = true, missing = jsapi.layers.partOfResult): void {
-    this.isIncomplete = !error && !isWhole
+    this.isIncomplete = !isWhole
     // Who didn't sign in isn't asked again and again.
     if (error && !needsToken(error)) this.#retry.schedule()
     else this.#retry.stop()

@@ -3,6 +3,7 @@ import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapSe
 import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
+import { rememberDescription } from 'corvane/tasks/ownWords'
 import withGroups from 'rules/layers/groups'
 import { after } from 'toolkit/aspect'
 import shareAnswer from 'toolkit/shareAnswer'
@@ -41,6 +42,7 @@ export default class LayerInfoForMapService extends LayerInfo {
   #define = shareAnswer(async () => {
     const answer = await this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
     if (!answer?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
+    for (const layer of answer.layers) rememberDescription(`${this.getUrl()}/${layer.id}`, layer)
     return answer.layers
   })
 

@@ -11,6 +11,8 @@ import type CorvaneMap from 'corvane/map'
 import allLayersOf from 'corvane/orlune/allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
 import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type { AppConfig } from '../AppConfig'
 import AppStateManager from '../AppStateManager'
@@ -443,6 +445,15 @@ it('asks for a description once, and again after a failure', async () => {
   expect(countries).toBe(again)
   expect([cities!.name, cities!.id]).toEqual(['Cities', 'world_0'])
   expect(asked.length).toBe(2)
+})
+
+it('a layer inside a map service has its values, whatever letters its answers have for them', async () => {
+  const url = `${server}/Registers/MapServer`
+  const { model } = await open({ ...base, operationalLayers: [{ id: 'registers', url }] })
+  const layer = (await byId(model, 'registers_3').getLayerObject()) as FeatureLayer
+  const task = new QueryTask(layer.url!)
+  const { features } = await task.execute(new Query({ where: 'OBJECTID = 1', outFields: ['*'] }))
+  expect(Object.keys(features[0]!.attributes)).toEqual(layer.fields.map(({ name }) => name))
 })
 
 it('answers nothing for a table that can not be read, each time anew', async () => {

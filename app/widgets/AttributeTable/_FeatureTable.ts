@@ -208,7 +208,7 @@ export default class FeatureTable extends RecordsTable {
     const query = new Query({ ...there, where })
     const unfiltered = new Query({ ...there, where: this.#ownExpression })
     const [count, total] = await Promise.all([
-      ifAble(abortable(task.executeForCount(query), signal)),
+      ifAble(() => abortable(task.executeForCount(query), signal)),
       this.isFiltered ? abortable(task.executeForCount(unfiltered), signal).catch(() => null) : null,
     ])
     // Some services keep to themselves how many there are, or which is which.
@@ -227,7 +227,7 @@ export default class FeatureTable extends RecordsTable {
     const listed = { ...query, orderByFields: [order] }
     layer._objectIds = supportsPagination
       ? null
-      : await ifAble(abortable(task.executeForIds(new Query(listed)), signal))
+      : await ifAble(() => abortable(task.executeForIds(new Query(listed)), signal))
     if (!supportsPagination && !layer._objectIds) return { ...(await this.readWhole(query, signal)), total }
     const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
     const selected = await this.stillThere(task, query, signal)

@@ -97,7 +97,8 @@ export default class RelationshipTable extends RecordsTable {
     const { relatedTableId, shipInfo } = this.relationship
     this.relatedTableUrl ||= this.originalInfo.getUrl()!.replace(/\/[^/?]+\/?(?=\?|$)/, `/${relatedTableId}`)
     const definition = await readDescription<Definition>(this.relatedTableUrl, { signal })
-    const own = definition?.fields
+    // Others have the same description.
+    const own = definition?.fields?.map((field) => ({ ...field }))
     // Without them no later answer would have columns either.
     if (!own?.length) throw new Error()
     const key = own.find(({ type }) => type?.endsWith('OID'))?.name

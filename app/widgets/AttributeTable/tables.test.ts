@@ -2,6 +2,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import PopupBase from 'corvane/PopupBase'
+import { descriptionOf } from 'corvane/tasks/ownWords'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
@@ -284,17 +285,17 @@ test('what fails says so and can be tried again; what is given up says nothing',
   expect([made.isCanceled(), errors.mock.calls]).toEqual([true, []])
 })
 
-test('a read that is given up leaves the next one alone, and a count that fails makes nobody read all', async () => {
+test('a read that is given up leaves the next one alone, and a count that fails now and then makes nobody read all', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const made = await open('monuments', 'monuments-0')
   const { fetch } = window
   const asked: string[] = []
-  let isBroken = false
+  let status = 0
   vi.spyOn(window, 'fetch').mockImplementation(async (address, init) => {
     asked.push(String(address))
     if (!asked.at(-1)!.includes('returnCountOnly')) return fetch(address, init)
     await new Promise((resolve) => setTimeout(resolve, 200))
-    return isBroken ? new Response('', { status: 500 }) : fetch(address, init)
+    return status ? new Response('', { status }) : fetch(address, init)
   })
   const former = made.refresh()
   await expect.poll(() => asked.join()).toContain('returnCountOnly')
@@ -305,10 +306,16 @@ test('a read that is given up leaves the next one alone, and a count that fails 
   await expect.poll(() => made.graphicsLayer.graphics).toHaveLength(1)
 
   asked.length = 0
-  isBroken = true
+  status = 503
   await made.refresh()
   expect(asked.filter((address) => !address.includes('returnCountOnly'))).toEqual([])
   expect(all('.records > .toolkit-loading button')).toHaveLength(1)
+
+  // Some fail at each, as they can't count.
+  for (status of [500, 501]) {
+    await made.refresh()
+    expect(footer()).toContain('2,600 features')
+  }
 })
 
 test('related records come source by source, say when there are none, and are read again', async () => {
@@ -333,6 +340,8 @@ test('related records come source by source, say when there are none, and are re
 
   await made.startQuery({ layer, selectedIds: [second, first] })
   expect([footer(), relationship.opened]).toEqual([`${count} features 0 selected`, true])
+  // The tools that read the same table go on knowing its fields.
+  expect(descriptionOf(made.relatedTableUrl)!.fields).toHaveLength(made.tableDefinition!.fields.length)
   expect(all('.title.sortable')).toEqual([])
   await expect.poll(() => all('.body .row')).toHaveLength(count)
   expect(made.getSelectedRows()).toEqual([])

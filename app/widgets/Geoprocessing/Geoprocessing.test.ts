@@ -115,7 +115,9 @@ test('an immediate task shows warnings and then its results in their order, and 
   })
   await userEvent.click(execute)
   await expect.element(page.getByText('1,234')).toBeVisible()
-  expect(asked[0]!.content).toMatchObject({ depth: '7' })
+  // Reading first tells where the task has moved to.
+  expect(asked.map(({ path }) => path)).toEqual(['Dig', 'Dig/execute'])
+  expect(asked[1]!.content).toMatchObject({ depth: '7' })
   const output = document.querySelector('.outputs')!
   expect(output.firstElementChild!.textContent).toBe('Mind the gap.')
   expect(labels()).toEqual(['Holes', 'Depth below', 'Table'])
@@ -162,7 +164,7 @@ describe('a job', () => {
     await userEvent.click(execute)
     await expect.element(page.getByText('No spade.')).toBeVisible()
     expect(document.querySelector('.error-message')).toBeNull()
-    expect(asked).toHaveLength(2)
+    expect(asked.filter(({ path }) => path === 'Dig/submitJob')).toHaveLength(2)
   })
 
   it('is cancelled at the service, too, even before that has told its name', async () => {
@@ -207,7 +209,7 @@ describe('a job', () => {
     })
     const widget = await open()
     await userEvent.click(execute)
-    await vi.waitUntil(() => asked.length === 4)
+    await vi.waitUntil(() => asked.length === 5)
     widget.destroy()
     await new Promise((resolve) => setTimeout(resolve, 60))
     expect(map.getLayer('triedHoles')).toBeUndefined()
@@ -267,6 +269,9 @@ test('every kind of value can be read, and none of them does harm', async () => 
     ['GPDataFile', { url: 'javascript:alert(1)' }, 'javascript:alert(1)'],
     ['GPMultiValue:GPLong', [1, 2000], '1, 2,000'],
     ['GPRasterData', { url: 'https://a.example/x' }, 'type GPRasterData is not supported for now.'],
+    ...['GPDate', 'GPLinearUnit', 'GPDataFile', 'GPRasterDataLayer', 'GPMultiValue:GPDate'].map(
+      (dataType): [string, unknown, string] => [dataType, null, ''],
+    ),
   ]
   const params = kinds.map(([dataType], index) => ({ name: `r${index}`, label: 'r', dataType, ...shown }))
   toolService({

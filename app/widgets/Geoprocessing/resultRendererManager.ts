@@ -71,7 +71,8 @@ function messageFor(dataType: string, value: unknown): string | undefined {
       .flat()
       .map((one) => messageFor(element, one) ?? textOf(one))
       .join(', ')
-  return writers[dataType]?.(value)
+  const write = writers[dataType]
+  return write && (value == null ? '' : write(value))
 }
 
 const writers: Record<string, (value: unknown) => string> = {

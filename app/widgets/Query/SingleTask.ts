@@ -168,10 +168,12 @@ export default class SingleTask {
 
   async doQuery_SupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
     const { query } = this.currentAttrs
-    const objectIds = await ifAble(this.task.executeForIds(this.question({ where, geometry })))
+    const objectIds = await ifAble(() => this.task.executeForIds(this.question({ where, geometry })))
     if (!objectIds) {
+      const all = await this.doQuery_NotSupportObjectIds(where, geometry)
+      // A server that fails at everything may list them another time.
       this.currentAttrs.queryType = kinds.single
-      return this.doQuery_NotSupportObjectIds(where, geometry)
+      return all
     }
     Object.assign(query, { where, geometry, objectIds, allCount: objectIds.length, nextIndex: 0 })
     this.#missed.clear()

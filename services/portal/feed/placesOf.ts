@@ -45,10 +45,14 @@ export default function placesOf(item: Element): Place[] {
   const found: Place[] = []
   for (const places of notations) {
     const sound = places.filter(({ parts }) => parts[0]?.length)
-    found.push(...sound.filter((place) => !found.some((other) => isSame(place, other))))
+    const known = found.slice(0, most)
+    for (const place of sound) if (!known.some((other) => isSame(place, other))) found.push(place)
   }
   return found
 }
+
+/** Places that others are compared with: an entry that names more in several ways is made to keep readers busy. */
+const most = 100
 
 /** Some notations have fewer decimals than others. */
 const nearby = 0.01

@@ -13,9 +13,8 @@ interface Entry extends Place {
   attributes: Record<(typeof fields)[number], string>
 }
 
-/** Texts whose markup is part of the feed's own. */
-const nested =
-  /(<((?:\w+:)?(?:content|summary))\b[^>]*\stype=["']xhtml["'][^>]*>)((?:(?!<!\[CDATA\[)[\s\S])*?)(<\/\2>)/g
+/** What keeps the markup of a text apart from that around it. */
+const marks = /<!\[CDATA\[|\]\]>/g
 
 /** A GeoRSS feed as a feature collection. */
 export default function toCollection(text: string, mercator: boolean) {
@@ -25,10 +24,12 @@ export default function toCollection(text: string, mercator: boolean) {
     removeNSPrefix: true,
     // Without it characters written as numbers stay as they are.
     htmlEntities: true,
+    // Their markup is part of the feed's own.
+    stopNodes: ['..summary[type=xhtml]', '..content[type=xhtml]'],
   })
   let root: Element
   try {
-    root = parser.parse(text.replace(nested, '$1<![CDATA[$3]]>$4'), true)
+    root = parser.parse(text, true)
   } catch (error) {
     throw new ServiceFault(400, `The feed is no valid XML: ${(error as Error).message}`)
   }
@@ -108,7 +109,7 @@ function geometryOf(kind: Kind, parts: Position[][]) {
 function entriesOf(item: Element): Entry[] {
   const attributes = {
     title: textOf(item.title),
-    description: textOf(item.description ?? item.summary ?? item.content),
+    description: textOf(item.description ?? item.summary ?? item.content).replace(marks, ''),
     link: textOf(item.link) || textOf(elementsOf(item.link)[0]?.['@_href']),
     author: textOf(item.author ?? item.creator),
     published: textOf(item.pubDate ?? item.published ?? item.updated ?? item.date),

@@ -58,7 +58,7 @@ export default class ViewLoader {
     this.#loads = new LoadCount(
       () => layer.onUpdateStart(),
       (error) => {
-        layer._drew(error, this.#isWhole)
+        layer._drew(error, !!error || this.#isWhole)
         layer.onUpdateEnd(error)
       },
     )

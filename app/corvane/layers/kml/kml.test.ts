@@ -5,11 +5,12 @@ import TimeExtent from '../../TimeExtent'
 import KMLLayer from '../KMLLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
 import { decodeXml } from '../xml'
-import parseKML from './document'
+import parseKML, { type KMLPlacemark } from './document'
 import finishIcons from './finishIcons'
 import areas from './fixtures/areas.kmz?url'
 import { contentOf } from './popup'
 import readKML from './read'
+import { positionsOf } from './shapes'
 import symbolOf from './symbolOf'
 
 const text = `<?xml version="1.0"?>
@@ -65,20 +66,28 @@ it('reads what people write by hand', async () => {
   const { placemarks, overlays } = parseKML(
     `<kml><Document><TimeSpan><end>2020-06-01</end></TimeSpan>
       <Placemark><Style><IconStyle><Icon><href>${icon}</href></Icon><hotSpot x="16" y="8" xunits="pixels" yunits="insetPixels"/></IconStyle>
-        <BalloonStyle><text>$[TrailId/Len] km $[description]</text></BalloonStyle></Style>
+        <BalloonStyle><text><![CDATA[$[TrailId/Len] km $[description] <a href="$[Web site]"><img src="$[Photo]"></a>]]></text></BalloonStyle></Style>
         <description><![CDATA[<img alt="" src='a b.jpg'><a href="mailto:a@b.c">]]></description>
-        <ExtendedData><SchemaData schemaUrl="#TrailId"><SimpleData name="Len">7</SimpleData></SchemaData></ExtendedData>
-        <Point><coordinates> 12, 50, 0 </coordinates></Point></Placemark>
+        <ExtendedData><SchemaData schemaUrl="#TrailId"><SimpleData name="Len">7</SimpleData></SchemaData>
+          <Data name="Web site"><value>https://b.test/</value></Data><Data name="Photo"><value>c.jpg</value></Data></ExtendedData>
+        <Point><coordinates> 12, 50, 0 </coordinates></Point>
+        <LineString><coordinates>
+          10,50,0,
+          11,51,0,
+        </coordinates></LineString></Placemark>
       <GroundOverlay><drawOrder>2</drawOrder><Icon><href>a.png</href></Icon><LatLonBox><north>61</north><south>59</south><east>12</east><west>8</west><rotation>90</rotation></LatLonBox></GroundOverlay>
       <GroundOverlay><Icon><href>b.png</href></Icon><gx:LatLonQuad xmlns:gx="g"><coordinates>0,0 4,1 5,5 1,3</coordinates></gx:LatLonQuad></GroundOverlay>
     </Document></kml>`,
     (href) => (href.startsWith('blob:') ? href : new URL(href, 'https://a.test/maps/').href),
   )
   const [trail] = placemarks
-  expect(trail!.shapes).toEqual([{ type: 'point', points: [[12, 50]] }])
+  expect(trail!.shapes).toEqual([
+    { type: 'point', points: [[12, 50]] },
+    { type: 'polyline', parts: [[[10, 50], [11, 51]]] }, // biome-ignore format: two positions
+  ])
   expect(trail!.time).toEqual([null, new Date(2020, 5, 1).getTime()])
   expect(contentOf(trail!)).toBe(
-    '7 km <img alt="" src="https://a.test/maps/a%20b.jpg"><a href="mailto:a@b.c">',
+    '7 km <img alt="" src="https://a.test/maps/a%20b.jpg"><a href="mailto:a@b.c"> <a href="https://b.test/"><img src="https://a.test/maps/c.jpg"></a>',
   )
   await finishIcons(placemarks)
   expect(trail!.style.icon!.hotSpot).toMatchObject({ x: 0.25, y: 0.75 })
@@ -98,10 +107,19 @@ it('reads what people write by hand', async () => {
   expect(bent!.box).toEqual({ xmin: 0, ymin: 0, xmax: 5, ymax: 5 })
 })
 
+it.each(['<a ', '<img src="', '<a href=', '$[', ' '])('reads a long text of %j without delay', (unit) => {
+  const text = unit.repeat(1_000_000 / unit.length)
+  const begin = performance.now()
+  const style = { balloonText: text, resolve: String }
+  contentOf({ name: '', description: '', snippet: '', style, data: {} } as unknown as KMLPlacemark)
+  positionsOf(text)
+  expect(performance.now() - begin).toBeLessThan(5000)
+})
+
 it('keeps what a link led to while it leads nowhere, and says so', async () => {
   const place = (name: string) =>
     `<kml><Placemark><name>${name}</name><Point><coordinates>1,1</coordinates></Point></Placemark></kml>`
-  let linked: () => Response = () => new Response('', { status: 500 })
+  let linked: () => Response | Promise<Response> = () => new Response('', { status: 500 })
   const ask = vi
     .spyOn(window, 'fetch')
     .mockImplementation(async (address) =>
@@ -114,7 +132,7 @@ it('keeps what a link led to while it leads nowhere, and says so', async () => {
   const layer = new KMLLayer('/files/links.kml')
   const names = () =>
     layer.getLayers().flatMap(({ graphics }) => graphics.map((one) => one.attributes['name']))
-  const again = async (answer: () => Response) => {
+  const again = async (answer: typeof linked) => {
     linked = answer
     const ended = new Promise((resolve) => layer.once('update-end', resolve))
     layer.refresh()
@@ -125,7 +143,17 @@ it('keeps what a link led to while it leads nowhere, and says so', async () => {
   await expect.poll(() => layer.drawingError).toMatch(/^More: /)
   expect(await again(() => new Response(place('Hut')))).toEqual([null, ['Hut']])
   expect(await again(() => new Response('<html/>'))).toEqual([expect.stringMatching(/^More: /), ['Hut']])
+  expect([layer.isIncomplete, ask.mock.calls.length]).toEqual([true, 6])
   expect(await again(() => new Response(place('Inn')))).toEqual([null, ['Inn']])
+  // Not even a server that is silent when the next reading is due.
+  let answer = (_: Response) => {}
+  const late = again(() => new Promise<Response>((resolve) => (answer = resolve)))
+  await expect.poll(() => ask.mock.calls.length).toBe(10)
+  layer.refresh()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect([ask.mock.calls.length, names()]).toEqual([10, ['Inn']])
+  answer(new Response(place('Pub')))
+  expect(await late).toEqual([null, ['Pub']])
   ask.mockRestore()
 })
 

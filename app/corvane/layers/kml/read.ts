@@ -87,12 +87,13 @@ export default async function readKML(
   /** The documents of an archive may share their styles; each is known by the name that `text` has for it. */
   const stylesBeside = async (text: string, archive: Archive, from: string): Promise<Map<string, Styles>> => {
     const styles = new Map<string, Styles>()
-    for (const [, name] of text.matchAll(/<styleUrl>\s*([^#<]+)#/g)) {
-      const address = archive.addressOf(name!, from)
-      if (!address || address === from || styles.has(name!)) continue
+    for (const [, url] of text.matchAll(/<styleUrl>([^#<]+)#/g)) {
+      const name = url!.trim()
+      const address = archive.addressOf(name, from)
+      if (!address || address === from || styles.has(name)) continue
       const root = rootOf(decodeXml(await fetchBytes(address)))
       const resolve = (href: string) => archive.addressOf(href, address) ?? resolved(href, archive.base)
-      if (root) styles.set(name!, new Styles(root, resolve))
+      if (root) styles.set(name, new Styles(root, resolve))
     }
     return styles
   }
@@ -101,6 +102,8 @@ export default async function readKML(
   try {
     await read(url, -1, [])
     await finishIcons(document.placemarks, signal)
+    // Where it was given up, links were left out.
+    signal?.throwIfAborted()
   } catch (error) {
     release()
     throw error

@@ -57,10 +57,11 @@ function wound(ring: Position[], isClockwise: boolean): Position[] {
 }
 
 export function positionsOf(text: string): Position[] {
-  return text
-    .replace(/\s*,\s*/g, ',')
-    .trim()
-    .split(/\s+/)
+  const found = text.trim().split(/\s+/)
+  // Some write spaces within a position, others a comma behind it.
+  const isApart = found.some((at) => !/^[^,]+,[^,]/.test(at))
+  const joined = (parts: string[]) => parts.map((part) => part.trim()).join()
+  return (isApart ? joined(text.split(',')).split(/\s+/) : found)
     .map((at) => at.split(',').slice(0, 2).map(Number))
     .filter((at) => at.length === 2 && at.every(Number.isFinite))
 }

@@ -1,5 +1,4 @@
 import { child, children, textOf } from '../xml'
-import markupIn from './markupIn'
 
 /** How a placemark is drawn; colours are [red, green, blue, alpha], each up to 255. */
 export interface KMLStyle {
@@ -10,7 +9,10 @@ export interface KMLStyle {
   fillColor?: Color
   isFilled?: boolean
   isOutlined?: boolean
+  /** Markup with places for the placemark's data. */
   balloonText?: string
+  /** Completes the addresses in it. */
+  resolve?: (href: string) => string
 }
 
 /** The part of an icon that stands on its place, from its lower left; in pixels until the icon's size is known. */
@@ -86,8 +88,8 @@ export default class Styles {
       style.isFilled = textOf(area, 'fill') !== '0'
       style.isOutlined = textOf(area, 'outline') !== '0'
     }
-    const balloon = markupIn(textOf(child(element, 'BalloonStyle'), 'text'), this.resolve)
-    if (balloon) style.balloonText = balloon
+    const balloonText = textOf(child(element, 'BalloonStyle'), 'text')
+    if (balloonText) Object.assign(style, { balloonText, resolve: this.resolve })
     return style
   }
 }

@@ -31,8 +31,7 @@ const readers: Record<string, (value: unknown) => unknown> = {
   GPFeatureRecordSetLayer: features,
   GPRecordSet: features,
   GPDataFile: (value) => new DataFile(value as object),
-  GPDate: (value) =>
-    typeof value === 'string' ? new GPDate({ date: value }) : value == null ? null : new Date(Number(value)),
+  GPDate: (value) => (typeof value === 'string' ? new GPDate({ date: value }) : new Date(Number(value))),
   GPRasterData: raster,
   GPRasterDataLayer: raster,
 }
@@ -49,6 +48,7 @@ export default function decode(json: ParameterJSON): ParameterValue | null {
     return null
   }
   // An optional result may be missing.
-  const list = () => (value as unknown[] | null | undefined)?.map(read) ?? null
-  return new ParameterValue({ ...json, value: element ? list() : read(value) })
+  const readOne = (one: unknown) => (one == null && read !== features ? null : read(one))
+  const list = () => (value as unknown[] | null | undefined)?.map(readOne) ?? null
+  return new ParameterValue({ ...json, value: element ? list() : readOne(value) })
 }
