@@ -1,9 +1,9 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import findLayersOnMap from './findLayersOnMap'
-import type { LayerNames } from './findStoredLayers'
+import { isSure, type LayerNames } from './findStoredLayers'
 
-/** The map's layers that entries of the edit tool were stored for; of an address that is all that is known, the lowest. */
+/** The map's layers that editing tools were set up for; of an address that is all that is known, the lowest. */
 export default function editedLayers(
   entries: { featureLayer: LayerNames }[],
   map: CorvaneMap,
@@ -18,5 +18,6 @@ export default function editedLayers(
     url,
     title: operationalLayers.find((entry) => entry.id === id)?.title,
   })
-  return findLayersOnMap(stored, layers, describe, map)
+  const found = findLayersOnMap(stored, layers, describe, map)
+  return found.map((layer, index) => (layer && !isSure(stored[index]!, describe(layer)) ? undefined : layer))
 }

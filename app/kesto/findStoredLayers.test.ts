@@ -45,6 +45,7 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
     [at('layer_1', 'Next'), at('layer_0', title)],
     [1],
   ],
+  ['a place in the list that is all they know', [{ id: 'layer_1' }], [closed, at('layer_1', 'Next')], [1]],
   ['each layer once, the exact one first', [{ ...open, id: 'x' }, open], [open], [-1, 0]],
 ])('settings are for %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))

@@ -18,7 +18,7 @@ export default function findStoredLayers<Layer>(
   describe: (layer: Layer) => LayerNames,
 ): (Layer | undefined)[] {
   const records = stored.map(withoutPlace)
-  const all = new Map(layers.map((layer) => [layer, withoutPlace(describe(layer))]))
+  const all = new Map(layers.map((layer) => [layer, describe(layer)]))
   const free = new Map(all)
   const found: (Layer | undefined)[] = records.map(() => undefined)
   const find = (candidates: typeof all, isMeant: Way) =>
@@ -39,10 +39,21 @@ export default function findStoredLayers<Layer>(
   )
 }
 
-/** An id that a map made up, from the layer's place in the list, is the next one's when a layer is taken away. */
+/**
+ * An id that a map made up, from the layer's place in the list, is the next one's when a layer is taken away: it counts
+ * only where nothing else is known.
+ */
 function withoutPlace({ id, title, url }: LayerNames): LayerNames {
-  const isMadeUp = !!(title || url) && /^(layer|table)_\d+(_|$)/.test(id ?? '')
+  const isMadeUp = !!(title || url) && /^(layer|table)_\d+([._]|$)/.test(id ?? '')
   return { id: isMadeUp ? null : id, title, url }
+}
+
+/**
+ * Whether a layer that was found can be changed without a doubt. In a map without ids, what has only the title or the
+ * address may be the next one in the place of one that is gone.
+ */
+export function isSure(record: LayerNames, layer: LayerNames): boolean {
+  return !record.id || !!withoutPlace(record).id || fits(record, layer)
 }
 
 function isAlike(one: LayerNames, other: LayerNames): boolean {

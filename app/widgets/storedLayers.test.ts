@@ -1,6 +1,5 @@
 import openWebMap from 'kesto/openWebMap.fixture'
 import type SettingForm from 'kesto/SettingForm'
-import saved from 'kesto/saved.fixture'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import nls from './AttributeTable/nls/strings.json'
 import TablePages from './AttributeTable/TablePages'
@@ -17,12 +16,19 @@ const shown = (id: string, title: string, number: number, definitionExpression =
 const lawns = shown('lawns', 'Lawns', 4, "KIND = 'lawn'")
 const beds = shown('beds', 'Flower beds', 4, "KIND = 'flowers'")
 
-/** Maps, from the top layer on down, and the id under which each has the flower beds. */
+const next = shown('next', 'Flower beds', 1)
+const borders = { ...beds, title: 'Borders', layerDefinition: {} }
+const moved = { ...beds, url: beds.url.replace('/server/', '/switch/late:0/server/') }
+
+/** Maps, and the id under which each has the flower beds. */
 const maps: [what: string, layers: object[], id?: string][] = [
   ['as it was', [lawns, beds], 'beds'],
+  ['that has renamed it, and another of the old title', [lawns, next, borders], 'beds'],
+  ['that has two of it', [{ ...beds, id: 'copy' }, lawns, beds], 'beds'],
+  ['whose service has moved', [lawns, next, moved], 'beds'],
   ['without the layer', [lawns]],
   ['with the layer put back', [lawns, { ...beds, id: 'again' }], 'again'],
-  ['with a namesake of another address', [lawns, shown('others', 'Flower beds', 1)]],
+  ['with a namesake of another address', [lawns, next]],
   ['of other layers under the same ids', [shown('beds', 'Signs', 0)]],
 ]
 
@@ -32,8 +38,12 @@ interface Tool {
   config: Record<string, unknown>
   /** What people get of them; without it they are asked for by their address, whatever the map shows. */
   offered?(map: Awaited<ReturnType<typeof openWebMap>>, config: Record<string, unknown>): Promise<string[]>
+  /** People get layers that nothing was set up for, and don't miss a former one of that title. */
+  offersNew?: boolean
   /** The ids that the set-up is stored under. */
   stored(config: Stored): string[]
+  /** What is gone isn't saved again. */
+  forgets?: boolean
 }
 
 const { id, title, url } = beds
@@ -64,8 +74,11 @@ const tools: Record<string, Tool> = {
       document.getElementById(kestoConfig.layoutId)!.append(pages.domNode)
       await pages.open()
       const tabs = [...pages.domNode.querySelectorAll('[role=tab]')].map(({ textContent }) => textContent)
-      return pages.layerTabPages.flatMap(({ paneId }, index) => (tabs[index] === title ? paneId : []))
+      const isNew = (index: number) =>
+        tabs[index] === 'Signs' || pages.layerTabPages[index]!.paneId === 'next'
+      return pages.layerTabPages.flatMap(({ paneId }, index) => (isNew(index) ? [] : paneId))
     },
+    offersNew: true,
     stored: ({ layerInfos }) =>
       (layerInfos as { id: string; layer: { fields?: object[] } }[])
         .filter(({ layer }) => layer.fields?.some((field) => 'alias' in field && field.alias === 'Marked'))
@@ -86,12 +99,22 @@ const tools: Record<string, Tool> = {
       dialog.selectLayer.selectedIndex = [...options].findIndex(({ text }) => text === 'Marked')
       return dialog['drawn'].map(({ id }) => id)
     },
+    offersNew: true,
     stored: ({ layers }) =>
       (layers as { id: string; alias: string }[]).flatMap(({ id, alias }) => (alias === 'Marked' ? id : [])),
   },
   DarUzuzur: {
-    config: { enrichLayers: [{ id, label: title, url, fields: [{ fieldName: 'CARE', label: 'Marked' }] }] },
-    stored: ({ enrichLayers }) => enrichLayers!.map(({ id }) => id),
+    config: {
+      enrichLayers: [
+        { id, label: title, url, fields: [{ fieldName: 'CARE', label: 'Marked' }] },
+        { id: 'lawns', label: 'Lawns', url, fields: [{ fieldName: 'CARE', label: 'Care' }] },
+      ],
+    },
+    stored: ({ enrichLayers }) =>
+      (enrichLayers as { id: string; fields: { label: string }[] }[]).flatMap(({ id, fields }) =>
+        fields[0]!.label === 'Marked' ? id : [],
+      ),
+    forgets: true,
   },
   Edit: {
     config: { editor: { layerInfos: [{ featureLayer: { id, title, url }, disableGeometryUpdate: true }] } },
@@ -111,14 +134,14 @@ type Case = [tool: string, what: string, layers: object[], own?: string]
 const cases = Object.keys(tools).flatMap((name) => maps.map((map): Case => [name, ...map]))
 
 test.each(cases)('what %s was set up for stays that: a map %s', async (name, _what, layers, own) => {
-  const { config, offered, stored } = tools[name]!
+  const { config, offered, offersNew, stored, forgets } = tools[name]!
   const webMap = { baseMap: { baseMapLayers: [] }, operationalLayers: layers }
   const word = 'Not on this map: Flower beds'
   if (offered) {
     const map = await openWebMap(webMap)
     expect(await offered(map, structuredClone(config))).toEqual(own ? [own] : [])
-    // Whoever reports an error is told once they choose the layer.
-    if (name !== 'DaradaRevuduv') expect(document.body.textContent!.includes(word)).toBe(!own)
+    const isReplaced = offersNew && layers.includes(next)
+    expect(document.body.textContent!.includes(word)).toBe(!own && !isReplaced)
   }
   const map = await openWebMap(webMap)
   const page = await openSetting<SettingForm<Record<string, unknown>>>(name, {
@@ -127,5 +150,6 @@ test.each(cases)('what %s was set up for stays that: a map %s', async (name, _wh
   })
   await expect.poll(() => page['isFilled']).toBe(true)
   expect(page.domNode.textContent!.includes(word)).toBe(!own)
-  expect(stored(saved(page) as Stored)).toEqual([own ?? 'beds'])
+  const saved = page.getConfig()
+  expect(saved ? stored(saved as Stored) : []).toEqual(own ? [own] : forgets ? [] : ['beds'])
 })

@@ -345,3 +345,12 @@ test.each<[string, StoredEntry, string[]]>([
   await vi.waitUntil(() => widget!.pages)
   await expect.poll(tabs).toEqual(expected)
 })
+
+test('a new layer that has the title of a former one has its tab, beside one that was renamed', async () => {
+  const url = `${inject('services')}/server/rest/services/Heritage/FeatureServer/2`
+  const renamed = { id: 'monuments-2', name: 'Unsorted', show: true, layer: { url } }
+  const former = { id: 'last-year', name: 'Monuments', show: true, layer: { url: '/old/0' } }
+  await open('monuments', { layerInfos: [renamed, former], initiallyExpand: true })
+  await expect.poll(tabs).toEqual(['Without order', 'Monuments'])
+  expect(document.body.textContent).not.toContain('Not on this map')
+})

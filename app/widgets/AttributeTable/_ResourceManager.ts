@@ -6,7 +6,7 @@ import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
 import RelationshipTable, { type Relationship } from './_RelationshipTable'
 import type { AttributeTableConfig, LayerEntry, StoredEntry } from './AttributeTableConfig'
-import completeEntries, { layersFor } from './completeEntries'
+import { layersFor, titleOf } from './completeEntries'
 import utils from './utils'
 
 export interface QueryTable {
@@ -43,18 +43,23 @@ export default class ResourceManager {
     const stored = this.#config.layerInfos ?? []
     const layers = layersFor(stored, infos, this.map)
     const lost = stored.filter((_, index) => layers[index] === undefined)
-    this.gone = lost.filter(({ show }) => show !== false).map(({ name, id }) => name || id)
-    // Settings of which nothing fits were made for another map.
-    const isForeign = lost.length === stored.length
-    const offered = isForeign ? await this.usualWith(stored) : chosenOf(layers, stored)
-    this.#entries = [...own, ...offered.filter(isNew)]
+    const chosen = chosenOf(layers, stored)
+    // A map that has lost some may have others in their place, or be another one.
+    const others = lost.length || !stored.length ? await this.usualWithout(chosen) : []
+    this.#entries = [...own, ...[...chosen, ...others].filter(isNew)]
+    const shown = this.#entries.filter(({ show }) => show).map(({ id }) => this.#infos.get(id)?.title)
+    this.gone = lost
+      .filter((entry) => entry.show !== false && !shown.includes(titleOf(entry)))
+      .map(({ name, id }) => name || id)
   }
 
-  /** As the settings page shows it: what can be seen on the map has a table, unless somebody chose otherwise. */
-  private async usualWith(stored: StoredEntry[]): Promise<LayerEntry[]> {
+  /** As the settings page shows it: what can be seen on the map has a table, where nobody has chosen anything. */
+  private async usualWithout(chosen: LayerEntry[]): Promise<LayerEntry[]> {
     const { infos, support } = await utils.readConfigLayers(this.map, true, true)
-    const entries = await completeEntries(infos, stored)
-    return entries.map((entry, index) => ({ ...entry, show: entry.show && support[index]!.isSupportQuery }))
+    return utils
+      .getConfigInfosFromLayerInfos(infos)
+      .map((entry, index) => ({ ...entry, show: entry.show && support[index]!.isSupportQuery }))
+      .filter(({ id }) => !chosen.some((entry) => entry.id === id))
   }
 
   getConfigInfos(): LayerEntry[] {
@@ -142,7 +147,11 @@ export default class ResourceManager {
 function chosenOf(layers: (LayerInfo | null | undefined)[], stored: StoredEntry[]): LayerEntry[] {
   return stored.flatMap((entry, index) => {
     const info = layers[index]
-    return info ? { ...utils.getConfigInfoFromLayerInfo(info), ...entry, id: info.id } : []
+    if (!info) return []
+    const usual = utils.getConfigInfoFromLayerInfo(info)
+    // What was stored with an address was named after the layer.
+    const isRenamed = !!entry.layer?.url && titleOf(entry) !== info.title
+    return { ...usual, ...entry, ...(isRenamed && { name: usual.name }), id: info.id }
   })
 }
 

@@ -12,12 +12,13 @@ export function layersFor(
   infos: LayerInfo[],
   map?: CorvaneMap,
 ): (LayerInfo | null | undefined)[] {
-  const records = stored.map(({ id, name, layer }) => {
-    // Namesakes are told apart by their ids.
-    const title = name?.endsWith(`-${id}`) ? name.slice(0, -id.length - 1) : name
-    return { id, title, url: layer?.url }
-  })
+  const records = stored.map((entry) => ({ id: entry.id, title: titleOf(entry), url: entry.layer?.url }))
   return findLayersOnMap(records, infos, namesOf, map)
+}
+
+/** The layer's, when the entry was stored: namesakes are told apart by their ids. */
+export function titleOf({ id, name }: StoredEntry): string | undefined {
+  return name?.endsWith(`-${id}`) ? name.slice(0, -id.length - 1) : name
 }
 
 /** The map's layers, in its order, with what was stored for them: the author's choices win. */

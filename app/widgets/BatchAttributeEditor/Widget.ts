@@ -28,7 +28,7 @@ import CustomDrawBox from './customDrawBox'
 import { queryByShape, queryByValue } from './find'
 import LayerTable, { type UpdateLayer } from './LayerTable'
 import LayerSyncDetails, { type Progress } from './layerSyncDetails'
-import { entriesFor, featureLayersOf, type MapLayer, titleOf } from './mapLayers'
+import { featureLayersOf, layersFor, type MapLayer, titleOf } from './mapLayers'
 import type texts from './nls/strings.json'
 import ValueForm from './ValueForm'
 
@@ -156,9 +156,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   loadLayerTable(): void {
     const { map, config, layersTable } = this
     const records = config.updateLayers ?? []
-    const known = entriesFor(records, map)
+    const known = layersFor(records, map)
     for (const entry of featureLayersOf(map)) {
-      const record = records[known.findIndex((one) => one?.id === entry.id)]
+      const record = records[known.indexOf(entry.layer)]
       const isListed = this.updateLayers.some(({ layer }) => layer === entry.layer)
       if (!record || isListed || !entry.layer.isEditable()) continue
       const listed = { ...entry, record, features: [] }
@@ -169,20 +169,23 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { length } = this.updateLayers
     layersTable.domNode.hidden = !length
     this.attached('tableLayerInfosError').hidden = length > 0
-    tellGone(this.attached('goneLayers'), records.filter((_, index) => !known[index]).map(titleOf))
+    tellGone(
+      this.attached('goneLayers'),
+      records.filter((_, index) => known[index] === undefined).map(titleOf),
+    )
   }
 
   _initSelectLayer(): void {
     const { config, map } = this
-    const [known] = entriesFor([config.selectByLayer ?? {}], map)
+    const [known] = layersFor([config.selectByLayer ?? {}], map)
     this.selectByLayer =
-      (this.#isByFeature && featureLayersOf(map).find(({ id }) => id === known?.id)) || null
+      (this.#isByFeature && featureLayersOf(map).find(({ layer }) => layer === known)) || null
   }
 
   /** Says that the layer is missing by which features are selected, unless it is on its way. */
   #askForLayer(): void {
     const { config, map } = this
-    if (!this.#isByFeature || entriesFor([config.selectByLayer ?? {}], map)[0]) return
+    if (!this.#isByFeature || layersFor([config.selectByLayer ?? {}], map)[0] !== undefined) return
     new Message({ text: this.#layerNotFound })
   }
 

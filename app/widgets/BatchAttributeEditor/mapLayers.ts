@@ -1,9 +1,7 @@
 import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
-import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
-import { isSameAddress } from 'corvane/urlUtils'
-import findStoredLayers from 'kesto/findStoredLayers'
+import editedLayers from 'kesto/editedLayers'
 import type { LayerRecord } from './BatchConfig'
 
 /** A feature layer of the web map, with what that says of it. */
@@ -27,20 +25,15 @@ export function featureLayersOf(map: CorvaneMap): MapLayer[] {
   })
 }
 
-/** What the web map has for each of the stored records, also where the layer's service hasn't answered yet. */
-export function entriesFor(records: LayerRecord[], map: CorvaneMap): (OperationalLayerEntry | undefined)[] {
-  const stored = records.map(({ id, name: title, url }) => ({ id, title, url }))
-  const isPossible = ({ id = '' }: OperationalLayerEntry) => {
-    const layer = map.getLayer(id) as FeatureLayer | undefined
-    return !layer?.loaded || layer.type === 'Feature Layer'
-  }
-  const found = findStoredLayers(stored, entriesOf(map).filter(isPossible), (entry) => entry)
-  // Other maps have the same ids: nothing is changed in a layer of which all else is different.
-  return found.map((entry, index) => {
-    const { title, url } = stored[index]!
-    const isSure = title === entry?.title || isSameAddress(url, entry?.url) || !(title || url)
-    return isSure ? entry : undefined
+/** The layers that records were stored for; null for one whose service hasn't answered yet. */
+export function layersFor(records: LayerRecord[], map: CorvaneMap): (FeatureLayer | null | undefined)[] {
+  const entries = records.map(({ id, name: title, url }) => {
+    const namesakes = entriesOf(map).filter((entry) => entry.title === title)
+    // Where no address is stored, the title counts first: the id is for a layer that bears another one by now.
+    const isMisled = !url && !!namesakes.length && namesakes.every((entry) => entry.id !== id)
+    return { featureLayer: { id: isMisled ? null : id, title, url } }
   })
+  return editedLayers(entries, map)
 }
 
 /** What a record calls its layer. */

@@ -80,6 +80,9 @@ it('shows the places of this map, and those that somebody set, not those of the 
   expect(names(place(map, { bookmarks2D: [renamed] }))).toEqual(['The South'])
   const edited = { ...renamed, extent, thumbnail: '' }
   expect(names(place(map, { bookmarks2D: [edited] }))).toEqual(['The South'])
+  // What the web map has lost since stays, too.
+  const known = { ...renamed, thumbnail: '' }
+  expect(names(place(map, { bookmarks2D: [known, copied] }))).toEqual(['The South', 'Old Town'])
 })
 
 it("keeps the user's own views in the browser, and leads back to them", async () => {

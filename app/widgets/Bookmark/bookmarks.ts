@@ -23,17 +23,17 @@ export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
 }
 
 /**
- * What was configured. What was copied from another map gives way to the bookmarks of this one; what an author has
- * edited since, which has a picture or a place for one, is the author's.
+ * What was configured. What was copied from another map gives way to the bookmarks of this one, unless any that came
+ * with a map is known here; what an author has edited since, which has a picture or a place for one, is the author's.
  */
 export function configuredFor(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
   const own = bookmarksOf(map)
   const isCopy = ({ isInWebmap, thumbnail }: Bookmark) => isInWebmap && thumbnail === undefined
-  const copied = bookmarks.filter(isCopy)
   const placeOf = ({ extent }: Bookmark) => JSON.stringify(extent)
   const isKnown = (one: Bookmark) =>
     own.some((other) => other.name === one.name || placeOf(other) === placeOf(one))
-  if (!own.length || !copied.length || copied.some(isKnown)) return bookmarks
+  const isOfThisMap = bookmarks.some((bookmark) => bookmark.isInWebmap && isKnown(bookmark))
+  if (!own.length || !bookmarks.some(isCopy) || isOfThisMap) return bookmarks
   return [...own, ...bookmarks.filter((bookmark) => !isCopy(bookmark))]
 }
 

@@ -73,6 +73,12 @@ test('a file dropped anywhere comes back as it was, with the district of each li
   )
 })
 
+test('a layer is asked where the map has it now', async () => {
+  await open({ enrichLayers: [{ ...districts, url: `${services}/old/0` }] })
+  await pick(lines('Lat,Lon', downtown))
+  await expect.element(page.getByText('1/1 processed, 1 enriched against Districts')).toBeVisible()
+})
+
 test('a file dropped on one of two such tools is that one’s', async () => {
   const [first, second] = [await open(), await open()]
   drop(second.domNode, lines('Lat,Lon', downtown))
@@ -164,7 +170,9 @@ test('places lie and are looked up right on a map of another system', async () =
 test('Clear stops a lookup, and its late answers change nothing', async () => {
   const allAnswered = followRequests()
   const widget = await open({
-    enrichLayers: [{ ...districts, url: districts.url.replace('/server/', '/switch/late:800/server/') }],
+    enrichLayers: [
+      { ...districts, id: 'late', url: districts.url.replace('/server/', '/switch/late:800/server/') },
+    ],
   })
   await pick(lines('Lat,Lon', downtown))
   await userEvent.click(button('Clear'))

@@ -12,6 +12,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import BaseWidget from 'kesto/BaseWidget'
 import CSVUtils from 'kesto/CSVUtils'
 import Message from 'kesto/controls/Message'
+import findLayersOnMap from 'kesto/findLayersOnMap'
 import { hidePopupOf } from 'kesto/utils/popups'
 import { numberFormat } from 'toolkit/formats'
 import formFor, { type Forms } from 'toolkit/formFor'
@@ -26,6 +27,7 @@ import LookupLine from './LookupLine'
 import locate, { type Issue } from './locate'
 import makeLayer, { addedFields, idField, spareField, writtenOf } from './makeLayer'
 import type texts from './nls/strings.json'
+import { itemsOf, layersOf, namesOf } from './setting/layerDetails'
 import showState from './showState'
 import usual from './usual'
 
@@ -70,11 +72,15 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
-    const { nls, config, folderUrl } = this
+    const { nls, config, folderUrl, map } = this
     const sample = escapeHTML(`${folderUrl}data/sample.csv`)
     showMarkup(this.attached('widgetDescription'), substitute({ sample }, nls.description))
-    this.lines = config.enrichLayers.map((layer) => {
-      const line = this.own(new LookupLine(layer, config, nls))
+    const layers = itemsOf(map).flatMap(layersOf)
+    const found = findLayersOnMap(config.enrichLayers.map(namesOf), layers, namesOf, map)
+    this.lines = config.enrichLayers.map((layer, index) => {
+      // What the map has goes by the name and the address that it has there now.
+      const { label, url } = found[index] ?? layer
+      const line = this.own(new LookupLine({ ...layer, label, url }, config, nls))
       line.placeAt(this.attached('widgetsResultsTableBody')).on('end', () => this._syncComplete())
       return line
     })

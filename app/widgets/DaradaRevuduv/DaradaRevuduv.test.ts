@@ -6,7 +6,7 @@ import jsapi from 'corvane/nls/jsapi'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import openWebMap from 'kesto/openWebMap.fixture'
-import { expect, inject, test } from 'vitest'
+import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import example from '../../configs/review.json'
 import exampleConfig from '../exampleConfig.fixture'
@@ -63,14 +63,20 @@ test('only what the map shows can be chosen, and one at a time', async () => {
 })
 
 test('a service that fails is told of, and so is a layer that the map doesn’t have', async () => {
-  const url = `${services}/switch/status:500/server/rest/services/Hydrants/MapServer`
-  const layers = config.layers!.map((layer) => (layer.id === 'hydrants' ? { ...layer, url } : layer))
-  const gone = { ...layers[0]!, id: 'gone', alias: 'Gone', url: `${services}/gone` }
-  const { map } = await open({ layers: [...layers, gone] })
+  const gone = { ...config.layers![0]!, id: 'gone', label: 'Gone', alias: 'Gone', url: `${services}/gone` }
+  const { map, widget } = await open({ layers: [...config.layers!, gone] })
+  await expect.element(page.getByText('Not on this map: Gone')).toBeVisible()
+  expect([...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)).not.toContain('Gone')
   await choose('Hydrants')
+  const ask = globalThis.fetch
+  const failing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+    return /identify/.test(String(address)) ? new Response('', { status: 500 }) : ask(address, options)
+  })
   click(map, new Point(-96.7, 40.81, { wkid: 4326 }))
   await told(nls.errorIdentify)
-  await choose('Gone')
+  failing.mockRestore()
+  map.removeLayer(map.getLayer('signs')!)
+  await choose('Signs')
   await told(nls.errorMapService)
 })
 

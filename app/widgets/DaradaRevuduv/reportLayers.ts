@@ -13,25 +13,44 @@ export function reportLayersOf(map: CorvaneMap, stored: ReportLayer[] = []): Rep
     const isMapService = url?.includes('MapServer', 1) && layerType.startsWith('Orlune')
     if (!isMapService && layerType !== 'OrluneFeatureLayer') return []
     const known = stored[entries.indexOf(entry)]
-    const { alias, show = true } = known ?? {}
-    const own = { label: title, id, alias: alias || title, show, layerType }
+    const { show = true } = known ?? {}
+    const own = { label: title, id, alias: aliasOf(known, title), show, layerType }
     return { ...known, ...own, ...(url && { url: onPage(url) }) }
   })
 }
 
-/** A layer that people can choose, and the web map's entry for it; none where the map has lost it. */
+/** A layer that people can choose, and the web map's entry for it; none where there is no web map. */
 export interface OfferedLayer extends ReportLayer {
   entry?: OperationalLayerEntry
 }
 
-/** Where nothing was stored for this map, as the settings page shows them. */
+/** Where the map has lost some that were stored, those that it has now, as the settings page shows them. */
 export function offeredLayers(map: CorvaneMap, stored: ReportLayer[] = []): OfferedLayer[] {
-  const isForeign = !entriesFor(map, stored).some(Boolean) && entriesOf(map).length > 0
-  const layers = isForeign ? reportLayersOf(map) : stored
+  const isKnown = !map.itemInfo || (stored.length > 0 && entriesFor(map, stored).every(Boolean))
+  const layers = isKnown ? stored : reportLayersOf(map, stored)
   const entries = entriesFor(map, layers)
   return layers
-    .map((layer, index) => ({ ...layer, entry: entries[index] }))
-    .filter(({ show }) => show === true)
+    .map((layer, index): OfferedLayer => {
+      const entry = entries[index]
+      return entry
+        ? { ...layer, alias: aliasOf(layer, entry.title), url: entry.url ?? layer.url, entry }
+        : layer
+    })
+    .filter(({ show, entry }) => show === true && (entry || !map.itemInfo))
+}
+
+/** What people could report errors in, had the map not lost it. */
+export function goneLayers(map: CorvaneMap, stored: ReportLayer[] = []): string[] {
+  const entries = entriesFor(map, stored)
+  const names = stored
+    .filter(({ show }, index) => show === true && !entries[index])
+    .map(({ label, alias }) => label || alias)
+  return names.filter((name) => map.itemInfo && !entriesOf(map).some(({ title }) => title === name))
+}
+
+/** As the author called it; else it goes by its title, also by a new one. */
+function aliasOf({ alias, label }: Partial<ReportLayer> = {}, title = ''): string {
+  return alias && alias !== label ? alias : title
 }
 
 /** What the web map has for each of the stored layers. */

@@ -163,6 +163,8 @@ it('its settings bring back what was saved', async () => {
   const stored = {
     ImageMeasurement: {
       layerTitle: 'B & <b>',
+      layerId: 'b',
+      layerUrl: pictures.url,
       displayMeasureResultInPopup: true,
       linearUnit: 'corvaneYards',
       angularUnit: 'corvaneDURadians',
@@ -183,7 +185,10 @@ it('its settings bring back what was saved', async () => {
     .toBe(11)
 })
 
-it.each(['Away', 'Gone'])('its settings keep the layer "%s", with its operations', async (layerTitle) => {
+it.each([
+  ['Away', 'away', 'Away'],
+  ['Gone', 'gone', ''],
+])('its settings keep the layer "%s", with its operations', async (layerTitle, layerId, shown) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const away = {
     ...pictures,
@@ -195,6 +200,8 @@ it.each(['Away', 'Gone'])('its settings keep the layer "%s", with its operations
   const stored = {
     ImageMeasurement: {
       layerTitle,
+      layerId,
+      layerUrl: away.url,
       displayMeasureResultInPopup: false,
       linearUnit: 'corvaneYards',
       angularUnit: 'corvaneDURadians',
@@ -204,6 +211,16 @@ it.each(['Away', 'Gone'])('its settings keep the layer "%s", with its operations
   }
   const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
   await expect.poll(() => page._hasSupportedLayer).toBe(true)
-  await expect.poll(() => page.mapLayerSelect.value).toBe(layerTitle)
+  await expect.poll(() => page.mapLayerSelect.selectedOptions[0]?.text).toBe(shown)
   expect(page.getConfig()).toEqual(stored)
+  if (shown) return
+  expect(page.domNode.textContent).toContain('Not on this map: Gone')
+  page.domNode.querySelector<HTMLElement>('[data-attach-point=goneNode] button')!.click()
+  expect(page.getConfig()).toMatchObject({ ImageMeasurement: { layerTitle: 'Aerial', layerId: 'pictures' } })
+})
+
+it('measures on the layer that was chosen, under whatever title', async () => {
+  const others = [{ ...pictures, title: 'Last year' }, layer('next', 'Aerial', 'Heights')]
+  const { control } = await open(await mapOf(...others), { layerId: 'pictures', layerUrl: pictures.url })
+  expect(control.layer!.id).toBe('pictures')
 })

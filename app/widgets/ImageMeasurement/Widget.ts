@@ -5,13 +5,15 @@ import whenLoaded from 'corvane/layers/whenLoaded'
 import BaseWidget from 'kesto/BaseWidget'
 import make from 'toolkit/make'
 import usual from './config.json'
+import measuredLayer, { type MeasuredLayer } from './measuredLayer'
 import type texts from './nls/strings.json'
 
 export interface ImageMeasurementConfig extends Record<string, unknown> {
-  ImageMeasurement?: { layerTitle?: string } & Pick<
-    ImageServiceMeasureOptions,
-    'displayMeasureResultInPopup' | 'linearUnit' | 'angularUnit' | 'areaUnit' | 'displayOperations'
-  >
+  ImageMeasurement?: MeasuredLayer &
+    Pick<
+      ImageServiceMeasureOptions,
+      'displayMeasureResultInPopup' | 'linearUnit' | 'angularUnit' | 'areaUnit' | 'displayOperations'
+    >
 }
 
 /** Measures in the pictures of one of the map's layers: places, distances, areas, and how high things are. */
@@ -31,7 +33,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.isPrepared) return
     this.isPrepared = true
     super.startup()
-    const id = this._getLayerId(this.config.ImageMeasurement?.layerTitle ?? '')
+    const id = measuredLayer(this.map, this.config.ImageMeasurement)?.id
     const found = id ? this.map.getLayer(id) : undefined
     this.measureOn(found)
     if (!id || found) return
@@ -47,8 +49,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** The last of the map's layers with that very title. */
   _getLayerId(title: string): string | undefined {
-    const layers = this.map.itemInfo?.itemData?.operationalLayers ?? []
-    return layers.findLast((layer) => layer.title === title)?.id
+    return measuredLayer(this.map, { layerTitle: title })?.id
   }
 
   private measureOn(layer: Layer | undefined): void {
@@ -61,7 +62,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private build(layer: ImageServiceLayerMixin | undefined): void {
     const configured = { ...this.usual.ImageMeasurement, ...this.config.ImageMeasurement }
-    const { layerTitle: _title, ...options } = configured
+    const { layerTitle: _title, layerId: _id, layerUrl: _url, ...options } = configured
     this.imageServiceMeasureWidget?.destroy()
     const control = new ImageServiceMeasure(
       { ...options, map: this.map, layer, layout: 'toolbar' },

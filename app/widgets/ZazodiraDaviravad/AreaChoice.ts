@@ -63,7 +63,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
       this.attached(this.mode).ariaPressed = String(!waits)
       this.domNode.classList.toggle('at-rest', waits)
     })
-    this.attached('areasRow').hidden = config.includeGeographicFilter === 'false'
+    this.attached('areasRow').hidden = config.includeGeographicFilter === 'false' || !config.selectUrl
     for (const mode of modes) this.listen(this.attached(mode), 'click', () => this.#choose(mode))
     this.own({ remove: () => this.#begin('clearSpatialFilter') })
     this.reset()

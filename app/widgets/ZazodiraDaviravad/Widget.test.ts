@@ -114,9 +114,10 @@ test('a view across the date line counts on both sides of it', async () => {
   expect(sides.sort()).toEqual([-1, 1])
 })
 
-test('without a list of fields it counts by those that the service has', async () => {
-  await open({ dashboardFieldNames: undefined })
+test('without a list of fields it counts by those that the service has, and without areas by none', async () => {
+  await open({ dashboardFieldNames: undefined, selectUrl: '' })
   await expect.element(title()).toHaveTextContent(/severity/i)
   await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
   expect(document.querySelectorAll('[type=radio]').length).toBeGreaterThan(3)
+  expect(page.getByText(nls.censusBlockGroup).query()!.checkVisibility()).toBe(false)
 })

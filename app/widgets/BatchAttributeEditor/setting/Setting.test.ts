@@ -1,7 +1,8 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import saved from 'kesto/saved.fixture'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type BatchConfig from '../BatchConfig'
 import nls from './nls/strings.json'
@@ -26,14 +27,23 @@ const boxOf = (page: Setting, title: string) =>
     .layersTable!.getRows()
     .find((row) => page.layersTable!.entryOf(row)!.title === title)!
     .querySelector<HTMLElement>('[role="checkbox"]')!
+const space = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer`
 const symbol = { type: 'corvaneSMS', style: 'corvaneSMSSquare', size: 7, color: [1, 2, 3, 255] }
 const stored: BatchConfig = {
   selectByShape: false,
   selectByFeature: false,
   selectByFeatureQuery: true,
   toggleLayersOnOpen: true,
-  selectByLayer: { id: 'furniture', name: 'Street Furniture', queryField: 'STATE', selectionSymbol: symbol },
-  updateLayers: [{ id: 'signs', name: 'Signs', queryField: 'STATE', selectionSymbol: symbol }],
+  selectByLayer: {
+    id: 'furniture',
+    name: 'Street Furniture',
+    url: `${space}/1`,
+    queryField: 'STATE',
+    selectionSymbol: symbol,
+  },
+  updateLayers: [
+    { id: 'signs', name: 'Signs', url: `${space}/0`, queryField: 'STATE', selectionSymbol: symbol },
+  ],
   commonFields: [
     { alias: 'How it is', name: 'STATE' },
     { alias: 'What it says', name: 'SIGN' },
@@ -46,6 +56,18 @@ test('brings back exactly what it saved', async () => {
   for (const title of [nls.tabs.fields, nls.tabs.layers, nls.tabs.selection])
     page.tabContainer.selectTab(title)
   expect(saved(page)).toEqual(stored)
+})
+
+test('a layer that can’t be edited any more isn’t chosen, and stands in nobody’s way', async () => {
+  const isEditable = vi.spyOn(FeatureLayer.prototype, 'isEditable')
+  isEditable.mockImplementation(function (this: FeatureLayer) {
+    return this.id !== 'furniture'
+  })
+  const { commonFields, updateLayers } = structuredClone(stored)
+  const furniture = { id: 'furniture', name: 'Street Furniture' }
+  const page = await open({ selectByShape: true, commonFields, updateLayers: [furniture, ...updateLayers!] })
+  expect(saved(page)).toMatchObject({ commonFields, updateLayers })
+  isEditable.mockRestore()
 })
 
 test('wants a layer and a field; several layers leave the fields that all of them have', async () => {

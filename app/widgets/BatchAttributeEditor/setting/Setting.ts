@@ -1,5 +1,4 @@
 import { fromJson } from 'corvane/symbols/jsonUtils'
-import { isSameAddress } from 'corvane/urlUtils'
 import CheckBox from 'kesto/controls/CheckBox'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolChooser from 'kesto/controls/SymbolChooser'
@@ -10,7 +9,7 @@ import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import make from 'toolkit/make'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
-import { entriesFor, titleOf } from '../mapLayers'
+import { layersFor, titleOf } from '../mapLayers'
 import { type FieldRow, fieldRowsOf, type LayerRow, layerRowsOf } from './layerRows'
 import type texts from './nls/strings.json'
 import chooseSymbol from './SymChooser'
@@ -87,12 +86,13 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     if (!this.map) return
     this.#layers = layerRowsOf(this.map, config)
     const { updateLayers = [], selectByLayer = {} } = config
-    const known = entriesFor(updateLayers, this.map)
-    const isShown = (index: number) => this.#layers.some(({ id }) => id === known[index]?.id)
+    const known = layersFor(updateLayers, this.map)
+    const isShown = (index: number) => this.#layers.some(({ layer }) => layer === known[index])
     this.#kept = updateLayers.filter((_, index) => !isShown(index))
     this.#selectedBy = selectByLayer
-    this.#gone = updateLayers.filter((_, index) => !known[index])
-    if (titleOf(selectByLayer) && !entriesFor([selectByLayer], this.map)[0]) this.#gone.push(selectByLayer)
+    this.#gone = updateLayers.filter((_, index) => known[index] === undefined)
+    const [selectedBy] = layersFor([selectByLayer], this.map)
+    if (titleOf(selectByLayer) && selectedBy === undefined) this.#gone.push(selectByLayer)
     this.#fields = config.commonFields ?? []
     this.#showLayers()
     this.#showFields()
@@ -195,7 +195,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     for (const row of table?.getRows() ?? []) {
       const entry = table!.entryOf(row)!
       const { update, selectByLayer } = table!.getRowData(row)!
-      if (entry.layer.isEditable()) entry.isUpdated = update === true
+      entry.isUpdated = update === true
       entry.isSelectedBy = selectByLayer === true
     }
     const fields = this.commonFieldsTable
@@ -307,12 +307,11 @@ function symbolChooserFor({ record, layer }: LayerRow): SymbolChooser {
 function recordOf(entry: LayerRow): LayerRecord {
   const { id, title: name, url, record } = entry
   const { queryField = null, selectionSymbol } = record
-  const isKnown = record.id && (!record.url || isSameAddress(record.url, url))
   return {
     ...record,
-    ...(!isKnown && { url }),
     id,
     name,
+    url,
     queryField,
     selectionSymbol: selectionSymbol ?? symbolChooserFor(entry).getSymbol()?.toJson(),
   }

@@ -3,7 +3,7 @@ import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
-import { entriesFor, featureLayersOf, isEditable, type MapLayer } from '../mapLayers'
+import { featureLayersOf, isEditable, layersFor, type MapLayer } from '../mapLayers'
 
 /** A layer of the map, and what is configured for it. */
 export interface LayerRow extends MapLayer {
@@ -20,13 +20,18 @@ export function layerRowsOf(
   map: CorvaneMap,
   { updateLayers = [], selectByLayer = {} }: BatchConfig,
 ): LayerRow[] {
-  const known = entriesFor(updateLayers, map)
-  const [selectedBy] = entriesFor([selectByLayer], map)
+  const known = layersFor(updateLayers, map)
+  const [selectedBy] = layersFor([selectByLayer], map)
   return featureLayersOf(map).map((entry) => {
-    const updated = updateLayers[known.findIndex((one) => one?.id === entry.id)]
-    const isSelectedBy = selectedBy?.id === entry.id
+    const updated = updateLayers[known.indexOf(entry.layer)]
+    const isSelectedBy = selectedBy === entry.layer
     const record = updated ?? (isSelectedBy ? selectByLayer : {})
-    return { ...entry, record: structuredClone(record), isUpdated: !!updated, isSelectedBy }
+    return {
+      ...entry,
+      record: structuredClone(record),
+      isUpdated: !!updated && entry.layer.isEditable(),
+      isSelectedBy,
+    }
   })
 }
 

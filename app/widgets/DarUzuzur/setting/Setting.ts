@@ -5,7 +5,7 @@ import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
 import findLayersOnMap from 'kesto/findLayersOnMap'
-import findStoredLayers, { type LayerNames } from 'kesto/findStoredLayers'
+import findStoredLayers from 'kesto/findStoredLayers'
 import SettingForm from 'kesto/SettingForm'
 import tellGone from 'kesto/tellGone'
 import tellFailure from 'kesto/utils/tellFailure'
@@ -14,7 +14,7 @@ import type { EnrichLayer } from '../DarUzuzurConfig'
 import usual from '../usual'
 import AdvancedSettings from './AdvancedSettings'
 import FieldsEditor from './FieldsEditor'
-import LayerDetails, { type LayerItem, layersOf } from './layerDetails'
+import LayerDetails, { type LayerItem, layersOf, namesOf } from './layerDetails'
 import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> {
@@ -26,7 +26,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   private layers: LayerItem[] = []
   /** By the layer's id, also of layers that aren't ticked. */
   private selectedFields = new Map<string, EnrichLayer['fields']>()
-  /** What was stored for layers that the map doesn't have. */
+  /** What was stored for layers that the map doesn't have: what is saved is without them. */
   private gone: EnrichLayer[] = []
   private table!: SimpleTable<LayerItem>
   private dialog: Popup | null = null
@@ -86,12 +86,11 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   // The layers
 
   private get enrichLayers(): EnrichLayer[] {
-    const ticked = this.table
+    return this.table
       .getRows()
       .filter((row) => this.table.getRowData(row)!['enrich'])
       .map((row) => this.table.entryOf(row)!)
       .map(({ id, label, url }) => ({ id, label, url, fields: this.selectedFields.get(id) ?? [] }))
-    return [...ticked, ...this.gone]
   }
 
   private async describeLayers(chosen: EnrichLayer[] = []): Promise<void> {
@@ -109,7 +108,8 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
 
   /** What was ticked and edited meanwhile stays. */
   private describeAgain(): void {
-    const { enrichLayers: chosen, selectedFields } = this
+    const { selectedFields } = this
+    const chosen = [...this.enrichLayers, ...this.gone]
     void this.load(
       () => this.describeLayers(chosen),
       () => {
@@ -130,17 +130,15 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
         geometryType === 'corvaneGeometryPolygon' || (geometryType == null && this.selectedFields.has(id)),
     )
     this.table.setValue(offered)
-    this.keep(chosen.filter((_, index) => !offered.includes(found[index]!)))
+    this.gone = chosen.filter((_, index) => !offered.includes(found[index]!))
+    tellGone(
+      this.attached('goneNode'),
+      this.gone.map(({ label, id }) => label || id),
+    )
     const unread = this.layers.filter(({ geometryType }) => geometryType == null).map(({ label }) => label)
     this.attached('tableLayerInfosError').hidden = offered.length + unread.length > 0
     const trouble = unread.length ? substitute([unread.join(', ')], this.nls.unreadLayers) : ''
     tellFailure(this.attached('unreadLayers'), trouble, () => this.describeAgain())
-  }
-
-  private keep(gone: EnrichLayer[]): void {
-    this.gone = gone
-    const names = gone.map(({ label, id }) => label || id)
-    tellGone(this.attached('goneNode'), names, () => this.keep([]))
   }
 
   private showLayerFields(layer: LayerItem): void {
@@ -188,8 +186,4 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     page.startup()
     this.dialog = popup
   }
-}
-
-function namesOf({ id, label: title, url }: Pick<LayerItem, 'id' | 'label' | 'url'>): LayerNames {
-  return { id, title, url }
 }

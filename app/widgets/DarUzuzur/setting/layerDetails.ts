@@ -3,6 +3,7 @@ import type { FieldJSON } from 'corvane/layers/Field'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import readDescription from 'corvane/readDescription'
+import type { LayerNames } from 'kesto/findStoredLayers'
 import Evented from 'toolkit/Evented'
 
 export interface FieldItem {
@@ -62,8 +63,7 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   }
 
   async getAllMapLayers(): Promise<LayerStore> {
-    const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
-    const all = operationalLayers.flatMap((entry) => itemOf(entry) ?? [])
+    const all = itemsOf(this.map)
     await Promise.all(all.flatMap(layersOf).map((layer) => this._getLayerInfo(layer)))
     for (const item of all) {
       if (!isService(item) || !item.children.length) continue
@@ -96,8 +96,18 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   }
 }
 
+/** The web map's layers, as far as it knows them itself. */
+export function itemsOf({ itemInfo }: CorvaneMap): (LayerItem | ServiceItem)[] {
+  const { operationalLayers = [] } = (itemInfo?.itemData ?? {}) as WebMapJSON
+  return operationalLayers.flatMap((entry) => itemOf(entry) ?? [])
+}
+
 export function layersOf(item: LayerItem | ServiceItem): LayerItem[] {
   return isService(item) ? item.children : [item]
+}
+
+export function namesOf({ id, label: title, url }: Pick<LayerItem, 'id' | 'label' | 'url'>): LayerNames {
+  return { id, title, url }
 }
 
 function isService(item: LayerItem | ServiceItem): item is ServiceItem {

@@ -69,6 +69,13 @@ test('keeps layers that are known by their address, and those that don’t answe
     .toBeVisible()
 })
 
+test('what is gone can be deleted, also where nothing can be edited', async () => {
+  const page = await open({ layerInfos: [{ featureLayer: { id: 'gone' } }] }, 'great-cities', 0)
+  expect(idsOf(page)).toEqual(['gone'])
+  await userEvent.click(page.domNode.querySelector('[data-attach-point="goneNode"] button')!)
+  expect(saved(page).editor).not.toHaveProperty('layerInfos')
+})
+
 test('chooses, names and orders the fields of a layer; cancelling changes nothing', async () => {
   const page = await open({ layerInfos: [] })
   const fields = () => saved(page).editor.layerInfos![2]!.fieldInfos!

@@ -95,15 +95,16 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
     })
   }
 
-  /** Who ticked nothing where there was nothing to tick has chosen nothing. */
+  /** Who ticked nothing where there was nothing to tick or to delete has chosen nothing. */
   private get hasChoice(): boolean {
-    return this.layersTable.getRows().length > 0
+    return this.layersTable.getRows().length > 0 || !!this.config.editor?.layerInfos?.length
   }
 
   /** Without any layer, the list goes: an empty one stands for all that can be edited. */
   override getConfig(): EditConfig | false {
+    const { hasChoice } = this
     const config = super.getConfig()
-    if (config && this.isFilled && this.hasChoice && !config.editor.layerInfos?.length)
+    if (config && this.isFilled && hasChoice && !config.editor.layerInfos?.length)
       delete config.editor.layerInfos
     return config
   }

@@ -1,9 +1,12 @@
 import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
 import whenLoaded from 'corvane/layers/whenLoaded'
+import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import ImageServiceMeasureTool, { type MeasureUnits } from 'corvane/toolbars/ImageServiceMeasureTool'
 import CheckBox from 'kesto/controls/CheckBox'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import usual from '../config.json'
+import measuredLayer from '../measuredLayer'
 import type { ImageMeasurementConfig } from '../Widget'
 import type texts from './nls/strings.json'
 
@@ -18,6 +21,8 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   _supportedUnits: MeasureUnits | null = null
   _hasSupportedLayer = false
   #operations = new Map<string, CheckBox>()
+  /** What can be chosen, in the order of the options; nothing stands for a layer that the map doesn't have. */
+  #layers: (OperationalLayerEntry | undefined)[] = []
 
   mapLayerSelect = this.attached<HTMLSelectElement>('mapLayerSelect')
   popupCheckbox = this.bound(
@@ -28,7 +33,6 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   angularUnitSelect = this.choiceOf('angularUnit', 'angularUnitSelect')
   linearUnitSelect = this.choiceOf('linearUnit', 'linearUnitSelect')
   areaUnitSelect = this.choiceOf('areaUnit', 'areaUnitSelect')
-  private layer = this.choiceOf('layerTitle', 'mapLayerSelect')
   displayOperationSelect = this.bound('ImageMeasurement.displayOperations', {
     getValue: () => [...this.#operations].flatMap(([value, box]) => (box.getValue() ? value : [])),
     setValue: (chosen?: string[]) => this.select(chosen),
@@ -36,7 +40,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
 
   override postCreate(): void {
     super.postCreate()
-    this.listen(this.mapLayerSelect, 'change', () => this._populateOperations())
+    this.listen(this.mapLayerSelect, 'change', () => this.leaveMissing())
   }
 
   protected override complete(config: ImageMeasurementConfig) {
@@ -44,7 +48,6 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     return async () => {
       await this._populateLayers()
       this._populateUnitDropdowns()
-      this.layer.setValue(ImageMeasurement.layerTitle)
       this._populateOperations()
       return { ...config, ImageMeasurement }
     }
@@ -52,37 +55,61 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
 
   /** Of a page that shows nothing, all that was stored stays. */
   override getConfig(): ImageMeasurementConfig | false {
-    return this._hasSupportedLayer ? super.getConfig() : this.config
+    if (!this._hasSupportedLayer || !this.isFilled) return this.config
+    const config = super.getConfig()
+    const layer = this.#layers[this.mapLayerSelect.selectedIndex]
+    if (!config || !layer) return config
+    const { title: layerTitle, id: layerId, url: layerUrl } = layer
+    Object.assign(config.ImageMeasurement!, { layerTitle, layerId, layerUrl })
+    return config
   }
 
   async _populateLayers(): Promise<void> {
     this._supportedOperationMap = {}
     this._supportedUnits = null
+    this.#layers = []
     this.mapLayerSelect.replaceChildren()
+    const { layerTitle, displayOperations } = this.config.ImageMeasurement ?? {}
+    const stored = this.map && layerTitle ? measuredLayer(this.map, this.config.ImageMeasurement) : undefined
     const entries = this.map?.itemInfo?.itemData?.operationalLayers ?? []
     // One that can't be read has nothing to measure in.
     const layers = await Promise.all(
       entries.map(({ layerObject }) => layerObject && whenLoaded(layerObject).catch(() => undefined)),
     )
-    for (const [index, { title = '' }] of entries.entries()) {
+    const offer = (operations?: string[] | null, entry?: OperationalLayerEntry) => {
+      const { title = '' } = entry ?? {}
+      this.mapLayerSelect.append(new Option(title, title, false, !entry || entry === stored))
+      this.#layers.push(entry)
+      this._supportedOperationMap[title] = operations ?? []
+    }
+    for (const [index, entry] of entries.entries()) {
       const layer = layers[index] as ImageServiceLayerMixin | undefined
+      // What was chosen stays so, with its operations, while its service is away or the map lacks it.
+      if (!layer && entry === stored) offer(displayOperations, entry)
       if (!layer?.mensurationCapabilities) continue
       const tool = new ImageServiceMeasureTool({ map: this.map, layer })
-      this.mapLayerSelect.append(new Option(title, title))
-      this._supportedOperationMap[title] = tool.getSupportedMeasureOperations()
+      offer(tool.getSupportedMeasureOperations(), entry)
       this._supportedUnits ??= tool.getSupportedUnits()
     }
-    // The chosen one stays so, with its operations, while its service is away or the map lacks it.
-    const { layerTitle, displayOperations } = this.config.ImageMeasurement ?? {}
-    if (layerTitle && !this._supportedOperationMap[layerTitle]) {
-      this.mapLayerSelect.append(new Option(layerTitle, layerTitle))
-      this._supportedOperationMap[layerTitle] = displayOperations ?? []
-    }
+    if (layerTitle && !this.#layers.includes(stored)) offer(displayOperations)
     this._hasSupportedLayer = !!this._supportedUnits
+    const forget = this._hasSupportedLayer ? () => this.leaveMissing() : undefined
+    tellGone(this.attached('goneNode'), layerTitle && !stored ? [layerTitle] : [], forget)
     const section = this.attached('searchesSection')
     section.hidden = !this._hasSupportedLayer
     section.classList.toggle('settingsHidden', !this._hasSupportedLayer)
     this.attached('errorSection').textContent = this._hasSupportedLayer ? '' : this.nls.errorSectionMeasage
+  }
+
+  /** Another layer is chosen by now. */
+  private leaveMissing(): void {
+    const place = this.#layers.indexOf(undefined)
+    if (place >= 0) {
+      this.#layers.splice(place, 1)
+      this.mapLayerSelect.remove(place)
+      tellGone(this.attached('goneNode'), [])
+    }
+    this._populateOperations()
   }
 
   /** Those of the first layer hold for all. */

@@ -1,0 +1,20 @@
+import type CorvaneMap from 'corvane/map'
+import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
+import findStoredLayers from 'kesto/findStoredLayers'
+
+/** What is stored of the layer. */
+export interface MeasuredLayer {
+  layerTitle?: string
+  layerId?: string
+  layerUrl?: string | null
+}
+
+/** What the web map has for the layer; where its title is all that is known, the last of that very title. */
+export default function measuredLayer(
+  { itemInfo }: CorvaneMap,
+  { layerTitle: title, layerId: id, layerUrl: url }: MeasuredLayer = {},
+): OperationalLayerEntry | undefined {
+  const layers = itemInfo?.itemData?.operationalLayers ?? []
+  if (!id) return layers.findLast((layer) => layer.title === title)
+  return findStoredLayers([{ id, title, url }], layers, (layer) => layer)[0]
+}
