@@ -20,6 +20,7 @@ test.each<[what: string, stored: LayerNames, found: LayerNames | null | undefine
   ['a silent one by its address alone', { id: '', url: `${beds.url}/?token=x` }, null],
   ['a part of a silent service', { id: 'land_3', title: 'Trees' }, null],
   ['a part of one that was put back', { id: 'old_3', title: 'Trees', url: `${land.url}/3` }, null],
+  ['a part of a silent service, not its namesake', { title: 'Beds', url: `${land.url}/3` }, null],
   ['nothing of what is gone', { ...beds, title: 'Lawns', id: 'lawns' }, undefined],
 ])('settings are for %s', (_what, stored, found) => {
   expect(findLayersOnMap([stored], [namesake], (layer) => layer, map)).toEqual([found])

@@ -14,14 +14,21 @@ export default function findLayersOnMap<Layer>(
   describe: (layer: Layer) => LayerNames,
   map?: CorvaneMap,
 ): (Layer | null | undefined)[] {
-  const away = map ? layersOutOfReach(map) : []
-  const all = [
-    ...layers.map((layer) => ({ names: describe(layer), layer })),
-    ...away.map((names) => ({ names, layer: null })),
-  ]
-  const found = findStoredLayers(stored, all, ({ names }) => names)
+  const shown = layers.map((layer) => ({ names: describe(layer), layer }))
+  const away = (map ? layersOutOfReach(map) : []).filter(
+    ({ id }) => !shown.some(({ names }) => names.id === id),
+  )
   const isAway = (record: LayerNames) => away.some((service) => isPartOf(record, service))
+  // Without an id, a namesake would be taken for what a silent service has.
+  const parts = stored.filter((record) => !record.id && isAway(record))
+  const all = [...shown, ...[...away, ...parts].map((names) => ({ names, layer: null }))]
+  const found = findStoredLayers(stored, all, ({ names }) => names)
   return found.map((one, index) => (one ? one.layer : isAway(stored[index]!) ? null : undefined))
+}
+
+/** What is stored beside a layer's id holds for that id: who writes another one by hand means that layer. */
+export function namesBeside(id: string, names?: LayerNames): LayerNames {
+  return names?.id === id ? names : { id }
 }
 
 /** What a layer of the model is called. */

@@ -8,6 +8,6 @@ interface Application {
 export default function exampleConfig<Config>({ widgetPool }: Application, id: string): Config {
   const { config } = widgetPool.widgets.find((widget) => widget.id === id)!
   return JSON.parse(
-    JSON.stringify(config).replaceAll('"/server/', `"${inject('services')}/server/`),
+    JSON.stringify(config).replaceAll(/"(\/demo)?\/server\//g, `"${inject('services')}$1/server/`),
   ) as Config
 }

@@ -48,7 +48,29 @@ interface Tool {
 
 const { id, title, url } = beds
 const marked = { name: 'CARE', alias: 'Marked', show: true }
+const names = { id, title, url }
 const tools: Record<string, Tool> = {
+  Summary: {
+    config: { summaryLayer: { id, name: title, url: id, address: url, filterField: '', fields: [] } },
+    stored: ({ summaryLayer }) => [(summaryLayer as unknown as typeof names).id],
+  },
+  InfoSummary: {
+    config: { layerInfos: [{ id, layer: title, label: 'Marked', url, symbolData: {} }] },
+    stored: ({ layerInfos }) => layerInfos!.map(({ id }) => id),
+  },
+  IncidentAnalysis: {
+    config: { tabs: [{ type: 'closest', layers: title, layerNames: [names] }] },
+    stored: ({ tabs }) =>
+      (tabs as { layerNames: (typeof names)[] }[]).map(({ layerNames }) => layerNames[0]!.id),
+  },
+  SituationAwareness: {
+    config: {
+      tabs: [],
+      saveEnabled: true,
+      ...{ editLayer: id, editLayerNames: names, editTemplate: { name: 'Marked' } },
+    },
+    stored: ({ editLayer }) => [editLayer as unknown as string],
+  },
   BatchAttributeEditor: {
     config: {
       selectByShape: true,
@@ -144,6 +166,8 @@ test.each(cases)('what %s was set up for stays that: a map %s', async (name, _wh
     expect(document.body.textContent!.includes(word)).toBe(!own && !isReplaced)
   }
   const map = await openWebMap(webMap)
+  // Some pages offer the layers of a portal's maps only.
+  map.itemId = 'town'
   const page = await openSetting<SettingForm<Record<string, unknown>>>(name, {
     map,
     config: structuredClone(config),

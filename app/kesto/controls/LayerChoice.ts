@@ -1,8 +1,11 @@
 import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
+import findLayersOnMap, { namesBeside, namesOf } from '../findLayersOnMap'
+import type { LayerNames } from '../findStoredLayers'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
 import layersOutOfReach from '../layersOutOfReach'
+import { goneOption } from '../tellGone'
 
 export interface LayerChoiceOptions {
   map: CorvaneMap
@@ -19,12 +22,17 @@ const template =
 
 /**
  * A list of the map's layers, of which one is chosen by its id. Until they are there, and when they can't be
- * had, the value is the one that was set.
+ * had, the value is the one that was set. Whoever stores `names`, too, finds the layer again, whatever becomes of its id.
  */
 export default class LayerChoice extends Control<{ change: { value: string | undefined } }> {
   selectNode = this.attached<HTMLSelectElement>('selectNode')
+  /** What the chosen layer is called; what is stored of it has to be there before its id is set. */
+  names: LayerNames | undefined
   #value: string | undefined
+  #infos: LayerInfo[] = []
   #first?: string
+  /** Stands for one that the map doesn't have now. */
+  #absent?: HTMLOptionElement
 
   constructor(
     private options: LayerChoiceOptions,
@@ -33,7 +41,7 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     super({ template }, node)
     if (options.label) this.selectNode.ariaLabel = options.label
     this.listen(this.selectNode, 'change', () => {
-      this.#value = this.selectNode.value
+      this.take(this.selectNode.value)
       this.emit('change', { value: this.#value })
     })
     void this.load(
@@ -47,20 +55,34 @@ export default class LayerChoice extends Control<{ change: { value: string | und
   }
 
   /**
-   * Without a layer, or where it is gone, the first that shows is chosen. One that is gone stays the value until the
-   * user chooses: it may come back.
+   * Without a layer, the first that shows is chosen. One that is gone stays the value until the user chooses: it may
+   * come back.
    */
   setValue(value: string | undefined): void {
     this.#value = value
     const { options } = this.selectNode
+    this.#absent?.remove()
     if (!options.length) return
-    const isListed = [...options].some((option) => option.value === value)
-    const away = !isListed && layersOutOfReach(this.options.map).find(({ id }) => id === value)
-    if (away) options.add(new Option(away.title || away.id, away.id))
-    const optionOf = (id = '') => [...options].find((option) => option.value === id)
-    const found = optionOf(value) ?? optionOf(this.#first) ?? options[0]!
-    found.selected = true
-    this.#value = value || found.value
+    const { map } = this.options
+    const names = namesBeside(value ?? '', this.names)
+    const [found] = findLayersOnMap([names], this.#infos, namesOf, map)
+    if (value && !found) {
+      const title = names.title || layersOutOfReach(map).find(({ id }) => id === value)?.title || value
+      this.#absent = found === null ? new Option(title, value) : goneOption(title, value)
+      options.add(this.#absent)
+      this.#absent.selected = true
+      return
+    }
+    const id = found?.id ?? this.#first
+    const chosen = [...options].find((option) => option.value === id) ?? options[0]!
+    chosen.selected = true
+    this.take(chosen.value)
+  }
+
+  private take(value: string): void {
+    this.#value = value
+    const info = this.#infos.find(({ id }) => id === value)
+    if (info || !value) this.names = info && namesOf(info)
   }
 
   private async findLayers(): Promise<LayerInfo[]> {
@@ -72,6 +94,7 @@ export default class LayerChoice extends Control<{ change: { value: string | und
   private list(infos: LayerInfo[]): void {
     const { none } = this.options
     const lines = infos.map(({ title, id }) => new Option(title, id))
+    this.#infos = infos
     this.#first = none === undefined ? infos.find((info) => info.isShowInMap())?.id : ''
     this.selectNode.replaceChildren(...(none === undefined ? [] : [new Option(none, '')]), ...lines)
     this.setValue(this.#value)

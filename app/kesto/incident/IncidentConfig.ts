@@ -1,3 +1,5 @@
+import type { LayerNames } from '../findStoredLayers'
+
 export type DistanceUnit = 'miles' | 'kilometers' | 'feet' | 'meters' | 'yards' | 'nauticalMiles'
 
 /** What a summary tells of the features in the buffer. */
@@ -16,6 +18,8 @@ export interface TabConfig {
   label?: string
   /** The title of a layer; of the weather, titles joined by commas. */
   layers?: string
+  /** What each of them was called when it was chosen. */
+  layerNames?: LayerNames[]
   /** The weather's service, or a picture of it. */
   url?: string
   /** What one of the two widgets shows, as a list; "out" are fields of single features. */
@@ -46,6 +50,8 @@ export default interface IncidentConfig extends Record<string, unknown> {
   saveEnabled?: boolean
   /** The id of a layer info. */
   editLayer?: string
+  /** What it was called when it was chosen. */
+  editLayerNames?: LayerNames
   editTemplate?: { prototype?: { attributes?: Record<string, unknown> } } | null
   selectedTemplateIndex?: number
   csvAllFields?: boolean | 'true' | 'false'

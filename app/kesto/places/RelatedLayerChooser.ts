@@ -2,6 +2,7 @@ import make from 'toolkit/make'
 import LayerChooserFromMap from '../controls/LayerChooserFromMap'
 import LayerChooserFromMapWithDropbox from '../controls/LayerChooserFromMapWithDropbox'
 import EntryEditor from '../EntryEditor'
+import type LayerInfo from '../LayerInfos/LayerInfo'
 import template from './RelatedLayerChooser.html?raw'
 import './css/relatedLayerChooser.css'
 
@@ -21,8 +22,8 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
   private related = this.attached<HTMLSelectElement>('related')
   private found: Pair[] = []
 
-  /** For the layer of that title at the address. */
-  protected abstract findPairs(url: string, signal: AbortSignal, title?: string): Promise<Pair[]>
+  /** For the layer at the address; the map may show others there. */
+  protected abstract findPairs(url: string, signal: AbortSignal, layer?: LayerInfo): Promise<Pair[]>
   /** Of the related layer. */
   protected abstract titleOf(pair: Pair): string | undefined
 
@@ -39,7 +40,7 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
     const box = this.own(new LayerChooserFromMapWithDropbox({ layerChooser }, this.attached('layer')))
     box.on('selection-change', () => {
       const [layer] = layerChooser.getSelectedItems()
-      this.find(layer?.url, layer?.name)
+      this.find(layer?.url, layer?.layerInfo)
     })
     box.startup()
   }
@@ -49,13 +50,13 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
     return this.found[Number(this.related.value)]
   }
 
-  private find(url: string | undefined, title?: string): void {
+  private find(url?: string, layer?: LayerInfo): void {
     const status = this.attached('status')
     this.offer([])
     this.stopLoading(status)
     if (!url) return
     void this.load(
-      (signal) => this.findPairs(url, signal, title),
+      (signal) => this.findPairs(url, signal, layer),
       (found) => {
         this.offer(found)
         const text = found.length ? '' : this.nls.nothingRelated

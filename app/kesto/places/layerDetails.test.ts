@@ -1,53 +1,77 @@
 import type CorvaneMap from 'corvane/map'
 import { expect, test } from 'vitest'
-import { layerDetails } from './layerDetails'
+import { asOnMap } from './layerDetails'
 
 const service = 'https://maps.example.org/rest/services/Town/MapServer'
-const map = {
-  itemInfo: {
-    itemData: {
-      operationalLayers: [
-        {
-          url: service,
-          layerType: 'OrluneMapServiceLayer',
-          layerObject: {},
-          resourceInfo: { layers: [1, 2, 3].map((id) => ({ id, name: `Layer ${id}` })) },
-          layers: [{ id: 1, popupInfo: { title: 'One' } }, { id: 2 }],
-        },
-      ],
-    },
-  },
-} as unknown as CorvaneMap
+const mapOf = (...operationalLayers: object[]) =>
+  ({ itemInfo: { itemData: { operationalLayers } } }) as unknown as CorvaneMap
 
-test('of two layers at one address, what the web map says of the one that is meant', () => {
-  const entry = (title: string, definitionExpression: string) => ({
-    title,
-    url: `${service}/1`,
-    layerObject: {},
-    layerDefinition: { definitionExpression },
-  })
-  const open = entry('Open requests', 'STATUS = 1')
-  const closed = entry('Closed requests', 'STATUS = 2')
-  const told = (...operationalLayers: object[]) =>
-    layerDetails({ itemInfo: { itemData: { operationalLayers } } } as unknown as CorvaneMap, {
-      ...{ baseURL: `${service}/`, layerId: 1 },
-      ...{ title: 'Closed requests', definitionExpression: 'STATUS = 2' },
-    })
-  expect(told(closed, open)).toEqual({ title: 'Closed requests', definitionExpression: 'STATUS = 2' })
-  expect(told({ ...closed, title: 'Done' }, open).title).toBe('Done')
-  expect(told({ ...open, title: 'Closed requests' }).definitionExpression).toBe('STATUS = 1')
-  expect(told(open)).toEqual({})
+const shown = (id: string, title: string, definitionExpression?: string, place = `${service}/1`) => ({
+  ...{ id, title, url: place },
+  layerDefinition: { definitionExpression },
+})
+const open = shown('a', 'Open requests', 'STATUS = 1')
+const closed = shown('b', 'Closed requests', 'STATUS = 2')
+const moved = `${service.replace('Town', 'City')}/7`
+
+test.each<[what: string, layers: object[], now: object, former?: object]>([
+  [
+    'filtered anew',
+    [open, { ...closed, layerDefinition: { definitionExpression: 'STATUS = 3' } }],
+    { definitionExpression: 'STATUS = 3' },
+  ],
+  [
+    'filtered no more',
+    [{ ...closed, layerDefinition: undefined }, open],
+    { definitionExpression: undefined },
+  ],
+  [
+    'renamed and filtered anew',
+    [shown('b', 'Done', 'STATUS = 3'), open],
+    { title: 'Done', definitionExpression: 'STATUS = 3' },
+  ],
+  ['put back', [open, { ...closed, id: 'c' }], { id: 'c' }],
+  [
+    'moved',
+    [shown('b', 'Closed requests', 'STATUS = 2', moved)],
+    { url: moved, baseURL: moved.slice(0, -1), layerId: '7' },
+  ],
+  ['taken away', [open], {}],
+  ['taken away, with a namesake elsewhere', [shown('x', 'Closed requests', 'A = 1', moved)], {}],
+  [
+    'renamed, and was stored without an id',
+    [shown('x', 'Done', 'A = 1')],
+    { id: 'x', title: 'Done', definitionExpression: 'A = 1' },
+    { id: undefined },
+  ],
+  [
+    'taken away, and was stored without an id',
+    [shown('x', 'Closed requests', 'A = 1', moved)],
+    {},
+    { id: undefined },
+  ],
+])('a stored layer is as the web map has it, also once it was %s', (_, layers, now, former) => {
+  const stored = {
+    ...{ id: 'b', title: 'Closed requests', definitionExpression: 'STATUS = 2' },
+    ...{ url: `${service}/1`, baseURL: `${service}/`, layerId: 1 },
+    ...former,
+  }
+  expect(asOnMap(mapOf(...layers), [stored])).toEqual([{ ...stored, ...now }])
 })
 
 test.each([
-  ['its pop-up', 1, { popupInfo: { title: 'One' } }],
-  ['none, where it lists it without one', 2, { popupInfo: undefined }],
-  ['nothing of a pop-up, where it doesn’t list it', 3, {}],
-])('of a sublayer the web map tells %s', (_, id, expected) => {
-  const details = layerDetails(
-    map,
-    { baseURL: `${service.toUpperCase()}/`, layerId: id },
-    { popupInfo: undefined },
-  )
-  expect(details).toStrictEqual({ title: `Layer ${id}`, ...expected })
+  ['its pop-up', 1, { title: 'One', popupInfo: { title: 'One' } }],
+  ['none, where it lists it without one', 2, { title: 'Layer 2', popupInfo: undefined }],
+  ['nothing of a pop-up, where it doesn’t list it', 3, { title: 'Layer 3', popupInfo: { title: 'Old' } }],
+])('of a sublayer the web map tells %s', (_, layerId, expected) => {
+  const map = mapOf({
+    id: 'town',
+    url: service,
+    layerType: 'OrluneMapServiceLayer',
+    resourceInfo: { layers: [1, 2, 3].map((id) => ({ id, name: `Layer ${id}` })) },
+    layers: [{ id: 1, name: 'One', popupInfo: { title: 'One' } }, { id: 2 }],
+  })
+  const stored = { baseURL: `${service.toUpperCase()}/`, layerId, popupInfo: { title: 'Old' } }
+  const [found] = asOnMap(map, [stored], { popupInfo: undefined })
+  expect(found).toEqual({ ...stored, id: `town_${layerId}`, ...expected })
 })

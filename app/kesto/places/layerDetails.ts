@@ -2,7 +2,8 @@ import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { RendererJSON } from 'corvane/renderers/Renderer'
-import { isSameAddress } from 'corvane/urlUtils'
+import { addressBelow, isSameAddress } from 'corvane/urlUtils'
+import findStoredLayers, { type LayerNames } from '../findStoredLayers'
 
 /** What a web map says of a layer or table. */
 export interface WebMapDetails {
@@ -12,32 +13,61 @@ export interface WebMapDetails {
   renderer?: RendererJSON
 }
 
-/** What a configuration says of a layer: where it is, and what the web map said of it then. */
+type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
+
+/** What a configuration says of a layer: which it is, and what the web map said of it then. */
 interface StoredLayer extends WebMapDetails {
+  /** In the map's layer model. */
+  id?: string
+  url?: string
   /** The address of the service, with a slash at its end. */
   baseURL?: string
   layerId?: number | string
 }
 
-type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
+/** A layer or sublayer that the web map names. */
+interface ShownLayer extends LayerNames {
+  details: WebMapDetails
+  /** Whether the web map says something of it, and not only of its service. */
+  isListed: boolean
+}
 
-/** What the map's web map says of a layer now. Of one that it lists, `usual` holds where it says nothing. */
-export function layerDetails(
+/**
+ * The stored layers as the map's web map has them now; of one that it lists, `usual` holds where it says nothing. What
+ * it doesn't have stays as it is stored: its service can be asked all the same.
+ */
+export function asOnMap<Stored extends StoredLayer>(
   map: CorvaneMap | undefined,
-  stored: StoredLayer,
+  stored: Stored[],
   usual: WebMapDetails = {},
-): WebMapDetails {
-  const { baseURL = '', layerId = '', title, definitionExpression } = stored
-  const there = (webMapOf(map)?.operationalLayers ?? []).flatMap((entry) => {
-    if (!entry.layerObject) return []
-    if (isMapService(entry))
-      return isSameAddress(entry.url, baseURL) ? ofSublayer(entry, Number(layerId), usual) : []
-    return isSameAddress(entry.url, `${baseURL}${layerId}`) ? { ...usual, ...detailsOf(entry) } : []
+): Stored[] {
+  const records = stored.map(({ id, title, baseURL, layerId }): LayerNames => {
+    return baseURL ? { id, title, url: `${baseURL}${layerId}` } : {}
   })
-  if (!title) return Object.assign({}, ...there)
-  // One that was renamed has its filter still; with another one, too, it is another layer of the same address.
-  const isRenamed = (details: WebMapDetails) => details.definitionExpression === definitionExpression
-  return there.find((details) => details.title === title) ?? there.find(isRenamed) ?? {}
+  // The top one first.
+  const shown = (webMapOf(map)?.operationalLayers ?? [])
+    .flatMap((entry) => (isMapService(entry) ? sublayersOf(entry, stored) : layerOf(entry)))
+    .reverse()
+  const found = findStoredLayers(records, shown, (layer) => layer)
+  return stored.map((layer, index) => {
+    const now = found[index]
+    const isThere = isSameAddress(now?.url, records[index]!.url)
+    // A mere namesake elsewhere may be any other layer.
+    if (!now || !(isThere || (layer.id && layer.id === now.id))) return layer
+    const { id, url, isListed, details } = now
+    return { ...layer, ...(isListed && usual), ...details, id, ...(!isThere && placeOf(url!)) }
+  })
+}
+
+/** The same, to be stored where the map alone knows how the layer is drawn. */
+export function undrawn<Stored extends StoredLayer>(map: CorvaneMap | undefined, stored: Stored[]): Stored[] {
+  return asOnMap(map, stored).map(({ renderer: _, ...layer }) => layer as Stored)
+}
+
+/** The parts of a layer's address. */
+export function placeOf(url: string): Required<Pick<StoredLayer, 'url' | 'baseURL' | 'layerId'>> {
+  const baseURL = url.slice(0, url.lastIndexOf('/') + 1)
+  return { url, baseURL, layerId: url.slice(baseURL.length) }
 }
 
 /** The same of a table. */
@@ -55,24 +85,34 @@ function isMapService({ layerType }: OperationalLayerEntry): boolean {
   return layerType === 'OrluneMapServiceLayer' || layerType === 'OrluneTiledMapServiceLayer'
 }
 
-function ofSublayer(
-  { resourceInfo, layers = [] }: OperationalLayerEntry,
-  id: number,
-  usual: WebMapDetails,
-): WebMapDetails {
-  const described = (resourceInfo as { layers?: SublayerEntry[] } | undefined)?.layers ?? []
-  const own = layers.find((layer) => layer.id === id)
-  const title = own?.name || described.find((layer) => layer.id === id)?.name
-  return { ...(own && usual), ...detailsOf({ ...own, title }) }
+/** None for a collection, which no service answers for. */
+function layerOf(entry: OperationalLayerEntry): ShownLayer[] {
+  const { id, title, url } = entry
+  return url ? [{ id, title, url, isListed: true, details: detailsOf(entry) }] : []
 }
 
-/** Only what is there: it is laid over what a configuration has. */
+/** Those that are named by the web map or the service, which may be silent, or stored. */
+function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): ShownLayer[] {
+  const { id: service, url = '', layers = [], resourceInfo } = entry
+  const { layers: described = [] } = (resourceInfo ?? {}) as { layers?: SublayerEntry[] }
+  const named = [...layers, ...described]
+  const own = stored.filter(({ baseURL }) => isSameAddress(baseURL, url))
+  const numbers = new Set([...named.map(({ id }) => id), ...own.map(({ layerId }) => Number(layerId))])
+  return [...numbers].map((number) => {
+    const listed = layers.find(({ id }) => id === number)
+    const title = named.find(({ id, name }) => id === number && name)?.name
+    const details = detailsOf({ ...listed, title })
+    return { id: `${service}_${number}`, title, url: addressBelow(url, number), isListed: !!listed, details }
+  })
+}
+
+/** Only what is there: it is laid over what a configuration has. A filter that was taken out is no more. */
 function detailsOf({ title, popupInfo, layerDefinition }: Described): WebMapDetails {
   const { definitionExpression, drawingInfo } = layerDefinition ?? {}
   return {
     ...(title && { title }),
     ...(popupInfo && { popupInfo }),
-    ...(definitionExpression && { definitionExpression }),
+    definitionExpression: definitionExpression || undefined,
     ...(drawingInfo?.renderer && { renderer: drawingInfo.renderer }),
   }
 }

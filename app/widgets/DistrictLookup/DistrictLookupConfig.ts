@@ -20,6 +20,8 @@ export default interface DistrictLookupConfig extends Record<string, unknown> {
 export type SymbolKey = 'precinctSymbol' | 'graphicLocationSymbol' | 'routeSymbol'
 
 export interface DistrictLayerInfo extends WebMapDetails {
+  /** In the map's layer model. */
+  id?: string
   url?: string
   /** The address of the service, with a slash at its end. */
   baseURL?: string

@@ -14,7 +14,7 @@ import allowsRouting from 'kesto/places/allowsRouting'
 import FeaturePane from 'kesto/places/FeaturePane'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
 import frameAround from 'kesto/places/frameAround'
-import { layerDetails } from 'kesto/places/layerDetails'
+import { asOnMap } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
 import Source from 'kesto/places/Source'
 import showAround from 'kesto/places/showAround'
@@ -97,9 +97,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _initWidgetComponents(): void {
     const { appConfig, map, config, nls } = this
-    const source = (info: DistrictLayerInfo) => new Source({ ...info, ...layerDetails(map, info) })
-    this.precincts = source(config.precinctLayerInfo!)
-    this.pollingPlaces = source(config.pollingPlaceLayerInfo!)
+    const infos: DistrictLayerInfo[] = [config.precinctLayerInfo!, config.pollingPlaceLayerInfo!]
+    const [precincts, pollingPlaces] = asOnMap(map, infos).map((info) => new Source(info))
+    this.precincts = precincts!
+    this.pollingPlaces = pollingPlaces!
     const finder = new PlaceFinder(
       {
         map,
@@ -176,7 +177,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Why neither layer has a pop-up. */
   private whyNothing(): string {
     const { map, nls, precincts } = this
-    if (layerDetails(map, precincts.info).title) return nls.allPopupsDisabledMsg
+    if (asOnMap(map, [precincts.info])[0] !== precincts.info) return nls.allPopupsDisabledMsg
     return layersOutOfReach(map).length ? kestoNls.layerChooserFromMap.failed : nls.invalidPolygonLayerMsg
   }
 

@@ -24,6 +24,8 @@ export default interface NearMeConfig extends Record<string, unknown> {
 export type SymbolKey = 'graphicLocationSymbol' | 'routeSymbol'
 
 export interface NearMeSearchLayer extends WebMapDetails {
+  /** In the map's layer model. */
+  id?: string
   url: string
   /** The address of the service, with a slash at its end. */
   baseURL?: string

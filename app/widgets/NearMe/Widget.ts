@@ -12,7 +12,7 @@ import units from 'corvane/units'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import allowsRouting from 'kesto/places/allowsRouting'
-import { layerDetails } from 'kesto/places/layerDetails'
+import { asOnMap } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
 import Source from 'kesto/places/Source'
 import showAround from 'kesto/places/showAround'
@@ -23,7 +23,7 @@ import within from 'toolkit/within'
 import usual from './config.json'
 import ItemList, { unitNames } from './ItemList'
 import type NearMeConfig from './NearMeConfig'
-import type { NearMeSearchLayer, NearMeUnit, SymbolKey } from './NearMeConfig'
+import type { NearMeUnit, SymbolKey } from './NearMeConfig'
 import type texts from './nls/strings.json'
 
 /** Milliseconds that the portal has to name its services, that the slider rests before it counts. */
@@ -139,15 +139,11 @@ export default class Widget extends BaseWidget<typeof texts> {
         })
       : null
     if (way) this.own(way)
-    const sources = config
-      .searchLayers!.map((info) => new Source(this.refreshed(info)))
-      .filter(({ info }) => info.popupInfo)
+    // A layer that the web map shows without a pop-up has none here either.
+    const sources = asOnMap(map, config.searchLayers!, { popupInfo: undefined })
+      .filter((info) => info.popupInfo)
+      .map((info) => new Source(info))
     return new ItemList({ map, nls, folderUrl, sources, unit, fontColor, finder, way })
-  }
-
-  /** A layer that the web map shows without a pop-up has none here either. */
-  private refreshed(info: NearMeSearchLayer): NearMeSearchLayer {
-    return { ...info, ...layerDetails(this.map, info, { popupInfo: undefined }) }
   }
 
   // How far

@@ -29,6 +29,8 @@ export interface LayerDetails {
 }
 
 interface DescribedLayer extends WebMapDetails {
+  /** In the map's layer model. */
+  id?: string
   url?: string
   /** The address of the service, with a slash at its end. */
   baseURL?: string

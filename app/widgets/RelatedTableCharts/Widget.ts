@@ -9,7 +9,6 @@ import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
-import { layerDetails } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
 import Source from 'kesto/places/Source'
 import styleColor from 'kesto/styleColor'
@@ -19,6 +18,7 @@ import { handles } from 'toolkit/Handle'
 import repeat from 'toolkit/repeat'
 import Accordion, { type ChartResult, type PanesState } from './Accordion'
 import chartDataOf from './chartDataOf'
+import chartsOnMap from './chartsOnMap'
 import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
@@ -108,11 +108,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** The web map knows best what its layers are called and show. */
   private _updateConfig(): void {
-    this.charts = (this.config.charts ?? []).map((entry) => {
-      const { polygonLayerInfo: info } = entry.layerDetails
-      const polygonLayerInfo = { ...info, ...layerDetails(this.map, info) }
-      const details = { ...entry.layerDetails, polygonLayerInfo }
-      return { layerDetails: details, chartConfig: wholeChart(details, entry.chartConfig) }
+    this.charts = chartsOnMap(this.map, this.config.charts ?? []).map(({ layerDetails, chartConfig }) => {
+      return { layerDetails, chartConfig: wholeChart(layerDetails, chartConfig) }
     })
   }
 

@@ -11,6 +11,7 @@ import { openPopupFor } from 'corvane/map/showFeatures'
 import tellWhile from 'corvane/map/tellWhile'
 import jsapi from 'corvane/nls/jsapi'
 import Message from 'kesto/controls/Message'
+import { namesBeside } from 'kesto/findLayersOnMap'
 import IncidentWidget from 'kesto/incident/IncidentWidget'
 import { awareness } from 'kesto/incident/twins'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
@@ -87,7 +88,8 @@ export default class Widget extends IncidentWidget {
   private async takeEditLayer(): Promise<void> {
     if (!this.config.saveEnabled || this.lyrEdit) return
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
-    const info = model?.getLayerInfoById(this.config.editLayer ?? '')
+    const { editLayer = '', editLayerNames } = this.config
+    const info = model?.findStored(namesBeside(editLayer, editLayerNames))
     const layer = (await info?.getLayerObject().catch(() => null)) as FeatureLayer | null | undefined
     if (!info || !layer || this.lyrEdit || this.state === 'closed') return
     this.lyrEdit = layer

@@ -77,7 +77,7 @@ const choose = (text: string) => userEvent.click(page.getByText(text, { exact: t
 test('a stream is stopped, started and cleared, and shows as much of its way as is wished', async () => {
   const { buses, control } = await open([all('gone'), all('buses'), all('ploughs')])
   expect([...document.querySelectorAll('option')].map(({ text }) => text)).toEqual(['buses', 'ploughs'])
-  await expect.element(page.getByText("Some layers can't be read. gone")).toBeVisible()
+  expect(document.body.textContent).not.toContain('gone')
   await expect.poll(() => buses.graphics.length).toBe(24)
   const spinner = page.getByRole('textbox', { name: nls.previousObservations })
   await expect.element(spinner).toHaveValue('0')
@@ -94,6 +94,12 @@ test('a stream is stopped, started and cleared, and shows as much of its way as 
   await expect.poll(() => buses.graphics.length).toBeGreaterThan(23)
   control.destroy()
   expect(buses.connected).toBe(true)
+})
+
+test('a layer that was put back under another id is steered still', async () => {
+  const { url, title } = stream('ploughs', 'SnowPloughs')
+  const { control } = await open([{ ...all('before'), title, url }])
+  expect(control.streamLayer.id).toBe('ploughs')
 })
 
 test('what was chosen for a layer stays when another one comes', async () => {

@@ -15,6 +15,9 @@ export interface FilterEntry extends Record<string, unknown> {
 export interface StreamLayerEntry extends Record<string, unknown> {
   layerId: string
   layerName: string
+  /** What the web map calls it, and its address. */
+  title?: string
+  url?: string
   startStop: boolean
   clear: boolean
   drawPrevious: boolean

@@ -5,7 +5,7 @@ import isStreamLayer from './isStreamLayer'
 import type texts from './nls/strings.json'
 import type { StreamConfig } from './StreamConfig'
 import StreamControl from './StreamControl'
-import { getStreamLayerName } from './setting/utils'
+import { findStreamLayers, getStreamLayerName } from './setting/utils'
 
 /** Steers the map's live layers: what runs, how much of its way each thing shows, and which of them are told of. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -50,13 +50,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { viewStack, map, nls, controls, streamSelect } = this
     const { streamLayers = [] } = this.config
     const { currentView } = viewStack
+    const layers = findStreamLayers(map, streamLayers)
     // What was chosen for a layer holds while others come and go.
     for (const control of [...controls])
-      if (map.getLayer(control.config.layerId) !== control.streamLayer) viewStack.removeView(control)
-    for (const config of streamLayers) {
-      const streamLayer = map.getLayer(config.layerId)
+      if (layers[streamLayers.indexOf(control.config)] !== control.streamLayer) viewStack.removeView(control)
+    for (const [index, config] of streamLayers.entries()) {
+      const streamLayer = layers[index]
       const id = `${this.id}_${config.layerId}`
-      if (isStreamLayer(streamLayer) && !controls.some((control) => control.config === config))
+      if (streamLayer && !controls.some((control) => control.config === config))
         viewStack.addView(new StreamControl({ id, map, streamLayer, config, nls }))
     }
     controls.sort((a, b) => streamLayers.indexOf(a.config) - streamLayers.indexOf(b.config))
@@ -68,8 +69,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const shown = Math.max(0, controls.indexOf(currentView as StreamControl))
     streamSelect.value = String(shown)
     viewStack.switchView(shown)
-    const missing = streamLayers.filter((config) => !controls.some((control) => control.config === config))
-    const names = missing.map(({ layerId, layerName }) => layerName || layerId).join(', ')
+    const silent = streamLayers.filter((_, index) => layers[index] === null)
+    const names = silent.map(({ layerId, layerName }) => layerName || layerId).join(', ')
     const tip = this.attached('errorTipPanel')
     tip.textContent = controls.length ? `${kestoNls.layerChooserFromMap.failed} ${names}` : nls.noStreamLayer
     tip.hidden = !names && controls.length > 0

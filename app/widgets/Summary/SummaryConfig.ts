@@ -12,6 +12,8 @@ export interface SummaryLayer {
   name?: string
   /** The same as `id`. */
   url?: string
+  /** Of the layer; none for a part of a collection. */
+  address?: string
   filterField?: string
   fields?: SummaryField[]
 }

@@ -160,9 +160,13 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _processOperationalLayers(model: LayerInfos): void {
     const { map, config, nls } = this
-    const { id, name: title } = config.summaryLayer ?? {}
-    const layer = model.findStored({ id, title })?.layerObject as FeatureLayer | undefined
+    const { id, name: title, address: url } = config.summaryLayer ?? {}
+    const info = model.findStored({ id, title, url })
+    const layer = info?.layerObject as FeatureLayer | undefined
     if (layer?.narrow) this._setLayer(layer)
+    // One that was there has been taken off the map.
+    else if (info === null && !this.summaryLayer.id)
+      this.tell(`${kestoNls.layerChooserFromMap.failed} ${title || id}`)
     else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
     else this.tell(nls.missingSummaryLayerInConfig)
   }

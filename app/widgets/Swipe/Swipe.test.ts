@@ -113,9 +113,9 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
     return made
   }
   const first = await page({ style: 'scope', layer: 'below' })
-  expect(first.getConfig()).toEqual({ style: 'scope', layer: 'below' })
+  expect(first.getConfig()).toMatchObject({ style: 'scope', layer: 'below' })
   await vi.waitUntil(() => first.swipeLayers.options.length === 2)
-  expect(first.getConfig()).toEqual({ style: 'scope', layer: 'below' })
+  expect(first.getConfig()).toMatchObject({ style: 'scope', layer: 'below' })
   expect(first.domNode.textContent).toContain('within the spyglass by default')
 
   // Its service is away.
@@ -123,10 +123,10 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
   const third = await page({ layer: 'below' })
   await vi.waitUntil(() => third.swipeLayers.options.length === 2)
-  expect(third.getConfig()).toEqual({ style: 'vertical', layer: 'below' })
+  expect(third.getConfig()).toMatchObject({ style: 'vertical', layer: 'below' })
   third.setConfig({ layer: 'gone' })
-  expect(third.swipeLayers.value).toBe('above')
-  expect(third.getConfig()).toEqual({ style: 'vertical', layer: 'gone' })
+  expect(third.swipeLayers.selectedOptions[0]!.text).toBe('Not on this map: gone')
+  expect(third.getConfig()).toMatchObject({ style: 'vertical', layer: 'gone' })
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
@@ -134,7 +134,7 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   await expect
     .poll(() => second.domNode.querySelector('[role="alert"]')?.textContent)
     .toContain('No layers today')
-  expect(second.getConfig()).toEqual({ style: 'vertical', layer: 'lost' })
+  expect(second.getConfig()).toMatchObject({ style: 'vertical', layer: 'lost' })
   for (const made of [first, second, third]) made.destroy()
 })
 
@@ -154,4 +154,10 @@ it('moves to the configured layer when that comes late', async () => {
   const late = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'late' })
   widget.map.addLayer(late, 0)
   await expect.poll(swiped).toEqual(['late'])
+})
+
+it('finds the configured layer again under another id', async () => {
+  const layerNames = { id: 'before', title: 'again', url: `${server}/World/MapServer` }
+  await open([service('again', 'World'), service('above', 'UnitedStates')], { layer: 'before', layerNames })
+  await expect.poll(swiped).toEqual(['again'])
 })

@@ -1,6 +1,8 @@
 import LayerSwipe from 'corvane/controls/LayerSwipe'
 import type Layer from 'corvane/layers/layer'
 import BaseWidget from 'kesto/BaseWidget'
+import findLayersOnMap, { namesBeside, namesOf } from 'kesto/findLayersOnMap'
+import type { LayerNames } from 'kesto/findStoredLayers'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type texts from './nls/strings.json'
@@ -9,6 +11,8 @@ export interface Config extends Record<string, unknown> {
   style?: 'vertical' | 'horizontal' | 'scope' | (string & {})
   /** The id of the layer that is swiped at first. */
   layer?: string
+  /** What it was called when it was chosen. */
+  layerNames?: LayerNames
 }
 
 /** Lets the user wipe a layer aside to compare it with what lies beneath; without layers, the base map. */
@@ -107,8 +111,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** The chosen layer stays, also hidden, for as long as it is on the map; then the first that shows takes its place. */
   private followLayers(): void {
-    if (this.layerInfosObj!.getLayerInfoArray().some(({ id }) => id === this.#wished)) {
-      this._currentLayerId = this.#wished
+    const stored = namesBeside(this.#wished, this.config.layerNames)
+    const [wished] = findLayersOnMap([stored], this.layerInfosObj!.getLayerInfoArray(), namesOf, this.map)
+    if (wished) {
+      this._currentLayerId = wished.id
       this.#wished = ''
     }
     const infos = this._getVisibleLayerInfos(this._currentLayerId)

@@ -4,6 +4,8 @@ import type EntryEditor from 'kesto/EntryEditor'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
+import findLayers from '../findLayers'
 import type IncidentConfig from '../IncidentConfig'
 import type { DistanceUnit, TabConfig } from '../IncidentConfig'
 import FieldPicker from './FieldPicker'
@@ -62,8 +64,10 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   )
 
   chk_weather = this.checkBox('chk_weather', 'weather_checkBox')
-  /** Titles, joined by commas. */
-  private weatherLayers?: string
+  /** Titles, joined by commas, and what is stored beside them. */
+  private weather: Pick<TabConfig, 'layers' | 'layerNames'> = {}
+  /** The map's layers with all that they hold, groups too. */
+  private infos: LayerInfo[] = []
   tabTable = this.own(
     new SimpleTable<TabRow>(
       {
@@ -111,6 +115,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
       if (!map?.itemId) throw new Error(nls.missingLayerInWebMap)
       const { _layerInfos } = await LayerInfos.getInstance(map, map.itemInfo)
       signal.throwIfAborted()
+      this.infos = _layerInfos
       this.takeLayers(_layerInfos)
       return config
     }
@@ -137,7 +142,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     this.tabTable.clear()
     const weatherTab = tabs.findLast(({ type }) => type === weather)
     this.chk_weather.setValue(!!weatherTab)
-    this.showWeatherLayers(weatherTab?.layers)
+    this.showWeatherLayers(weatherTab)
     for (const tab of tabs) if (tab.type !== weather) this._addTabRow(tab)
   }
 
@@ -145,12 +150,12 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     const tabs = this.tabTable.getValue().map((row) => row.getTab())
     if (!this.chk_weather.getValue()) return tabs
     const { value, label, url } = this.whole.special_layer!
-    return [{ label, type: value as 'weather', layers: this.weatherLayers, url }, ...tabs]
+    return [{ label, type: value as 'weather', ...this.weather, url }, ...tabs]
   }
 
   _addTabRow(tab?: TabConfig): TabRow {
-    const layers = this.layers.map(({ title = '' }) => title)
-    const row = new TabRow({ layers, nls: this.nls, storing: this.storing, tab })
+    const { layers, nls, storing } = this
+    const row = new TabRow({ layers, nls, storing, tab })
     const { tr } = this.tabTable.keep(row)
     const parts = [row.selectLayers, row.selectTypes, row.labelText]
     for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
@@ -167,14 +172,19 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   // The weather
 
   _onBtnSelectLayersClicked(): void {
-    const { nls, map, weatherLayers: chosen } = this
-    const chooser = new WeatherLayerChooser({ nls, map, chosen })
-    this.openEditor(chooser, nls.selectLayers, () => this.showWeatherLayers(chooser.getChosen()))
+    const { nls, map } = this
+    const chooser = new WeatherLayerChooser({ nls, map, chosen: this.weather.layers })
+    this.openEditor(chooser, nls.selectLayers, () => this.showWeatherLayers({ layers: chooser.getChosen() }))
   }
 
-  private showWeatherLayers(layers?: string): void {
-    this.weatherLayers = layers
-    this.attached('currentlySelectedLayer').textContent = layers ?? ''
+  private showWeatherLayers(tab: Pick<TabConfig, 'layers' | 'layerNames'> = {}): void {
+    const { names, gone } = findLayers(this.infos.toReversed(), { ...tab, type: 'weather' })
+    const titles = [...new Set(names.map(({ title }) => title ?? ''))]
+    const isKnown = names.some(({ id }) => id)
+    this.weather = { layers: tab.layers && titles.join(), ...(isKnown && { layerNames: names }) }
+    const layers = titles.filter((title) => !gone.includes(title)).join()
+    this.attached('currentlySelectedLayer').textContent = layers
+    tellGone(this.attached('goneWeatherLayers'), gone, () => this.showWeatherLayers({ layers }))
   }
 
   private openEditor(editor: EntryEditor<SettingTexts>, title: string, take: () => void): void {

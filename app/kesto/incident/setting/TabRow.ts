@@ -1,4 +1,8 @@
+import { namesOf } from 'kesto/findLayersOnMap'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { goneOption } from 'kesto/tellGone'
 import make from 'toolkit/make'
+import findLayers from '../findLayers'
 import type { TabConfig } from '../IncidentConfig'
 import choose from './choose'
 import type SettingTexts from './SettingTexts'
@@ -7,8 +11,8 @@ import type { Storing } from './storing'
 const types = ['closest', 'proximity', 'summary'] as const
 
 interface TabRowOptions {
-  /** Titles of layers. */
-  layers: string[]
+  /** The lowest first. */
+  layers: LayerInfo[]
   nls: SettingTexts
   storing: Storing
   /** What is stored of the tab; a new one begins with the first layer. */
@@ -20,6 +24,8 @@ export default class TabRow {
   readonly selectLayers = make('select', 'kesto-input')
   readonly selectTypes = make('select', 'kesto-input')
   readonly labelText = make('input', 'kesto-input')
+  /** What is stored of the layers that each option stands for. */
+  #chosen = new Map<HTMLOptionElement, Pick<TabConfig, 'layers' | 'layerNames'>>()
   /** With the fields that were chosen, by the type and the layer that they are for. */
   #tabs = new Map<string, TabConfig>()
   #key: Storing['key']
@@ -29,18 +35,35 @@ export default class TabRow {
     this.selectLayers.ariaLabel = nls.layerName
     this.selectTypes.ariaLabel = nls.layerType
     this.labelText.ariaLabel = nls.layerLabel
-    this.selectLayers.append(...layers.map((title) => new Option(title)))
+    for (const info of layers) {
+      const option = new Option(info.title)
+      this.selectLayers.append(option)
+      this.#chosen.set(option, { layers: info.title, layerNames: [namesOf(info)] })
+    }
     this.selectTypes.append(...types.map((type) => new Option(nls[type], type)))
     if (!tab) return
-    choose(this.selectLayers, tab.layers)
+    this.chooseStored(tab, layers)
     choose(this.selectTypes, tab.type)
     this.labelText.value = tab.label ?? ''
-    this.#tabs.set(placeOf(tab), tab)
+    this.#tabs.set(this.#place, tab)
+  }
+
+  private chooseStored(tab: TabConfig, infos: LayerInfo[]): void {
+    const { layers: found, names, gone, isReplaced } = findLayers(infos.toReversed(), tab)
+    const titles = new Set(names.map(({ title }) => title))
+    const layers = titles.size === 1 ? (names[0]!.title ?? '') : (tab.layers ?? '')
+    const single = titles.size === 1 && found[0] && this.selectLayers.options[infos.indexOf(found[0])]
+    const option = single || (gone.length ? goneOption(layers, layers) : new Option(layers))
+    if (!single) this.selectLayers.prepend(option)
+    option.selected = true
+    // What only its title tells of is as it was stored; a namesake elsewhere is still told of.
+    const isKnown = !isReplaced && names.some(({ id }) => id)
+    this.#chosen.set(option, { layers, ...(isKnown && { layerNames: names }) })
   }
 
   /** What was chosen for the layer and the type that the row shows. */
   get tabInfo(): TabConfig | undefined {
-    return this.#tabs.get(placeOf(this.#shown))
+    return this.#tabs.get(this.#place)
   }
 
   getTab(): TabConfig {
@@ -51,11 +74,11 @@ export default class TabRow {
   /** The tab whose fields are to be chosen. */
   openTab(): TabConfig {
     if (!this.tabInfo) this.takeFields({})
-    return this.tabInfo!
+    return this.getTab()
   }
 
   takeFields(fields: TabConfig[Storing['key']]): void {
-    this.#tabs.set(placeOf(this.#shown), { ...this.#shown, [this.#key]: fields })
+    this.#tabs.set(this.#place, { ...this.#shown, [this.#key]: fields })
   }
 
   get #shown(): TabConfig {
@@ -63,11 +86,11 @@ export default class TabRow {
     return {
       label: labelText.value,
       type: selectTypes.value as TabConfig['type'],
-      layers: selectLayers.value,
+      ...this.#chosen.get(selectLayers.selectedOptions[0]!),
     }
   }
-}
 
-function placeOf({ type, layers = '' }: TabConfig): string {
-  return `${type} ${layers}`
+  get #place(): string {
+    return `${this.selectTypes.value} ${this.selectLayers.selectedIndex}`
+  }
 }

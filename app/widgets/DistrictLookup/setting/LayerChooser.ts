@@ -1,4 +1,5 @@
-import { layerDetails } from 'kesto/places/layerDetails'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { undrawn } from 'kesto/places/layerDetails'
 import RelatedLayerChooser from 'kesto/places/RelatedLayerChooser'
 import relatedLayers from 'kesto/places/relatedLayers'
 import type DistrictLookupConfig from '../DistrictLookupConfig'
@@ -12,14 +13,18 @@ const point = 'corvaneGeometryPoint'
 export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
   override geometryType = 'polygon'
 
-  protected override async findPairs(url: string, signal: AbortSignal, title?: string): Promise<LayerPair[]> {
+  protected override async findPairs(
+    url: string,
+    signal: AbortSignal,
+    layer?: LayerInfo,
+  ): Promise<LayerPair[]> {
     const { baseURL, related } = await relatedLayers(url, signal)
-    const infoOf = (layerId: number | string, geometryType: string, title?: string): DistrictLayerInfo => {
-      // How the layer is drawn is the map's affair.
-      const { renderer: _, ...details } = layerDetails(this.map, { baseURL, layerId, title })
-      return { url: `${baseURL}${layerId}`, baseURL, layerId, geometryType, ...details }
+    const infoOf = (layerId: number | string, geometryType: string, names?: LayerInfo): DistrictLayerInfo => {
+      const { id, title } = names ?? {}
+      const info = { url: `${baseURL}${layerId}`, baseURL, layerId, geometryType, id, title }
+      return undrawn(this.map, [info])[0]!
     }
-    const precinctLayerInfo = infoOf(url.slice(baseURL.length), 'corvaneGeometryPolygon', title)
+    const precinctLayerInfo = infoOf(url.slice(baseURL.length), 'corvaneGeometryPolygon', layer)
     return related
       .filter(({ description }) => description.geometryType === point)
       .map(({ relationShipId, layerId }) => ({ ...infoOf(layerId, point), relationShipId }))

@@ -5,7 +5,7 @@ import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import findRouteServices from 'kesto/places/findRouteServices'
-import { layerDetails } from 'kesto/places/layerDetails'
+import { undrawn } from 'kesto/places/layerDetails'
 import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
@@ -80,12 +80,10 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
 
   /** The web map knows best what its layers are called. */
   protected override complete(config: DistrictLookupConfig): DistrictLookupConfig {
-    const { precinctLayerInfo, pollingPlaceLayerInfo } = config
-    return {
-      ...config,
-      ...(precinctLayerInfo && { precinctLayerInfo: this.refreshed(precinctLayerInfo) }),
-      ...(pollingPlaceLayerInfo && { pollingPlaceLayerInfo: this.refreshed(pollingPlaceLayerInfo) }),
-    }
+    const keys = (['precinctLayerInfo', 'pollingPlaceLayerInfo'] as const).filter((key) => config[key])
+    const infos = keys.map((key): DistrictLayerInfo => config[key]!)
+    const refreshed = undrawn(this.map, infos).map((info, index) => [keys[index], info])
+    return { ...config, ...Object.fromEntries(refreshed) }
   }
 
   protected override async onFilled(): Promise<void> {
@@ -94,11 +92,6 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     if (config !== this.config) return
     this.propose(this.routeService, routeService)
     this.propose(this.travelModeService, travelModeService)
-  }
-
-  private refreshed<Info extends DistrictLayerInfo>(info: Info): Info {
-    const { renderer: _, ...details } = layerDetails(this.map, info)
-    return { ...info, ...details }
   }
 
   private bindLayer(key: keyof LayerPair): void {

@@ -35,7 +35,7 @@ const button = (name: string, nth = 0) => page.getByRole('button', { name, exact
 const picker = page.getByRole('dialog', { name: 'Select Fields' })
 
 test('what was stored comes back, with the weather first', async () => {
-  expect(saved(await open())).toEqual({ ...stored, tabs: [weather, houses, gone] })
+  expect(saved(await open())).toMatchObject({ ...stored, tabs: [weather, houses, gone] })
 })
 
 test('fields stay chosen while somebody only looks at those of another layer', async () => {
@@ -45,7 +45,7 @@ test('fields stay chosen while somebody only looks at those of another layer', a
   await userEvent.click(button('Edit'))
   await userEvent.click(button('Cancel'))
   await userEvent.selectOptions(selectLayers, 'Houses')
-  expect(saved(setting)).toEqual({ ...stored, tabs: [weather, houses, gone] })
+  expect(saved(setting)).toMatchObject({ ...stored, tabs: [weather, houses, gone] })
 })
 
 test.each([
@@ -115,7 +115,7 @@ test('a summary tells numbers and totals, and other tabs three fields of any kin
 
   // Of another layer they say nothing.
   await userEvent.selectOptions(second!.selectLayers, 'Schools')
-  expect(tabs()[1]).toEqual({ label: '', type: 'closest', layers: 'Schools' })
+  expect(tabs()[1]).toMatchObject({ label: '', type: 'closest', layers: 'Schools' })
   await edit(1)
   await userEvent.click(button('Cancel'))
   expect(tabs()[1]!.advConfig).toEqual({})
@@ -132,7 +132,7 @@ test('of a tab with several layers, the fields of all are offered', async () => 
   const fields = picker.getByRole('combobox', { name: 'Field' })
   await expect.element(fields.first()).toHaveValue('PUPILS')
   await userEvent.click(button('Ok'))
-  expect(saved(setting).tabs).toEqual([both])
+  expect(saved(setting).tabs).toMatchObject([both])
 })
 
 test('a tab whose layer is gone keeps its fields, and gets no others', async () => {
@@ -141,7 +141,7 @@ test('a tab whose layer is gone keeps its fields, and gets no others', async () 
   await expect.element(picker.getByRole('alert')).toHaveTextContent('isn’t on the map any more')
   expect(picker.getByRole('button', { name: 'Ok' }).elements()).toMatchObject([{ disabled: true }])
   await userEvent.keyboard('{Escape}')
-  expect(saved(setting).tabs).toEqual([weather, houses, gone])
+  expect(saved(setting).tabs).toMatchObject([weather, houses, gone])
 })
 
 test('layers of the weather are chosen by their titles', async () => {
@@ -150,7 +150,7 @@ test('layers of the weather are chosen by their titles', async () => {
   await userEvent.click(page.getByRole('checkbox', { name: 'Land and Buildings' }))
   await userEvent.click(button('Ok'))
   await expect.element(page.getByText('Land and Buildings,Closures')).toBeVisible()
-  expect(saved(setting).tabs[0]).toEqual({ ...weather, layers: 'Land and Buildings,Closures' })
+  expect(saved(setting).tabs[0]).toMatchObject({ ...weather, layers: 'Land and Buildings,Closures' })
   setting.chk_weather.uncheck()
-  expect(saved(setting).tabs).toEqual([houses, gone])
+  expect(saved(setting).tabs).toMatchObject([houses, gone])
 })

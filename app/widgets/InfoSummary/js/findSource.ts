@@ -25,20 +25,20 @@ export interface CollectionPart {
   itemId?: string
 }
 
-/** Finds the configured layers; none where the map lacks one, perhaps only for now. */
-export function findSources(model: LayerInfos, records: LayerRecord[]): (Source | null)[] {
+/** Finds the configured layers; undefined where the map lacks one, null where it is silent or can't be listed. */
+export function findSources(model: LayerInfos, records: LayerRecord[]): (Source | null | undefined)[] {
   const found = model.findAllStored(records.map(({ id, layer: title, url }) => ({ id, title, url })))
-  return records.map((record, index) => sourceOf(model, record, found[index]))
+  return records.map((record, index) => found[index] && sourceOf(model, record, found[index]))
 }
 
 /** The same for a single one. */
 export default function findSource(model: LayerInfos, record: LayerRecord): Source | null {
-  return findSources(model, [record])[0]!
+  return findSources(model, [record])[0] ?? null
 }
 
-function sourceOf(model: LayerInfos, { itemId }: LayerRecord, found?: LayerInfo | null): Source | null {
+function sourceOf(model: LayerInfos, { itemId }: LayerRecord, found: LayerInfo): Source | null {
   // A collection stands for its first layer, which lies lowest.
-  const info = found?.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
+  const info = found.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
   if (!info) return null
   const url = info.getUrl() ?? ''
   const { mapService } = info.originOperLayer

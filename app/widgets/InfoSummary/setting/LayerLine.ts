@@ -1,4 +1,6 @@
+import { isSameAddress } from 'corvane/urlUtils'
 import CheckBox from 'kesto/controls/CheckBox'
+import { goneOption } from 'kesto/tellGone'
 import asTyped from 'toolkit/asTyped'
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
@@ -15,6 +17,8 @@ interface Options {
   /** What is stored of the line, and the layer that it is for; a new one takes the first layer. */
   record?: LayerRecord
   option?: LayerOption
+  /** Whether the map has lost it. */
+  isGone?: boolean
 }
 
 /** What stands in one line of the table, and the layer that it is saved as. */
@@ -23,14 +27,15 @@ export default class LayerLine extends Control<{ change: [] }> {
   readonly labelNode = make('input', 'kesto-input')
   readonly refreshBox: CheckBox
   readonly imageNode = make('div')
-  /** None where the map has lost it. */
+  /** None where the map has lost it, or can't show it now. */
   option: LayerOption | undefined
   #record: LayerRecord
   #nls: typeof texts
 
-  constructor({ options, nls, record, option }: Options) {
+  constructor({ options, nls, record: stored, option, isGone }: Options) {
     super()
     this.#nls = nls
+    const record = stored && option ? renewed(stored, option) : stored
     this.selectNode.ariaLabel = nls.layerName
     this.labelNode.ariaLabel = nls.layerLabel
     this.selectNode.append(...options.map(({ title }, index) => new Option(title, String(index))))
@@ -40,7 +45,9 @@ export default class LayerLine extends Control<{ change: [] }> {
     this.refreshBox.boxNode.ariaLabel = nls.layerRefresh
     this.option = record ? option : options[0]
     this.#record = record ?? recordOf(this.option!)
-    if (!this.option) this.selectNode.prepend(new Option(this.#record.layer, '', true, true))
+    const { layer: title } = this.#record
+    if (!this.option)
+      this.selectNode.prepend(isGone ? goneOption(title, '') : new Option(title, '', true, true))
     else this.selectNode.value = String(options.indexOf(this.option))
     const { label, layer } = record ?? {}
     // Left at the layer's name, it is plain text.
@@ -87,6 +94,23 @@ export default class LayerLine extends Control<{ change: [] }> {
     const isCollection = !!this.option?.isCollection
     this.refreshBox.setStatus(isCollection)
     this.refreshBox.domNode.title = isCollection ? this.#nls.enableRefresh : this.#nls.disableRefresh
+  }
+}
+
+/** What is stored, under the names that the layer has now. */
+function renewed(
+  record: LayerRecord,
+  { title, layer: { id, url, parentLayerID } }: LayerOption,
+): LayerRecord {
+  const label = record.label === record.layer ? title : record.label
+  const isMoved = !!url && !isSameAddress(url, record.url)
+  return {
+    ...record,
+    layer: title,
+    label,
+    id,
+    ...(isMoved && { url }),
+    ...(parentLayerID && { parentLayerID }),
   }
 }
 

@@ -6,11 +6,12 @@ import saved from 'kesto/saved.fixture'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import control from '../../../configs/control.json'
+import exampleConfig from '../../exampleConfig.fixture'
 import { openSetting } from '../../openWidget.fixture'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type Setting from './Setting'
 
-const stored = control.widgetPool.widgets[0]!.config as unknown as InfoSummaryConfig
+const stored = exampleConfig<InfoSummaryConfig>(control, 'summary')
 
 async function open(webMap: string | object, config: object = stored, itemId?: string): Promise<Setting> {
   const map = await openWebMap(webMap)

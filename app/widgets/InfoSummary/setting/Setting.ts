@@ -142,7 +142,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   private addLine(record?: LayerRecord, source?: Source | null): LayerLine {
     const { layer_options: options, nls } = this
     const option = options.find((each) => each.info === source?.info)
-    const line = new LayerLine({ options, nls, record, option })
+    const line = new LayerLine({ options, nls, record, option, isGone: source === undefined })
     const { tr } = this.displayLayerTable.keep(line)
     const parts = [line.selectNode, line.labelNode, line.imageNode, line.refreshBox.domNode]
     for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)

@@ -1,6 +1,6 @@
 import LayerChooserFromMap from 'kesto/controls/LayerChooserFromMap'
 import EntryEditor from 'kesto/EntryEditor'
-import { layerDetails } from 'kesto/places/layerDetails'
+import { asOnMap, placeOf } from 'kesto/places/layerDetails'
 import type { NearMeSearchLayer } from '../NearMeConfig'
 
 /** Chooses any of the map's layers that a service answers for. */
@@ -22,12 +22,10 @@ export default class LayerChooser extends EntryEditor {
   }
 
   getSearchLayers(): NearMeSearchLayer[] {
-    return this.chooser.getSelectedItems().map(({ url, layerInfo }) => {
-      const baseURL = url.slice(0, url.lastIndexOf('/') + 1)
-      const layerId = url.slice(baseURL.length)
-      const { geometryType } = layerInfo.layerObject as { geometryType?: string }
-      const details = layerDetails(this.map, { baseURL, layerId, title: layerInfo.title })
-      return { url, geometryType, layerId, baseURL, ...details }
+    const chosen = this.chooser.getSelectedItems().map(({ url, layerInfo: { id, title, layerObject } }) => {
+      const { geometryType } = layerObject as { geometryType?: string }
+      return { ...placeOf(url), geometryType, id, title }
     })
+    return asOnMap(this.map, chosen)
   }
 }

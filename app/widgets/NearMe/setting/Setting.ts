@@ -7,7 +7,7 @@ import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import findRouteServices from 'kesto/places/findRouteServices'
-import { layerDetails } from 'kesto/places/layerDetails'
+import { asOnMap } from 'kesto/places/layerDetails'
 import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
@@ -112,11 +112,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
 
   /** The web map knows best what its layers are. */
   protected override complete(config: NearMeConfig): NearMeConfig {
-    const searchLayers = (config.searchLayers ?? []).map((info) => ({
-      ...info,
-      ...layerDetails(this.map, info),
-    }))
-    return { ...config, searchLayers }
+    return { ...config, searchLayers: asOnMap(this.map, config.searchLayers ?? []) }
   }
 
   protected override async onFilled(): Promise<void> {

@@ -2,8 +2,10 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
+import { undrawn } from 'kesto/places/layerDetails'
 import SettingForm from 'kesto/SettingForm'
 import NumberBox from 'toolkit/NumberBox'
+import chartsOnMap from '../chartsOnMap'
 import { locationSymbol } from '../marks'
 import type RelatedTableChartsConfig from '../RelatedTableChartsConfig'
 import type { ChartEntry } from '../RelatedTableChartsConfig'
@@ -82,6 +84,11 @@ export default class Setting extends SettingForm<
     this.refreshInterval.on('change', () => {
       if (this.refreshInterval.getValue() === undefined) this.refreshInterval.setValue(0)
     })
+  }
+
+  /** The web map knows best what its layers are. */
+  protected override complete(config: RelatedTableChartsConfig & Record<string, unknown>) {
+    return config.charts ? { ...config, charts: chartsOnMap(this.map, config.charts, undrawn) } : config
   }
 
   /** False, and the user has been told why, while something can't be taken. */

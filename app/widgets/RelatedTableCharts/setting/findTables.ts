@@ -1,7 +1,8 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type CorvaneMap from 'corvane/map'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
-import { layerDetails, tableDetails } from 'kesto/places/layerDetails'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { undrawn, tableDetails } from 'kesto/places/layerDetails'
 import relatedLayers from 'kesto/places/relatedLayers'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
@@ -12,24 +13,16 @@ export default async function findTables(
   map: CorvaneMap,
   url: string,
   signal: AbortSignal,
-  title?: string,
+  shown?: LayerInfo,
 ): Promise<LayerDetails[]> {
   const { baseURL, layer, related } = await relatedLayers(url, signal)
-  const polygonLayerInfo = toPolygonLayerInfo(map, url, baseURL, layer, title)
+  const polygonLayerInfo = toPolygonLayerInfo(map, url, baseURL, layer, shown)
   return related.flatMap(({ relationShipId, name, layerId, description }) => {
     const fields = (description.fields ?? []) as unknown as FieldJSON[]
     if (!fields.some(isNumeric)) return []
-    const { renderer: _, ...details } = layerDetails(map, { baseURL, layerId })
-    const relatedLayerInfo = {
-      url: `${baseURL}${layerId}`,
-      baseURL,
-      relationShipId,
-      layerId,
-      title: name,
-      fields,
-      ...details,
-      ...tableDetails(map, baseURL, layerId),
-    }
+    const info = { url: `${baseURL}${layerId}`, baseURL, relationShipId, layerId, fields }
+    const [details] = undrawn(map, [info])
+    const relatedLayerInfo = { title: name, ...details!, ...tableDetails(map, baseURL, layerId) }
     return relatedLayerInfo.title ? [{ polygonLayerInfo, relatedLayerInfo }] : []
   })
 }
@@ -39,18 +32,18 @@ function toPolygonLayerInfo(
   url: string,
   baseURL: string,
   layer: LayerDefinitionJSON,
-  title?: string,
+  { id, title }: Partial<LayerInfo> = {},
 ): PolygonLayerInfo {
   const layerId = layer.id || url.slice(baseURL.length)
-  // How the layer is drawn is the map's affair.
-  const { renderer: _, ...details } = layerDetails(map, { baseURL, layerId, title })
-  return {
+  const info: PolygonLayerInfo = {
     url,
+    id,
+    title,
     geometryType: getTypeByGeometryType(layer.geometryType ?? '') || '*',
     supportsDistinct: !!layer.advancedQueryCapabilities?.['supportsDistinct'],
     ...(layer.fields && { fields: layer.fields as unknown as FieldJSON[] }),
     layerId,
     baseURL,
-    ...details,
   }
+  return undrawn(map, [info])[0]!
 }

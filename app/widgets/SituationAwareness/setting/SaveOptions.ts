@@ -3,15 +3,18 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type FeatureTemplate from 'corvane/layers/FeatureTemplate'
 import type { FeatureTemplateJSON } from 'corvane/layers/FeatureTemplate'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import type { LayerNames } from 'kesto/findStoredLayers'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import { goneOption } from 'kesto/tellGone'
 import type texts from './nls/strings.json'
 import template from './SaveOptions.html?raw'
 
-/** A layer that incidents can be saved in; one that is late has only its name. */
+/** A layer that incidents can be saved in; one that is late has only its names. */
 export interface SaveLayer {
   id: string
-  title?: string
+  names: LayerNames
   layer?: FeatureLayer
+  isGone?: boolean
 }
 
 /** Whether incidents are saved, where, and with which template's attributes. */
@@ -26,6 +29,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   /** Its column among those of the layer. */
   selectedTemplateIndex: number | undefined
   private layers: SaveLayer[] = []
+  private stored?: SaveLayer
   private templatePicker?: TemplatePicker
 
   override postCreate(): void {
@@ -37,20 +41,23 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     this.own({ remove: () => this.templatePicker?.destroy() })
   }
 
-  offer(layers: SaveLayer[]): void {
+  /** With the one that is configured. */
+  offer(layers: SaveLayer[], stored?: SaveLayer): void {
     this.layers = layers
+    this.stored = stored
     const { select_lbl } = this.nls
     this.selectSaveLayer.replaceChildren(
       new Option(select_lbl, ''),
-      ...layers.map(({ id, title = id }) => new Option(title, id)),
+      ...layers.map(({ id, names, isGone }) => {
+        return isGone ? goneOption(names.title || id, id) : new Option(names.title || id, id)
+      }),
     )
     this.chk_save.setStatus(layers.length)
   }
 
-  show({ saveEnabled, editLayer = '', editTemplate, selectedTemplateIndex }: IncidentConfig): void {
-    this.selectSaveLayer.value = editLayer
-    // What the map has lost leaves nothing chosen.
-    if (this.selectSaveLayer.selectedIndex < 0) this.selectSaveLayer.value = ''
+  show({ saveEnabled, editTemplate, selectedTemplateIndex }: IncidentConfig): void {
+    // What can't take areas any more leaves nothing chosen.
+    this.selectSaveLayer.selectedIndex = this.layers.indexOf(this.stored!) + 1
     const isKnown = !!this.selectSaveLayer.value
     this.selectedTemplate = (isKnown && (editTemplate as FeatureTemplateJSON)) || null
     this.selectedTemplateIndex = selectedTemplateIndex
@@ -65,8 +72,13 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   /** Where saving is off, the layer stays for another time. */
   getChosen(): object {
     if (!this.chk_save.getValue()) return { editTemplate: null, selectedTemplateIndex: null }
-    const { selectedTemplate: editTemplate, selectedTemplateIndex, selectSaveLayer } = this
-    return { editTemplate, selectedTemplateIndex, editLayer: selectSaveLayer.value }
+    const { selectedTemplate: editTemplate, selectedTemplateIndex, chosen } = this
+    return { editTemplate, selectedTemplateIndex, editLayer: chosen?.id ?? '', editLayerNames: chosen?.names }
+  }
+
+  private get chosen(): SaveLayer | undefined {
+    // The first line is for none.
+    return this.layers[this.selectSaveLayer.selectedIndex - 1]
   }
 
   private showSaving(): void {
@@ -85,7 +97,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   _updateTemplatePicker(): void {
     this.templatePicker?.destroy()
     this.templatePicker = undefined
-    const { layer } = this.layers.find(({ id }) => id === this.selectSaveLayer.value) ?? {}
+    const { layer } = this.chosen ?? {}
     if (!layer || !this.chk_save.getValue()) return
     const { templates, types } = layer
     const only = templates.length ? templates : types.length === 1 ? types[0]!.templates : []

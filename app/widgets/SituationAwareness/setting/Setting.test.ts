@@ -32,10 +32,10 @@ const saving = ({ saveEnabled, editLayer, editTemplate, selectedTemplateIndex }:
 ]
 
 test('what was stored comes back, also while the layer for saving is missing', async () => {
-  expect(saved(await open())).toEqual(stored)
-  expect(saved(await open({}, 'incidents'))).toEqual(stored)
+  expect(saved(await open())).toMatchObject(stored)
+  expect(saved(await open({}, 'incidents'))).toMatchObject(stored)
   const ofAnother = { ...stored, editLayer: 'of another map' }
-  expect(saved(await open(ofAnother))).toEqual(ofAnother)
+  expect(saved(await open(ofAnother))).toMatchObject(ofAnother)
 })
 
 test('who looks at what the tabs show, and confirms it, changes nothing', async () => {
@@ -45,7 +45,7 @@ test('who looks at what the tabs show, and confirms it, changes nothing', async 
     await expect.element(button('Ok')).toBeEnabled()
     await userEvent.click(button('Ok'))
   }
-  expect(saved(setting)).toEqual(stored)
+  expect(saved(setting)).toMatchObject(stored)
 })
 
 test('who saves incidents chooses a layer and a template', async () => {

@@ -1,6 +1,8 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import Message from 'kesto/controls/Message'
+import findLayersOnMap, { namesBeside, namesOf } from 'kesto/findLayersOnMap'
+import type { LayerNames } from 'kesto/findStoredLayers'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
 import { byKind } from 'kesto/incident/setting/storing'
@@ -46,17 +48,24 @@ export default class Setting extends IncidentSetting<typeof texts> {
     }
     const layers = this.layers.flatMap((info): SaveLayer[] => {
       const layer = info.layerObject as FeatureLayer
-      return canTakeAreas(layer) ? [{ id: info.id, title: info.title, layer }] : []
+      return canTakeAreas(layer) ? [{ id: info.id, names: namesOf(info), layer }] : []
     })
-    this.saving.offer([...layers, ...this.missingLayer])
+    const { editLayer: id = '', editLayerNames } = this.config
+    const names = namesBeside(id, editLayerNames)
+    const [found] = findLayersOnMap([names], this.layers, namesOf, this.map)
+    // One that the map doesn't have at the moment is no reason to forget that incidents are saved there.
+    let stored = layers.find((layer) => layer.id === found?.id)
+    if (id && !found) {
+      stored = { id, names: { ...this.namesInMap(id), ...names }, isGone: found !== null }
+      layers.push(stored)
+    }
+    this.saving.offer(layers, stored)
   }
 
-  /** A layer that the map doesn't have at the moment is no reason to forget that incidents are saved there. */
-  private get missingLayer(): SaveLayer[] {
-    const { editLayer: id } = this.config
-    if (!id || this.layers.some((info) => info.id === id)) return []
+  private namesInMap(id: string): LayerNames {
     const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
-    return [{ id, title: operationalLayers.find((layer) => layer.id === id)?.title }]
+    const { title, url } = operationalLayers.find((layer) => layer.id === id) ?? {}
+    return { title, url }
   }
 }
 

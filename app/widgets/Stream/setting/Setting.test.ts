@@ -40,6 +40,8 @@ const close = async (name: string) => {
 }
 const entry: StreamLayerEntry = {
   layerId: 'buses',
+  title: 'buses',
+  url: `${server}/Buses/StreamServer`,
   layerName: 'My buses',
   startStop: false,
   clear: true,
@@ -80,13 +82,19 @@ const entry: StreamLayerEntry = {
 }
 
 test('what was stored comes back, also for layers that the map doesn’t have', async () => {
-  const lost = ['lost', 'of another map'].map((layerId) => ({ ...entry, layerId }))
+  const lost = ['lost', 'of another map'].map((layerId) => ({
+    ...entry,
+    ...{ layerId, layerName: layerId, title: layerId, url: `${server}/Nowhere/StreamServer` },
+  }))
   const stored = { streamLayers: [entry, ...lost], theirs: 1 }
   const setting = await open(structuredClone(stored))
   const { streamLayers, theirs } = saved(setting)
   expect(theirs).toBe(1)
   expect(streamLayers![0]!.layerId).toBe('ploughs')
   expect(streamLayers!.slice(1)).toEqual(stored.streamLayers)
+  await expect.element(page.getByText('Not on this map: of another map')).toBeVisible()
+  await press('Delete')
+  expect(saved(setting).streamLayers!.slice(1)).toEqual(stored.streamLayers.slice(0, 2))
 })
 
 test('a layer that is new begins with what suits it', async () => {
@@ -102,6 +110,8 @@ test('a layer that is new begins with what suits it', async () => {
   expect(buses).toEqual({
     layerId: 'buses',
     layerName: 'Buses',
+    title: 'buses',
+    url: entry.url,
     ...usual,
     drawPrevious: true,
     attrFilter: false,

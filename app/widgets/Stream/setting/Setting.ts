@@ -1,10 +1,11 @@
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
+import tellGone from 'kesto/tellGone'
 import type { StreamConfig, StreamLayerEntry } from '../StreamConfig'
 import type texts from './nls/strings.json'
 import StreamSetting from './StreamSetting'
 import showSelected from './showSelected'
-import { getStreamLayerName, getStreamLayers } from './utils'
+import { findStreamLayers, getStreamLayerName, getStreamLayers } from './utils'
 
 /** The map's stream layers, and beside them what is offered for the selected one. */
 export default class Setting extends SettingForm<StreamConfig, typeof texts> {
@@ -37,14 +38,21 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
     const { map, nls, streamList } = this
     for (const setting of streamList.getValue()) setting.destroy()
     streamList.clear()
-    const layers = getStreamLayers(map)
-    for (const streamLayer of layers) {
-      const config = entries.find(({ layerId }) => layerId === streamLayer.id)
+    const found = findStreamLayers(map, entries)
+    for (const streamLayer of getStreamLayers(map)) {
+      const config = entries[found.indexOf(streamLayer)]
       const setting = this.own(new StreamSetting({ map, nls, streamLayer, saved: config }))
       streamList.keep(setting.placeAt(this.attached('settingsNode')))
     }
     const [first] = streamList.getRows()
     if (first) streamList.selectRow(first)
-    this.absent = entries.filter(({ layerId }) => !layers.some(({ id }) => id === layerId))
+    this.absent = entries.filter((_, index) => !found[index])
+    const gone = entries.filter((_, index) => found[index] === undefined)
+    const names = gone.map(({ layerName, layerId }) => layerName || layerId)
+    const node = this.attached('goneNode')
+    tellGone(node, names, () => {
+      this.absent = this.absent.filter((entry) => !gone.includes(entry))
+      tellGone(node, [])
+    })
   }
 }

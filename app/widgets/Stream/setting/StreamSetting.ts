@@ -63,6 +63,8 @@ export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
     return {
       ...stored,
       layerId: this.streamLayer.id,
+      title: this.streamLayer.title,
+      url: this.streamLayer.url!,
       layerName: this.saved ? (this.saved.layerName ?? '') : getStreamLayerName(this.streamLayer.url!),
       startStop: this.startStop.getValue(),
       clear: this.clear.getValue(),

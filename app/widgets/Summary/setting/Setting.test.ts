@@ -1,5 +1,5 @@
 import openWebMap from 'kesto/openWebMap.fixture'
-import { expect, it } from 'vitest'
+import { expect, inject, it } from 'vitest'
 import { openSetting } from '../../openWidget.fixture'
 import type SummaryConfig from '../SummaryConfig'
 import nls from './nls/strings.json'
@@ -11,6 +11,7 @@ const stored: SummaryConfig = {
     id: 'projects',
     name: 'Building Projects',
     url: 'projects',
+    address: `${inject('services')}/server/rest/services/CityProjects/FeatureServer/1`,
     filterField: 'LAND_USE',
     fields: [
       { type: 'MAX', label: 'Largest <b>budget</b>', field: 'BUDGET' },
@@ -56,8 +57,11 @@ it('gives back what was stored, and offers what each layer has', async () => {
 })
 
 it('keeps a layer and fields that are gone', async () => {
-  const gone = { ...stored, summaryLayer: { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone' } }
-  expect((await open('demonstration', gone)).getConfig()).toEqual(gone)
+  const summaryLayer = { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone', address: '/gone' }
+  const gone = { ...stored, summaryLayer }
+  const page = await open('demonstration', gone)
+  expect(page.getConfig()).toEqual(gone)
+  expect(page.selectLayer.selectedOptions[0]!.text).toBe('Not on this map: Gone')
   const old = structuredClone(stored)
   Object.assign(old.summaryLayer!, {
     filterField: 'OLD',

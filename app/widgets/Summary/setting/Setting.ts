@@ -1,4 +1,7 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import Message from 'kesto/controls/Message'
+import findLayersOnMap from 'kesto/findLayersOnMap'
+import { goneOption } from 'kesto/tellGone'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import selectColumn from 'kesto/controls/simpleTable/selectColumn'
 import SettingForm from 'kesto/SettingForm'
@@ -6,7 +9,7 @@ import make from 'toolkit/make'
 import type SummaryConfig from '../SummaryConfig'
 import type { SummaryField, SummaryLayer } from '../SummaryConfig'
 import type texts from './nls/strings.json'
-import summaryLayers from './summaryLayers'
+import summaryLayers, { type ListedLayer } from './summaryLayers'
 
 /** Of these there are sums and averages. */
 const numeric = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDouble', 'corvaneFieldTypeSmallInteger']
@@ -40,11 +43,15 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   )
   displayCluster = this.bound('displayCluster', this.checkBox('displayCluster'))
   private btnAdd = this.attached('btnAddSummaryField')
+  /** What is configured for a layer, under the id that the map has it under now. */
+  private stored: SummaryLayer = {}
+  /** None where the map doesn't have that layer. */
+  private storedLayer: FeatureLayer | undefined
 
   override postCreate(): void {
     super.postCreate()
     const { map, selectLayer } = this
-    this.listen(selectLayer, 'change', () => this.showFields(selectLayer.value, this.config.summaryLayer))
+    this.listen(selectLayer, 'change', () => this.showFields())
     this.listen(this.btnAdd, 'click', () => this.summaryTable?.addRow({}))
     if (!map) return
     // A slow service's layer joins the map later.
@@ -58,21 +65,35 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
 
   private showLayer(stored: SummaryLayer): void {
     const { selectLayer, map, nls } = this
-    const { id, name } = stored
-    const choices = Object.fromEntries(summaryLayers(map).map((listed) => [listed.id, listed.label]))
-    // One that the map doesn't have now may come back.
-    if (id) choices[id] ??= name || id
+    const layers = summaryLayers(map)
+    const namesOf = ({ id, label: title, layer }: ListedLayer) => ({ id, title, url: layer.url })
+    const { name: title, address } = stored
+    const [found] = findLayersOnMap([{ id: stored.id, title, url: address }], layers, namesOf, map)
+    const id = found?.id ?? stored.id
+    this.stored = { ...stored, id, url: id }
+    this.storedLayer = found?.layer
+    const choices = Object.fromEntries(layers.map((listed) => [listed.id, listed.label]))
+    // One whose service is silent comes back.
+    if (id && found === null) choices[id] = title || id
     offer(selectLayer, choices, id)
+    if (id && found === undefined) selectLayer.prepend(goneOption(title || id, id))
     const isEmpty = !selectLayer.options.length
     this.btnAdd.hidden = isEmpty
     if (isEmpty) new Message({ text: nls.missingLayerInWebMap })
-    this.showFields(selectLayer.value, stored)
+    this.showFields()
+  }
+
+  /** None for a chosen one that the map doesn't have; another may have its id. */
+  private get chosen(): ListedLayer | undefined {
+    const { value, selectedOptions } = this.selectLayer
+    return selectedOptions[0]?.disabled ? undefined : summaryLayers(this.map).find(({ id }) => id === value)
   }
 
   /** The fields of a layer; what is stored for it is there even if the layer doesn't have it any more. */
-  private showFields(id: string, { url, id: storedId, filterField, fields }: SummaryLayer = {}): void {
-    const layer = summaryLayers(this.map).find((listed) => listed.id === id)?.layer
-    const isStored = (url || storedId) === id
+  private showFields(): void {
+    const { filterField, fields } = this.stored
+    const layer = this.chosen?.layer
+    const isStored = layer === this.storedLayer
     const offered = (layer?.fields ?? []).filter(({ name }) => name !== layer!.objectIdField)
     const labelsOf = (list: typeof offered) =>
       Object.fromEntries(list.map(({ name, alias }) => [name, alias]))
@@ -113,9 +134,11 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     const { selectLayer, filterSelect, summaryTable } = this
     const lines = (summaryTable?.getData() ?? []) as unknown as SummaryField[]
     const fields = lines.map(({ type, label, field }) => ({ type, label, field }))
-    const { value: id, selectedOptions } = selectLayer
+    const { value: id } = selectLayer
     if (!id) return { fields }
-    return { id, name: selectedOptions[0]!.text, url: id, filterField: filterSelect.value, fields }
+    const { chosen } = this
+    const { name, address } = chosen ? { name: chosen.label, address: chosen.layer.url } : this.stored
+    return { id, name, url: id, ...(address && { address }), filterField: filterSelect.value, fields }
   }
 }
 

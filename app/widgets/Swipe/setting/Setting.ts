@@ -9,11 +9,19 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private style = this.bound('style', this.choice('style', ['vertical', 'horizontal', 'scope']), {
     show: (style) => style || 'vertical',
   })
-  private layer = this.bound('layer', this.layerChoice('swipeLayers'))
+  private layer = this.layerChoice('swipeLayers')
   swipeLayers = this.layer.selectNode
 
   override postCreate(): void {
     super.postCreate()
+    const { layer } = this
+    this.bound('layerNames', {
+      getValue: () => layer.names,
+      setValue: (names: Config['layerNames']) => {
+        layer.names = names
+      },
+    })
+    this.bound('layer', layer)
     this.style.on('change', ({ value }) => {
       const text = this.nls[value === 'scope' ? 'spyglassText' : 'layerText']
       this.attached('layerTextNode').textContent = this.swipeLayers.ariaLabel = text
