@@ -345,6 +345,53 @@ test('of two applications the one chosen last opens, and is what will be saved b
   expect([opened(), errors]).toEqual(['configs/control.json', []])
 })
 
+test('an application that starts waits for nobody’s former wishes, and what is typed meanwhile waits for it', async () => {
+  const { page } = await openApplication('builder/?config=configs/city.json')
+  await frameWithMap(page, 'config')
+  // A theme that never comes.
+  await page.route('**/themes/BillboardTheme/**', () => {})
+  await page.click('nav >> text=Look')
+  await page.selectOption('#theme', 'BillboardTheme')
+  let start = () => {}
+  await page.route(/mode=config/, async (route) => {
+    await new Promise<void>((resolve) => (start = resolve))
+    await route.continue()
+  })
+  page.once('dialog', (dialog) => void dialog.accept())
+  await page.selectOption('#source', 'control')
+  await page.click('nav >> text=Map')
+  await expect.poll(() => page.locator('#links li').count()).toBe(0)
+  await page.fill('#title', 'Typed early')
+  await page.click('#add-link')
+  await page.fill('#links [placeholder=Address]', '/mine')
+  await page.press('#links [placeholder=Address]', 'Enter')
+  start()
+  await frameWithMap(page, 'config')
+  const former = JSON.parse(
+    await (await page.request.get(`${inject('services')}/configs/control.json`)).text(),
+  )
+  expect(await save(page)).toEqual({
+    ...former,
+    title: 'Typed early',
+    links: [...(former.links ?? []), { label: '/mine', url: '/mine' }],
+  })
+})
+
+test('a file of what the portal has isn’t the portal’s copy: who leaves is asked', async () => {
+  const { page } = await openApplication('builder/?appid=mapping-application')
+  await frameWithMap(page, 'config')
+  await page.fill('#title', 'In a file')
+  await page.press('#title', 'Enter')
+  expect(await save(page)).toMatchObject({ title: 'In a file' })
+  const asked: string[] = []
+  page.once('dialog', (dialog) => {
+    asked.push(dialog.type())
+    void dialog.dismiss()
+  })
+  await page.evaluate('void location.reload()')
+  await expect.poll(() => asked).toEqual(['beforeunload'])
+})
+
 test('changes are made one after the other, however slow the answers, and saving waits for them', async () => {
   // The first answer is for the application; the list of tools waits for its own as long as it takes.
   const delays = [0, 5500]

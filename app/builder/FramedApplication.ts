@@ -51,6 +51,9 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   /** What was asked for and isn't done yet. */
   #waiting = 0
   #last: Promise<unknown> = Promise.resolve()
+  /** Resolves when something else is opened. */
+  #gone: Promise<void> | undefined
+  #leave = () => {}
   #frame = make('iframe')
   #running: Running | undefined
 
@@ -99,11 +102,20 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   /** A module as the application's page has it. */
   module: Load = (id) => this.running.module(id)
 
-  /** Changes are made one after the other, each to what is there by then, or to nothing once something else is opened. */
+  /** Changes a part of the application that is shown. */
   async change(make: () => unknown): Promise<void> {
-    const { running } = this
-    const isThere = () => running === this.#running
-    const done = this.#last.then(() => isThere() && make())
+    void this.running
+    await this.queue(make)
+  }
+
+  /**
+   * Changes are made one after the other, each to what is there by then. They wait for the application that is on its
+   * way, and go with it once something else is opened.
+   */
+  async queue(make: () => unknown): Promise<void> {
+    const gone = this.#gone
+    const isThere = () => gone === this.#gone
+    const done = this.#last.then(() => isThere() && Promise.race([make(), gone]))
     const end = () => {
       this.#waiting--
       this.show()
@@ -117,11 +129,11 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
 
   /** Resolves once all is done that was asked for so far. */
   async settled(): Promise<void> {
-    await this.#last
+    if (this.isRunning) await this.#last
   }
 
   publish(name: string, data: unknown): Promise<void> {
-    return this.change(() => this.send(name, data))
+    return this.queue(() => this.send(name, data))
   }
 
   /** From within a change. */
@@ -177,6 +189,10 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   open(read: () => AppConfig | Promise<AppConfig>, mode = this.mode): Promise<void> {
     this.mode = mode
     this.#running = undefined
+    this.#leave()
+    this.#gone = new Promise((resolve) => (this.#leave = resolve))
+    let begin = () => {}
+    this.#last = Promise.race([this.#gone, new Promise<void>((resolve) => (begin = resolve))])
     return this.load(
       async (signal) => {
         const [config, { module, topic }] = await Promise.all([read(), this.start()])
@@ -193,14 +209,13 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
         link(complete)
         topic.publish('builder/setAppConfig', complete)
         const derived = renew(manager.getAppConfig().getCleanConfig())
-        // What is still being done is the former one's.
-        await this.settled()
         return { module, topic, loader, manager, stored: new StoredConfig(stored, derived, config) }
       },
       (running) => {
         this.#running = running
         running.topic.subscribe('appConfigChanged', () => this.show())
-        this.show()
+        this.emit('shown', this.current)
+        begin()
       },
     )
   }

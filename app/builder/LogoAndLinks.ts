@@ -40,8 +40,18 @@ export default class LogoAndLinks extends Control {
     this.listen(this.attached('choose'), 'click', () => this.file.click())
     when(this.file, 'change', () => this.takeFile())
     when(this.links, 'change', () => this.change())
-    this.listen(this.attached('add'), 'click', () => this.addRow().querySelector('input')!.focus())
+    this.listen(this.attached('add'), 'click', () => {
+      const row = this.makeRow()
+      this.links.append(row)
+      row.querySelector('input')!.focus()
+    })
     application.on('shown', (live) => this.show(live))
+  }
+
+  /** Another application is on its way: what is written until it comes is added to its links. */
+  forget(): void {
+    this.known = undefined
+    this.links.replaceChildren()
   }
 
   private show({ logo = '', links = [] }: LiveAppConfig): void {
@@ -49,9 +59,9 @@ export default class LogoAndLinks extends Control {
     // What is written here, perhaps not to its end, stays.
     const known = JSON.stringify(links)
     if (known === this.known) return
+    if (this.known) this.links.replaceChildren()
     this.known = known
-    this.links.replaceChildren()
-    for (const link of links) this.addRow(link)
+    this.links.prepend(...links.map((link) => this.makeRow(link)))
   }
 
   /** A picture becomes part of the configuration, so that it is there wherever that goes. */
@@ -66,19 +76,21 @@ export default class LogoAndLinks extends Control {
         throw new Error(`${file.name} is no picture that browsers can show.`)
       })
     this.logo.value = address
-    this.application.publish('appAttributeChanged', { logo: address })
+    await this.application.publish('appAttributeChanged', { logo: address })
   }
 
-  private change(): void {
-    const links = [...this.links.children].flatMap((row) => {
-      const [label, url] = [...row.querySelectorAll('input')].map(({ value }) => value.trim())
-      return url ? { ...this.stored.get(row), label: label || url, url } : []
+  private change(): Promise<void> {
+    return this.application.queue(() => {
+      const links = [...this.links.children].flatMap((row) => {
+        const [label, url] = [...row.querySelectorAll('input')].map(({ value }) => value.trim())
+        return url ? { ...this.stored.get(row), label: label || url, url } : []
+      })
+      this.known = JSON.stringify(links)
+      this.application.send('appAttributeChanged', { links })
     })
-    this.known = JSON.stringify(links)
-    this.application.publish('appAttributeChanged', { links })
   }
 
-  private addRow(link?: Link): HTMLElement {
+  private makeRow(link?: Link): HTMLElement {
     const { label = '', url = '' } = link ?? {}
     const row = make('li')
     if (link) this.stored.set(row, link)
@@ -88,11 +100,10 @@ export default class LogoAndLinks extends Control {
     remove.ariaLabel = remove.title
     when(remove, 'click', () => {
       row.remove()
-      this.change()
       this.attached('add').focus()
+      return this.change()
     })
     row.append(field('Name', label), field('Address', url), remove)
-    this.links.append(row)
     return row
   }
 }

@@ -46,6 +46,7 @@ export default class Looks extends Control {
 
   /** Another application has come. */
   forget(): void {
+    this.choose()
     this.layout = undefined
     this.left.clear()
   }
@@ -89,11 +90,11 @@ export default class Looks extends Control {
     const { application } = this
     const isLast = this.choose()
     return application.change(async () => {
-      if (!isLast()) return
       const [{ version, styles }, layout] = await Promise.all([
         manifestOf(name),
         read<Layout>(`themes/${name}/layouts/${layoutName}/config.json`),
       ])
+      if (!isLast()) return
       const live = await application.withManifests(application.current)
       await application.withManifests({ widgetPool: {}, ...layout } as AppConfig)
       this.left.set(live.theme?.name, live.theme?.styles?.[0])

@@ -36,7 +36,7 @@ export default class MapAndTitle extends Control {
       })
       when(field, 'change', () => {
         this.written = undefined
-        application.publish('appAttributeChanged', { [name]: field.value })
+        return application.publish('appAttributeChanged', { [name]: field.value })
       })
     }
     when(this.map, 'change', () => application.publish('mapChanged', { itemId: this.map.value }))

@@ -1,6 +1,7 @@
 import type { AppConfig, ConfigElement } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { isEqual, reCreateObject } from 'kesto/utils/values'
+import { onMap } from './made'
 
 type Keyed = Record<string, unknown>
 
@@ -73,11 +74,12 @@ export default class StoredConfig {
     const isSameOrder = isEqual(orderOf(now), orderOf(this.derived))
     const live = elementsOf(now)
     const text = JSON.stringify(saved)
+    const isLinked = live.some(({ id }) => id !== onMap(id))
     for (const [index, element] of elementsOf(saved).entries()) {
       const { id, index: place, panel } = live[index]!
       // The application counts elements that have no ids, and what refers to one has to find it again.
-      if (!element.id && text.includes(JSON.stringify(id))) element.id = id
-      if (!isSameOrder && place !== undefined) element.index = place
+      if (isLinked || (!element.id && text.includes(JSON.stringify(id)))) element.id = id
+      if ((isLinked || !isSameOrder) && place !== undefined) element.index = place
       if (!isSameTheme && !panel) delete element.panel
     }
   }

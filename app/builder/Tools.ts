@@ -4,7 +4,18 @@ import make from 'toolkit/make'
 import askForName from './askForName'
 import type FramedApplication from './FramedApplication'
 import { putOnMap, showOnMap } from './layOut'
-import { hasMenu, isGroup, isMenu, isOfTheme, isOfThemes, menuOf, moveUp, remove, waitingIn } from './made'
+import {
+  hasMenu,
+  isGroup,
+  isMenu,
+  isOfTheme,
+  isOfThemes,
+  lastPlace,
+  menuOf,
+  moveUp,
+  remove,
+  waitingIn,
+} from './made'
 import openSettings, { type Wish } from './openSettings'
 import { application as folder, read, say, takeTurns, when } from './page'
 
@@ -139,7 +150,7 @@ export default class Tools extends Control {
       const rename = () => this.ask('rename', element, askForName)
       row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
     }
-    const up = () => this.edit((live) => moveUp(live, id), true)
+    const up = () => this.edit((live) => hasMenu(live) && moveUp(live, id), true)
     if (canMoveUp) row.append(makeButton('up', '↑', `${name}: move up`, id, up))
     if (!isGroup(element) && element.hasSettingPage) {
       const open = () => this.ask('settings', element, openSettings)
@@ -217,8 +228,8 @@ export default class Tools extends Control {
   }
 
   private addToMenu(tool: Offer): Promise<void> {
-    const add = ({ widgetPool }: LiveAppConfig) =>
-      (widgetPool.widgets ??= []).push({ uri: tool.uri } as WidgetElement)
+    const add = (live: LiveAppConfig) =>
+      (live.widgetPool.widgets ??= []).push({ uri: tool.uri, index: lastPlace(live) } as WidgetElement)
     return this.edit((live) => isOffered(tool, live) && add(live), true)
   }
 

@@ -130,6 +130,79 @@ test('a file that names the menu’s tools a second time where a theme shows the
   expect(onMap).toEqual(['widgets/Scalebar/Widget'])
 })
 
+/** As an older builder saved it: the pool keeps the menu, and the map has what fits there, under other ids. */
+const older: AppConfig = {
+  portalUrl: '/portal',
+  theme: { name: 'BillboardTheme' },
+  map: {},
+  widgetOnScreen: {
+    widgets: [
+      widget('Scalebar'),
+      widget('Legend', { id: '_1', index: 0, label: 'Mine' }),
+      widget('Draw', { id: '_2', config: { a: 1 } }),
+      widget('Print', { id: '_3', index: 2 }),
+    ],
+  },
+  widgetPool: {
+    widgets: [
+      widget('Legend', { index: 0, label: 'Mine' }),
+      widget('Print', { index: 2 }),
+      widget('Chart', { index: 3, config: { a: 2 } }),
+    ],
+    groups: [
+      { id: 'tools', index: 1, widgets: [widget('Draw', { config: { a: 1 } })] },
+    ] as unknown as GroupElement[],
+  },
+}
+/** As they may be written by hand. */
+const withoutIds = (config: AppConfig): AppConfig =>
+  JSON.parse(JSON.stringify(config, (key, value) => (key === 'id' ? undefined : value)))
+/** As saved when only what was changed last told which tool of the map it was. */
+const doubled = structuredClone(older)
+doubled.widgetOnScreen.widgets!.push(widget('Chart', { index: 3, config: { a: 2 }, closeable: true }))
+doubled.widgetPool.widgets![2]!.id = 'Chart_inPool'
+
+test.each([
+  ['with ids', older],
+  ['without ids', withoutIds(older)],
+  ['with one that is linked', doubled],
+])('an older file of a theme without a menu has each tool once, however often it is saved: %s', (_, file) => {
+  const bench = new Bench(file)
+  expect(bench.saved).toEqual(file)
+  const [waiting] = waitingIn(bench.live)
+  if (waiting) bench.edit((live) => showOnMap(live, waiting.id))
+  for (const title of ['One', 'Two']) {
+    bench.edit((live) => Object.assign(live, { title }))
+    bench.open(bench.saved)
+  }
+  bench.layOut('FoldableTheme')
+  expect(contentOf(bench.saved).menu).toMatchObject([
+    { uri: 'widgets/Legend/Widget', label: 'Mine' },
+    { widgets: [{ uri: 'widgets/Draw/Widget', config: { a: 1 } }] },
+    { uri: 'widgets/Print/Widget' },
+    { uri: 'widgets/Chart/Widget', config: { a: 2 } },
+  ])
+  expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar'])
+})
+
+test('what stands on the map stays there when the menu is empty, also after a theme without one', () => {
+  const bench = new Bench({ ...billboard([]), theme: { name: 'FoldableTheme' } })
+  bench.layOut('FoldableTheme')
+  bench.edit((live) => putOnMap(live, { uri: 'widgets/Legend/Widget' }))
+  bench.layOut('BillboardTheme')
+  bench.open(bench.saved)
+  bench.layOut('FoldableTheme')
+  const { widgetOnScreen, widgetPool } = bench.saved
+  expect([urisOf(widgetOnScreen), urisOf(widgetPool)]).toEqual([['HeaderController', 'Legend'], []])
+})
+
+test('a tool that waited for the map is in the menu once there is one, and isn’t put on the map as well', () => {
+  const bench = new Bench(older)
+  const [waiting] = waitingIn(bench.live)
+  bench.layOut('BoxTheme')
+  expect(showOnMap(bench.live, waiting!.id)).toBe(false)
+})
+
 const billboard = (tools: WidgetElement[]): AppConfig => ({
   portalUrl: '/portal',
   theme: { name: 'BillboardTheme' },

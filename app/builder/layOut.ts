@@ -11,6 +11,7 @@ import read, {
   isMenu,
   isOfTheme,
   lastPlace,
+  notInMenu,
   waitingIn,
 } from './made'
 
@@ -36,6 +37,7 @@ export default function layOut<Config extends AppConfig>(config: Config, layoutC
   const { menu, map, groups, ofThemes } = read(config)
   const isMenuShown = hasMenu(layout)
   const ofMap = new Set(map.map(({ id }) => id))
+  for (const tool of map) tool.index = isMenuShown ? undefined : notInMenu
   const icons = isMenuShown ? [] : menu.flatMap(shownIn)
   const menuSettings = ofThemes.find(isMenu)?.config
 
@@ -134,7 +136,8 @@ export function showOnMap(config: AppConfig, id: string): boolean {
     delete group.visible
     for (const other of group.widgets) if (other !== tool) other.visible = false
   }
-  putOnMap(config, withIcon(tool))
+  // Its panel opens beside its icon there.
+  putOnMap(config, { ...withIcon(tool), panel: undefined })
   tool.id = inPool(id)
   return true
 }

@@ -20,7 +20,10 @@ interface Made {
  */
 const suffix = '_inPool'
 export const inPool = (id: string) => id + suffix
-const onMap = (id: string) => (id.endsWith(suffix) ? id.slice(0, -suffix.length) : id)
+export const onMap = (id: string) => (id.endsWith(suffix) ? id.slice(0, -suffix.length) : id)
+
+/** The place in the menu of what only stands on the map, where a theme shows the menu's tools beside it. */
+export const notInMenu = -1
 
 /** Reads out of a configuration, whatever its theme, what its author made. */
 export default function read(config: AppConfig): Made {
@@ -33,14 +36,12 @@ export default function read(config: AppConfig): Made {
   const tools = shown.filter((tool) => !isOfTheme(tool) && !pooled.has(tool.id))
   // Who writes a file needn't name a tool twice: its place in the order tells that it is the menu's.
   const isOfMenu = (tool: WidgetElement) =>
-    !hasMenu(config) && (panels.includes(tool) || (tool.index !== undefined && isIcon(tool)))
+    !hasMenu(config) && (panels.includes(tool) || (isIcon(tool) && (tool.index ?? notInMenu) !== notInMenu))
   const isHeld = (entry: ConfigElement) => entry.isPreconfiguredInTheme && !isGroup(entry) && !isIcon(entry)
   const held = pool.filter(isHeld) as WidgetElement[]
   return {
     menu: inOrder([...pool.filter((entry) => !isHeld(entry)), ...tools.filter(isOfMenu)]).map(asMade),
-    map: [...tools.filter((tool) => !isOfMenu(tool)), ...held].map((tool) =>
-      isIcon(tool) ? { ...asMade(tool), index: undefined } : asMade(tool),
-    ),
+    map: [...tools.filter((tool) => !isOfMenu(tool)), ...held].map(asMade),
     groups: groups.filter((group) => !isOfThemes(group)),
     ofThemes: [...shown, ...toolsIn(widgetPool)].filter(isOfTheme),
   }
@@ -70,18 +71,27 @@ export function renew<Config extends Sections>(config: Config): Config {
 
 /**
  * Older files, and those written by hand, don't say which tools on the map are the menu's: the same as in the pool, with
- * the same settings, or, where there is no pool, all that have an icon.
+ * the same settings. Where there are such, or no pool at all, so is whatever else has an icon.
  */
 export function link(config: AppConfig): void {
+  if (hasMenu(config)) return
   const pool = toolsIn(config.widgetPool)
-  if (hasMenu(config) || pool.some(({ id }) => id !== onMap(id))) return
+  const known = new Set(pool.map(({ id }) => id))
+  let isOlder = !pool.length
   for (const tool of toolsIn(config.widgetOnScreen)) {
-    const same = pool.find((other) => other.id === onMap(other.id) && taskOf(other) === taskOf(tool))
-    if (same) same.id = inPool(tool.id)
+    const isSame = (other: WidgetElement) =>
+      other.id === onMap(other.id) &&
+      taskOf(other) === taskOf(tool) &&
+      (tool.index ?? other.index) === other.index
+    const same = known.has(inPool(tool.id)) ? undefined : pool.find(isSame)
+    if (!same) continue
+    same.id = inPool(tool.id)
+    known.add(same.id)
+    isOlder = true
   }
-  const icons = (config.widgetOnScreen.widgets ?? []).filter((tool) => tool.uri && isIcon(tool))
-  if (pool.length || icons.some(({ index }) => index !== undefined)) return
-  for (const [index, icon] of icons.entries()) icon.index = index
+  if (!isOlder) return
+  for (const tool of config.widgetOnScreen.widgets ?? [])
+    if (tool.uri && isIcon(tool) && !known.has(inPool(tool.id))) tool.index ??= lastPlace(config)
 }
 
 function taskOf(tool: WidgetElement): string {
@@ -90,6 +100,7 @@ function taskOf(tool: WidgetElement): string {
 
 /** The tools of a menu that the map has no place for. */
 export function waitingIn({ widgetOnScreen, widgetPool }: Sections): WidgetElement[] {
+  if (hasMenu({ widgetOnScreen })) return []
   const shown = new Set(toolsIn(widgetOnScreen).map(({ id }) => id))
   return menuOf({ widgetPool })
     .flatMap((entry) => (isGroup(entry) ? entry.widgets : entry))

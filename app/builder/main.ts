@@ -18,12 +18,15 @@ const at = (id: string) => document.getElementById(id)!
 
 const application = new FramedApplication(at('stage'))
 new MapAndTitle(application, at('map-and-titles'))
-new LogoAndLinks(application, at('header'))
+const header = new LogoAndLinks(application, at('header'))
 const looks = new Looks(application, at('look'))
 new Tools(application, at('tools'))
 const topics = new Topics(application, at('topics'))
 const sources = new Sources(application, at('sources'))
-sources.on('opened', () => looks.forget())
+sources.on('opened', () => {
+  looks.forget()
+  header.forget()
+})
 const showCopy = () => {
   at('copy').hidden = !sources.item
 }
@@ -47,8 +50,10 @@ when(at('download'), 'click', async () => {
   link.download = sources.fileName
   link.click()
   URL.revokeObjectURL(link.href)
+  // The portal's item is as it was.
+  if (sources.item) return
   application.noteSaved()
-  if (!sources.item) sources.keepFile(link.download, text)
+  sources.keepFile(link.download, text)
 })
 
 /** Marks a new item until the portal has answered: one whose answer got lost is found again, and not made twice. */

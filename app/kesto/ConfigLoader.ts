@@ -97,13 +97,15 @@ export default class ConfigLoader {
   async prepare(given: AppConfig): Promise<{ stored: AppConfig; complete: AppConfig }> {
     const problem = this.checkConfig(given)
     if (problem) throw new Error(problem)
-    const complete = this._upgradeAppConfig(reCreateObject(given))
+    const complete = this.upgrade(reCreateObject(given))
     const { oldPfbVersion: _before, isUpgraded: _flag, ...stored } = reCreateObject(complete)
     complete.portalUrl ??= await this.findPortal()
     this.usePortal(complete.portalUrl)
     this.addNeedValues(complete)
     await Promise.all([this.askPortal(complete), this.loadWidgetsManifest(complete)])
     await this._upgradeAllWidgetsConfig(complete)
+    // A start that fails would cover it.
+    this.tellOfNewer(given)
     return { stored, complete }
   }
 
@@ -189,12 +191,19 @@ export default class ConfigLoader {
   }
 
   _upgradeAppConfig(loaded: AppConfig): AppConfig {
+    this.tellOfNewer(loaded)
+    return this.upgrade(loaded)
+  }
+
+  private tellOfNewer({ pfbVersion: stored }: AppConfig): void {
+    if (!stored || this.versionManager.versions.some((entry) => entry.version === stored)) return
+    const text = kestoNls.configLoader.newerVersion
+    new Message({ text: text.replace('${version}', String(stored)) })
+  }
+
+  private upgrade(loaded: AppConfig): AppConfig {
     const stored = loaded.pfbVersion
     const manager = this.versionManager
-    if (stored && !manager.versions.some((entry) => entry.version === stored)) {
-      const text = kestoNls.configLoader.newerVersion
-      new Message({ text: text.replace('${version}', String(stored)) })
-    }
     if (manager.getVersionIndex(stored) === manager.getVersionIndex(pfbVersion)) return loaded
     const upgraded = manager.upgrade(reCreateObject(loaded), stored, pfbVersion)
     Object.assign(upgraded, { pfbVersion, oldPfbVersion: stored, isUpgraded: true })
