@@ -319,6 +319,64 @@ test('nothing stays between neighbours whose corners lie on a slanting side, as 
   expect(only.geometry.rings[0].length).toBeLessThanOrEqual(10)
 })
 
+test('a gap as narrow as a finger between areas that become one is none', async () => {
+  const left = [
+    [0, 0],
+    [0, 1000],
+    [1000, 1000],
+    [1000, 800],
+    [999.97, 700],
+    [999.97, 300],
+    [1000, 200],
+    [1000, 0],
+  ]
+  const right = [
+    [1000, 0],
+    [1000, 1000],
+    [2000, 1000],
+    [2000, 0],
+  ]
+  const inputLayer = collection(
+    'Fields',
+    'Polygon',
+    [left, right].map((ring) => ({ geometry: { rings: [[...ring, ring[0]]] }, attributes: {} })),
+  )
+  const { dissolvedLayer } = await run('DissolveBoundaries', { inputLayer })
+  expect(dissolvedLayer.featureSet.features.map(({ geometry }: Answer) => geometry.rings.length)).toEqual([1])
+})
+
+test('streets lie on themselves, and who goes one twice has it twice', async () => {
+  // Corners as tables hold them, with all their digits.
+  const bent = (row: number) =>
+    Array.from({ length: 12 }, (_, x) => [x * 33.3377 + row / 7, 9 * Math.sin(x + row) + row * 7.7123])
+  const streets = (name: string, paths: number[][][]) =>
+    collection(
+      name,
+      'Polyline',
+      paths.map((path) => ({ geometry: { paths: [path] }, attributes: {} })),
+    )
+  const town = streets('Streets', [0, 1, 2, 3, 4].map(bent))
+  const lengthOf = async (inputLayer: object, overlayLayer: object, overlayType: string) => {
+    const { outputLayer } = await run('OverlayLayers', { inputLayer, overlayLayer, overlayType })
+    const paths: number[][][] = outputLayer.featureSet.features.flatMap(
+      ({ geometry }: Answer) => geometry.paths,
+    )
+    const sides = paths.flatMap((path) =>
+      path.slice(1).map(([x, y], i) => Math.hypot(x - path[i][0], y - path[i][1])),
+    )
+    return sides.reduce((sum, side) => sum + side, 0)
+  }
+  expect(await lengthOf(town, town, 'Erase')).toBe(0)
+  const there = [
+    [0, 0],
+    [500, 0],
+  ]
+  const round = streets('Round', [[...there, there[0]]])
+  const park = squares('Park', [[0.4, -1, 2, 1]])
+  expect(await lengthOf(round, park, 'Erase')).toBeCloseTo(800, 0)
+  expect(await lengthOf(round, park, 'Intersect')).toBeCloseTo(200, 0)
+})
+
 /** An island on both sides of the date line, and towns: two beside it, one at each side, and one on the other half of the earth. */
 const degrees = { wkid: 4326 }
 const island = {

@@ -128,21 +128,32 @@ export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
   })
 }
 
-/** All pieces together that meet the shape of `part`. */
+/** All pieces together that meet the shape of `part`; lines as they are, for a comparison moves both to its grid at once. */
 function metBy(pieces: Sheet, condition = 'true'): string {
-  const met = `SELECT ${unionOf('piece.shape')} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
+  const all =
+    dimensionOf(pieces) === 3 ? unionOf('piece.shape') : 'ST_CollectionHomogenize(ST_Collect(piece.shape))'
+  const met = `SELECT ${all} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
   return once(`(${met})`, 'met')
+}
+
+/** Overlays keep one of two lines that lie on each other: who goes somewhere twice is compared side by side. */
+function held(overlay: typeof restOf, dimension: 1 | 2 | 3): string {
+  const whole = overlay('part.shape', 'met')
+  if (dimension !== 2) return whole
+  const sides = `SELECT ST_CollectionExtract(ST_Collect(${overlay('side.geom', 'met')}), 2) FROM ST_DumpSegments(part.shape) AS side`
+  return `CASE WHEN ST_Length(ST_UnaryUnion(part.shape, ${grid})) < ST_Length(part.shape) - ${grid}
+    THEN ST_LineMerge((${sides})) ELSE ${whole} END`
 }
 
 /** What some pieces have in common with the shape of `part`: nothing where they don't meet. */
 export function coverOf(pieces: Sheet, dimension: 1 | 2 | 3, condition?: string): string {
   const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, met) THEN part.shape
-    ELSE ${overlapOf('part.shape', 'met')} END`
+    ELSE ${held(overlapOf, dimension)} END`
   return `(SELECT ${onlyOf(dimension, common)} FROM ${metBy(pieces, condition)} WHERE met IS NOT NULL)`
 }
 
 /** What they leave of it. */
 export function leftBy(pieces: Sheet, dimension: 1 | 2 | 3): string {
   return `(SELECT CASE WHEN met IS NULL THEN part.shape
-    WHEN GeometryType(part.shape) <> 'POINT' THEN ${onlyOf(dimension, restOf('part.shape', 'met'))} END FROM ${metBy(pieces)})`
+    WHEN GeometryType(part.shape) <> 'POINT' THEN ${onlyOf(dimension, held(restOf, dimension))} END FROM ${metBy(pieces)})`
 }

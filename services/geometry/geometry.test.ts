@@ -213,6 +213,44 @@ describe('buffer', () => {
   })
 })
 
+test('a buffer on the ground reaches around each of many points, the westernmost one, too', async () => {
+  const places = [-43.2075, -79.4163, -58.4417, -70.6483].map((x, index) => [x, 10 * index])
+  const geometries = { geometryType: 'corvaneGeometryMultipoint', geometries: [{ points: places }] }
+  const answer = await ask('buffer', { geometries, inSR: 4326, distances: 10, unit: 9036, geodesic: true })
+  expect(answer.geometries[0].rings).toHaveLength(places.length)
+})
+
+describe.each([
+  ['as GeoJSON has it', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring],
+  ['all clockwise', (ring: number[][]) => ring, (ring: number[][]) => ring],
+  ['all anticlockwise', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring.toReversed()],
+])('a hole stays one, and an island in it ground, with rings %s', (_, outline, hole) => {
+  const [[land], [lake], [island]] = [square(0, 0, 10), square(2, 2, 6), square(4, 4, 2)].map(
+    ({ rings }) => rings,
+  )
+  const holed = { rings: [outline(island), hole(lake), outline(land)] }
+  const given = { sr: 32633, geometries: polygons(holed) }
+  const beside = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 20) }
+  const sizes: [operation: string, parameters: object, size: number][] = [
+    ['simplify', given, 68],
+    ['union', { ...given, geometries: polygons(holed, square(10, 0)) }, 69],
+    ['intersect', { ...given, geometry: beside }, 68],
+    ['cut', { sr: 32633, target: polygons(holed), cutter: line([1, -1], [1, 11]) }, 68],
+    ['buffer', { inSR: 32633, distances: 0, geometries: polygons(holed) }, 68],
+  ]
+  test.each(sizes)('%s', async (operation, parameters, size) => {
+    const { geometry, geometries = [geometry] } = await ask(operation, { ...parameters })
+    expect(areaOf({ rings: geometries.flatMap(({ rings }: typeof holed) => rings) })).toBeCloseTo(size, 6)
+  })
+
+  test('areasAndLengths', async () => {
+    expect(await ask('areasAndLengths', { polygons: [holed], sr: 32633 })).toEqual({
+      areas: [68],
+      lengths: [72],
+    })
+  })
+})
+
 describe('shapes', () => {
   test('union, intersect, difference, hull', async () => {
     const pair = polygons(square(0, 0, 2), square(1, 1, 2))
@@ -355,6 +393,37 @@ describe('shapes', () => {
     expect(await courseOf(round, [-1, 3], [2, 3], [2, -1])).toBe('2 0,9 0,9 5,0 5,0 3,2 3,2 0')
   })
 
+  test('reshape leaves all of a line that comes back but the stretch that gets another course', async () => {
+    const block = [
+      [500, 0],
+      [500, 100],
+      [600, 100],
+      [600, 0],
+      [500, 0],
+    ]
+    const lengthOf = ({ paths }: { paths: number[][][] }) =>
+      paths.flatMap((path) => path.slice(1).map(([x, y], i) => Math.hypot(x - path[i][0], y - path[i][1])))
+    const detours: [target: object, reshaper: object, length: number][] = [
+      // Out along a street, round a block and back.
+      [line([0, 0], ...block, [0, 0]), line([400, 0], [400, 150], [550, 150], [550, 100]), 1500],
+      // There and back, with a detour to the place where it turns.
+      [line([0, 0], [1000, 0], [0, 0]), line([600, 0], [600, 100], [1000, 100], [1000, 0]), 2200],
+      // Round a block and on from the same crossing.
+      [line([0, 0], ...block, [500, -100]), line([500, 0], [550, 50], [600, 50]), 871],
+      // Back by a road beside the first one.
+      [
+        line([0, 0], [1000, 0], [1000, 10], [0, 10]),
+        line([300, -5], [300, 100], [600, 100], [600, -5]),
+        2210,
+      ],
+    ]
+    for (const [geometry, reshaper, length] of detours) {
+      const target = { geometryType: 'corvaneGeometryPolyline', geometry }
+      const answer = await ask('reshape', { target, reshaper, sr: 3857 })
+      expect(lengthOf(answer.geometry).reduce((sum, side) => sum + side)).toBeCloseTo(length, -1)
+    }
+  })
+
   test('only the cutter cuts a line that goes there and back, or round', async () => {
     const there = line([0, 0], [10, 0], [10, 3], [10, 0], [0, 0])
     const round = line([0, 5], [4, 5], [4, 9], [0, 9], [0, 5])
@@ -377,6 +446,16 @@ describe('shapes', () => {
     expect(areaOf(geometry)).toBeCloseTo(125, 0)
     const own = [...left.rings[0], ...right.rings[0].slice(2, 4)].map(String)
     expect(geometry.rings[0].map(String)).toEqual(expect.arrayContaining(own))
+  })
+
+  test('union closes the gap beside two areas that have their corner there in common', async () => {
+    const [lower, upper] = [square(0, 0, 5), square(0, 5, 5)]
+    const { geometry } = await ask('union', {
+      geometries: polygons(lower, upper, square(5.003, 0, 10)),
+      sr: 3857,
+    })
+    expect(geometry.rings).toHaveLength(1)
+    expect(areaOf(geometry)).toBeCloseTo(150, 0)
   })
 
   test('ground that is covered twice stays ground', async () => {

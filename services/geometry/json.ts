@@ -1,4 +1,5 @@
-import boundsOf from '../maps/boundsOf'
+import nest from '../../rules/shapes/nest'
+import { isBeside, signedArea } from '../../rules/shapes/rings'
 import ServiceFault from '../ServiceFault'
 import { type Asker, currentAsker } from '../turns/askers'
 
@@ -82,70 +83,18 @@ export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xm
   ]
 }
 
-/** Points of a hole that are looked at: where it touches its outline, some lie on that. */
-const tries = 16
-/** Sides of outlines that all holes of a request are held against. */
+/** Sides of outlines that all rings of a request are held against. */
 const mostSteps = 10_000_000
-/** Parts of an outline's height whose sides are known by themselves. */
-const mostStrips = 50
 const spent = new WeakMap<Asker, { steps: number }>()
 
-/** Clockwise rings are outer ones; every other ring is a hole of the smallest outer ring around it. */
 function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
-  const closed = rings.filter((ring) => ring.length > 2).map(close)
-  const outer = closed.filter((ring) => signedArea(ring) <= 0)
-  const holes = closed.filter((ring) => signedArea(ring) > 0)
-  if (!outer.length) return holes.map((ring) => [ring])
   const asker = currentAsker() ?? { isGone: false }
   const work = spent.get(asker) ?? { steps: 0 }
   spent.set(asker, work)
-  const spend = (count: number) => {
-    work.steps += count
+  return nest(rings.filter((ring) => ring.length > 2).map(close), (steps) => {
+    work.steps += steps
     if (work.steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
-  }
-  const polygonOf = (ring: Coordinates[], size: number) => {
-    const box = boundsOf(ring)
-    let sidesAt: ReturnType<typeof sidesByHeight> | undefined
-    const holds = (point: Coordinates) => {
-      sidesAt ??= sidesByHeight(ring, box, spend)
-      const sides = sidesAt(point)
-      spend(sides.length)
-      return sides.filter((end) => isBeside(point, ring[end], ring[end - 1])).length % 2 > 0
-    }
-    return { rings: [ring], size, box, holds }
-  }
-  const polygons = outer
-    .map((ring) => polygonOf(ring, Math.abs(signedArea(ring))))
-    .sort((a, b) => a.size - b.size)
-  for (const hole of holes) {
-    const alone = polygonOf(hole, Infinity)
-    const { xmin, ymin, xmax, ymax } = alone.box
-    const step = Math.ceil(hole.length / tries)
-    const points = hole.filter((_, index) => index % step === 0)
-    const owner = polygons.find(({ box, holds }) => {
-      spend(1)
-      if (box.xmin > xmax || box.xmax < xmin || box.ymin > ymax || box.ymax < ymin) return false
-      return points.some(holds)
-    })
-    if (owner) owner.rings.push(hole)
-    else polygons.push(alone)
-  }
-  return polygons.map((polygon) => polygon.rings)
-}
-
-type Box = ReturnType<typeof boundsOf>
-
-/** Sorts a ring's sides into strips, so that a point is held only against those at its height. */
-function sidesByHeight(ring: Coordinates[], { ymin, ymax }: Box, spend: (count: number) => void) {
-  const last = Math.min(mostStrips, ring.length) - 1
-  const stripOf = ([, y]: Coordinates) => Math.floor(last * ((y - ymin) / (ymax - ymin))) || 0
-  const strips = Array.from({ length: last + 1 }, (): number[] => [])
-  for (let end = 1; end < ring.length; end++) {
-    const [from, to] = [stripOf(ring[end - 1]), stripOf(ring[end])]
-    spend(Math.abs(to - from))
-    for (let strip = Math.min(from, to); strip <= Math.max(from, to); strip++) strips[strip].push(end)
-  }
-  return (point: Coordinates) => strips[stripOf(point)] ?? []
+  })
 }
 
 function close(ring: Coordinates[]): Coordinates[] {
@@ -153,26 +102,11 @@ function close(ring: Coordinates[]): Coordinates[] {
   return first[0] === last[0] && first[1] === last[1] && ring.length > 3 ? ring : [...ring, first]
 }
 
-/** Negative for clockwise rings. */
-function signedArea(ring: Coordinates[]): number {
-  let sum = 0
-  for (let i = 1; i < ring.length; i++) {
-    sum += (ring[i - 1][0] - ring[0][0]) * (ring[i][1] - ring[0][1])
-    sum -= (ring[i][0] - ring[0][0]) * (ring[i - 1][1] - ring[0][1])
-  }
-  return sum / 2
-}
-
 export function isInside(point: Coordinates, ring: Coordinates[]): boolean {
   let inside = false
   for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
     if (isBeside(point, ring[i], ring[j])) inside = !inside
   return inside
-}
-
-/** Whether a side lies to the right of a point, at its height. */
-function isBeside([x, y]: Coordinates, [ax, ay]: Coordinates, [bx, by]: Coordinates): boolean {
-  return ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax
 }
 
 /** Writes what the database answers as a geometry of the kind that the caller expects. */

@@ -29,7 +29,9 @@ function circle(corners: number): string {
 /** Narrow columns of a shape are turned to where the plane is true, buffered there and turned back. */
 function reachOf(shape: string): string {
   const width = 'ST_XMax(whole) - ST_XMin(whole)'
-  const column = `ST_MakeEnvelope(ST_XMin(whole) + ${widest} * (place - 1), -90, ST_XMin(whole) + ${widest} * place, 90, 4326)`
+  const west = `ST_XMin(whole) + ${widest} * (place - 1)`
+  // They overlap a little: points on an edge may lie on either side of it.
+  const column = `ST_Expand(ST_MakeEnvelope(${west}, -90, ${west} + ${widest}, 90, 4326), 1e-6)`
   // Sides that are straight on the map are bent on the plane.
   const columns = `SELECT CASE WHEN ${width} <= ${widest} THEN whole ELSE ST_Intersection(whole, ${column}, ${grid}) END AS part
     FROM (SELECT ST_Segmentize(${shape}, 0.1) AS whole OFFSET 0) AS given,

@@ -100,28 +100,50 @@ async function reshapeLine(
   return String(changed) === String(paths) ? null : { paths: changed }
 }
 
-/** Who comes back to where he left goes there and back: each way takes the course by itself. */
+type Way = [first: Meeting, last: Meeting]
+
 function follow(path: Coordinates[], meetings: Meeting[], course: Coordinates[]): Coordinates[] {
-  const ways: Meeting[][] = []
-  for (const meeting of meetings) {
-    const before = ways.at(-1)
-    if (before && Math.abs(before.at(-1)!.on - meeting.on) > 1e-6) before.push(meeting)
-    else ways.push([meeting])
-  }
-  const changes = ways.filter(({ length }) => length > 1).map((way) => [way[0], way.at(-1)!])
+  const changes = waysOf(meetings)
   if (!changes.length) return path
   const end = path.length - 1
   const [[first, last]] = changes
   const replaced = between(path, first.at, last.at)
   const isClosed = String(path[0]) === String(path[end])
+  const comesBack = meetings.some(({ at }) => (at > 0 && at < first.at) || (at > last.at && at < end))
   // Of a round one, too, the shorter side changes.
-  if (isClosed && changes.length === 1 && lengthOf(replaced) > lengthOf(path) / 2)
+  if (isClosed && !comesBack && lengthOf(replaced) > lengthOf(path) / 2)
     return withoutRepeats([...replaced, ...between(course, last.on, first.on).slice(1, -1), replaced[0]])
   const pieces = changes.map(([first, last], index) => [
     ...between(path, index ? changes[index - 1][1].at : 0, first.at),
     ...between(course, first.on, last.on).slice(1, -1),
   ])
   return withoutRepeats([...pieces.flat(), ...between(path, changes.at(-1)![1].at, end)])
+}
+
+/**
+ * The stretches of a path that take the course, each from one end of what both have in common to the other: who comes
+ * back takes it once more. Where he only turns at an end, his way back stays, for it may be another one.
+ */
+function waysOf(meetings: Meeting[]): Way[] {
+  const places = meetings.map(({ on }) => on).sort((a, b) => a - b)
+  const beyond = ({ on }: Meeting) => on - (places[0] + places.at(-1)!) / 2
+  const ends: Meeting[][] = []
+  for (const meeting of meetings) {
+    const before = ends.at(-1)
+    if (before && beyond(before[0]) > 0 === beyond(meeting) > 0) before.push(meeting)
+    else ends.push([meeting])
+  }
+  const outermost = (end: Meeting[]) =>
+    end.reduce((one, other) => (Math.abs(beyond(other)) > Math.abs(beyond(one)) ? other : one))
+  const isAt = (place: Meeting) => (other: Meeting) => Math.abs(place.on - other.on) < 1e-6
+  const ways: Way[] = []
+  for (const [index, to] of ends.slice(1).entries()) {
+    const from = ends[index]
+    const first = from.findLast(isAt(index ? outermost(from) : from[0]))!
+    const last = to.find(isAt(index + 2 < ends.length ? outermost(to) : to.at(-1)!))!
+    if (first !== ways.at(-1)?.[1] && first.at < last.at) ways.push([first, last])
+  }
+  return ways
 }
 
 function withoutRepeats(path: Coordinates[]): Coordinates[] {

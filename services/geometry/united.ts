@@ -8,6 +8,13 @@ export const nearIn = ({ geographic, metres }: Reference) => (geographic ? 1e-7 
 export const isHairline = (area: string, near: number) =>
   `2 * ST_Area(${area}) < ${near} * ST_Perimeter(${area})`
 
+/** An area without the gaps in it that are hairlines. */
+export function withoutHairlines(area: string, near: number): string {
+  return `(SELECT ST_Collect(closed) FROM ST_Dump(${area}) AS part, LATERAL
+    (SELECT ST_BuildArea(ST_Collect(ST_ExteriorRing(ring.geom))) AS closed FROM ST_DumpRings(part.geom) AS ring
+      WHERE ring.path[1] = 0 OR NOT ${isHairline('ring.geom', near)}) AS whole)`
+}
+
 /**
  * The clauses up to `united`, whose `shape` is a list of areas as one. Who draws along a neighbour leaves corners some
  * millimetres beside its sides: both get the same ones there, and all others stay as they are.
@@ -15,22 +22,23 @@ export const isHairline = (area: string, near: number) =>
 export default function united(rows: string, near: number): string {
   const beside = (shape: string) => `ST_Expand(${shape}, ${near})`
   return `areas AS MATERIALIZED (SELECT place, ${sound('g')} AS g FROM ${rows} AS list),
-    strings AS MATERIALIZED (SELECT place, ST_Collect(corner.geom) AS corners, ST_Envelope(ST_Collect(corner.geom)) AS box
-      FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner GROUP BY place, path[1], path[2], path[3] / 32),
+    corners AS MATERIALIZED (SELECT place, path, corner.geom FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner),
     sides AS MATERIALIZED (SELECT place, side, ${beside('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
     pairs AS MATERIALIZED (SELECT one.place AS one, other.place AS other,
         ST_Intersection(ST_Envelope(${beside('one.g')}), ST_Envelope(${beside('other.g')})) AS common
       FROM areas AS one JOIN areas AS other ON one.place <> other.place AND ${beside('one.g')} && other.g),
+    own AS (SELECT one, other, common, geom, min(path) AS path
+      FROM pairs, unnest(ARRAY[one, other]) AS owner JOIN corners ON place = owner
+      WHERE geom && common GROUP BY one, other, common, geom HAVING bool_and(place = one)),
+    strings AS MATERIALIZED (SELECT one, other, common, ST_Collect(geom) AS corners, ST_Envelope(ST_Collect(geom)) AS box
+      FROM own GROUP BY one, other, common, path[1], path[2], path[3] / 32),
     meetings AS MATERIALIZED (SELECT one, other, corner.geom, ST_ClusterDBSCAN(corner.geom, ${near}, 1) OVER () AS bunch
-      FROM pairs JOIN strings ON strings.place = one AND strings.box && common
-        JOIN sides ON sides.place = other AND sides.box && common AND sides.box && strings.box, ST_DumpPoints(corners) AS corner
+      FROM strings JOIN sides ON place = other AND sides.box && common AND sides.box && strings.box, ST_DumpPoints(corners) AS corner
       WHERE corner.geom && sides.box AND ST_DWithin(corner.geom, side, ${near})),
     shared AS (SELECT place, ST_Collect(DISTINCT corner) AS corners
       FROM (SELECT one, other, first_value(geom) OVER (PARTITION BY bunch ORDER BY one, geom) AS corner FROM meetings) AS bunches,
         unnest(ARRAY[one, other]) AS place GROUP BY place),
     whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${sound(`ST_Snap(g, corners, ${near})`)} END) AS shape
       FROM areas LEFT JOIN shared USING (place)),
-    united AS MATERIALIZED (SELECT ST_Collect(area) AS shape FROM whole, ST_Dump(shape) AS part, LATERAL
-      (SELECT ST_BuildArea(ST_Collect(ST_ExteriorRing(ring.geom))) AS area FROM ST_DumpRings(part.geom) AS ring
-        WHERE ring.path[1] = 0 OR NOT ${isHairline('ring.geom', near)}) AS closed)`
+    united AS MATERIALIZED (SELECT ${withoutHairlines('shape', near)} AS shape FROM whole)`
 }

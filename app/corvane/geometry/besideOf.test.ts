@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import SpatialReference from '../SpatialReference'
 import besideOf from './besideOf'
 import Extent from './Extent'
 import { planarArea } from './geometryEngine'
@@ -35,4 +36,15 @@ it('has the halves of an island on both sides of the date line as one, beside wh
     expect(whole.getExtent()!.xmin).toBeCloseTo(west, 2)
   }
   expect(besideOf(island, lineAt(edge))).toBe(island)
+})
+
+it('has the hole of an area that is wider than half the world stay in it, wherever a line is drawn', () => {
+  const [outline] = Polygon.fromExtent(new Extent(-edge, -1000, edge, 1000, reference)).rings
+  const [hole] = Polygon.fromExtent(new Extent(edge - 900, 0, edge - 400, 500, reference)).rings
+  const allBut = new Polygon({ rings: [outline!, hole!.toReversed()] })
+  allBut.setSpatialReference(new SpatialReference(reference))
+  for (const x of [300 - edge, edge - 600, edge + 300]) {
+    const whole = besideOf(allBut, lineAt(x))
+    expect(planarArea(whole)).toBeCloseTo(planarArea(allBut), -1)
+  }
 })

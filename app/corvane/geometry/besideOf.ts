@@ -1,3 +1,4 @@
+import nest from 'rules/shapes/nest'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { simplify } from './geometryEngine'
@@ -20,20 +21,21 @@ export default function besideOf<T extends Geometry>(geometry: T, other: Geometr
     return Math.abs(x - edge) < width * 1e-9 ? edge : x
   }
   let isMoved = false
-  const move = (part: Position[]): Position[] => {
-    const { xmin, xmax } = new Polyline({ paths: [part] }).getExtent()!
+  const move = (part: Position[], outline = part): Position[] => {
+    const { xmin, xmax } = new Polyline({ paths: [outline] }).getExtent()!
     const shift = Math.round((middle - (xmin + xmax) / 2) / width) * width
     isMoved ||= shift !== 0
     return part.map(([x, ...rest]) => [onEdge(x! + shift), ...rest])
   }
   if (geometry instanceof Polyline) {
-    const paths = geometry.paths.map(move)
+    const paths = geometry.paths.map((path) => move(path))
     return isMoved
       ? (new Polyline({ paths }).setSpatialReference(spatialReference) as Geometry as T)
       : geometry
   }
   if (!(geometry instanceof Polygon)) return geometry
-  const rings = geometry.rings.map(move)
+  // Holes move with their outline.
+  const rings = nest(geometry.rings).flatMap((rings) => rings.map((ring) => move(ring, rings[0])))
   return isMoved
     ? (simplify(new Polygon({ rings }).setSpatialReference(spatialReference)) as Geometry as T)
     : geometry

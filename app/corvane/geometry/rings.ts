@@ -1,15 +1,7 @@
+import { isBeside, signedArea } from 'rules/shapes/rings'
 import type { Position } from './Geometry'
 
-/** Positive when the ring runs anticlockwise. */
-export function signedArea(ring: Position[]): number {
-  let sum = 0
-  const [ox = 0, oy = 0] = ring[0] ?? []
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    // Against the first corner: far from the origin the products would lose the small differences.
-    sum += (ring[j]![0]! - ox) * (ring[i]![1]! - oy) - (ring[i]![0]! - ox) * (ring[j]![1]! - oy)
-  }
-  return sum / 2
-}
+export { signedArea }
 
 /** The middle of the area; holes count against it. Null without any position. */
 export function centroidOf(rings: Position[][]): [number, number] | null {
@@ -33,24 +25,20 @@ export function centroidOf(rings: Position[][]): [number, number] | null {
 }
 
 /** Whether a place lies within the rings, which may be holes of one another. */
-export function liesWithin([x, y]: [number, number], rings: Position[][]): boolean {
+export function liesWithin(place: [number, number], rings: Position[][]): boolean {
   let isIn = false
   for (const ring of rings) {
-    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-      const [[ax, ay], [bx, by]] = [ring[i] as [number, number], ring[j] as [number, number]]
-      if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) isIn = !isIn
-    }
+    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
+      if (isBeside(place, ring[i]!, ring[j]!)) isIn = !isIn
   }
   return isIn
 }
 
 /** How often a ring goes around a place, anticlockwise. */
-export function windings([x, y]: [number, number], ring: Position[]): number {
+export function windings(place: [number, number], ring: Position[]): number {
   let count = 0
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    const [[ax, ay], [bx, by]] = [ring[i] as [number, number], ring[j] as [number, number]]
-    if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) count += ay > by ? 1 : -1
-  }
+  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
+    if (isBeside(place, ring[i]!, ring[j]!)) count += ring[i]![1]! > ring[j]![1]! ? 1 : -1
   return count
 }
 

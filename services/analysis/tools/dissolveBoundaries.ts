@@ -1,5 +1,6 @@
 import { quote } from '../../database/columns'
 import { integer } from '../../database/fields'
+import { withoutHairlines } from '../../geometry/united'
 import { findField } from '../../layers/parameters'
 import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
 import { needAreas, soundArea } from '../places'
@@ -47,7 +48,7 @@ export default tool({
         ...summaries.map(({ field }) => field),
       ]),
       select:
-        () => `SELECT ${soundArea(`ST_Union(areas.shape, ${seam})`)}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
+        () => `SELECT ${withoutHairlines(soundArea(`ST_Union(areas.shape, ${seam})`), 2 * seam)}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
         FROM (SELECT *, ${group} AS "group" FROM ${input.table} WHERE shape IS NOT NULL) AS areas
         GROUP BY "group"${columnsIn('areas', same)} ORDER BY ${[...same.map(({ name }) => `areas.${quote(name)}`), 'min("OBJECTID")'].join(', ')}`,
     })

@@ -146,6 +146,38 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   expect(await sizes()).toEqual([100])
 })
 
+it('keeps the hole of an area whose side or corner is pulled across, and undoes that without a question', async () => {
+  const { stored } = await open(projects)
+  const { x, y } = middle()
+  const [outline] = square(100).rings
+  const hole = [
+    [20, 20],
+    [80, 20],
+    [80, 80],
+    [20, 80],
+    [20, 20],
+  ].map(([dx, dy]) => [x + dx!, y + dy!])
+  const holed = (...rings: number[][][]) => new Polygon({ rings, spatialReference: { wkid: 102100 } })
+  const sizes = async () =>
+    (await stored()).map(({ geometry }) => Math.round(planarArea(geometry as Polygon) / 100))
+  await draw(holed(outline!, hole))
+  await isOpen()
+  expect(await sizes()).toEqual([64])
+  const feature = editor._currentGraphic!
+  const mirrored = [outline!, hole].map((ring) => ring.map(([dx, dy]) => [2 * x - dx!, dy!]))
+  const pulled = hole.map(([dx, dy]) => (dx === x + 80 && dy === y + 80 ? [x + 10, y + 10] : [dx!, dy!]))
+  for (const [shape, size] of [
+    [holed(...mirrored), 64],
+    [holed(outline!, pulled), 94],
+  ] as const) {
+    feature.setGeometry(shape)
+    await editor._updateFeature(feature)
+    expect(await sizes()).toEqual([size])
+    await editor._undo()
+    expect([await sizes(), editor.undoManager!.position]).toEqual([[64], 1])
+  }
+})
+
 /** Edits are saved, and the page doesn't hear of it. */
 function loseAnswer() {
   const { fetch } = window

@@ -4,6 +4,7 @@ import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js'
 import Polygonizer from 'jsts/org/locationtech/jts/operation/polygonize/Polygonizer.js'
 import UnaryUnionOp from 'jsts/org/locationtech/jts/operation/union/UnaryUnionOp.js'
 import IsValidOp from 'jsts/org/locationtech/jts/operation/valid/IsValidOp.js'
+import nest from 'rules/shapes/nest'
 import type SpatialReference from '../../SpatialReference'
 import type Extent from '../Extent'
 import type Geometry from '../Geometry'
@@ -12,7 +13,7 @@ import Multipoint from '../Multipoint'
 import Point from '../Point'
 import Polygon from '../Polygon'
 import Polyline from '../Polyline'
-import { liesWithin, signedArea, windings } from '../rings'
+import { signedArea, windings } from '../rings'
 
 /** A geometry as the planar library has it. */
 export interface Shape {
@@ -66,44 +67,24 @@ export function toOpenLines(paths: Position[][]): Shape {
 
 /** A sound area from rings of any order and direction, crossing ones too. */
 export function toArea(rings: Position[][]): Shape {
-  const closed = rings.map(close).filter((ring) => ring.length > 3)
-  const polygons = nest(closed).map(([outer, ...holes]) =>
+  const nested = nest(rings.map(close).filter((ring) => ring.length > 3))
+  const polygons = nested.map(([outer, ...holes]) =>
     factory.createPolygon(
       factory.createLinearRing(coordinatesOf(outer!)),
       holes.map((hole) => factory.createLinearRing(coordinatesOf(hole))),
     ),
   )
   const shape: Shape = polygons.length === 1 ? polygons[0] : factory.createMultiPolygon(polygons)
-  return IsValidOp.isValid(shape) ? shape : repair(closed)
-}
-
-/** Rings by polygon, each with its outline first: a ring within an odd number of others is a hole. */
-export function nest(rings: Position[][]): Position[][][] {
-  if (rings.length < 2) return rings.map((ring) => [ring])
-  const entries = rings
-    .map((ring) => ({ ring, area: Math.abs(signedArea(ring)), box: boxOf(ring) }))
-    .sort((a, b) => b.area - a.area)
-  const polygons = new Map<Position[], Position[][]>()
-  entries.forEach(({ ring, box }, index) => {
-    // The middle of a side, for corners of two rings may touch.
-    const [a, b] = [ring[0]!, ring[1]!]
-    const place: [number, number] = [(a[0]! + b[0]!) / 2, (a[1]! + b[1]!) / 2]
-    const around = entries
-      .slice(0, index)
-      .filter((other) => isInBox(box, other.box) && liesWithin(place, [other.ring]))
-    const outline = around.at(-1)?.ring
-    if (around.length % 2 && outline) polygons.get(outline)?.push(ring)
-    else polygons.set(ring, [ring])
-  })
-  return [...polygons.values()]
+  return IsValidOp.isValid(shape) ? shape : repair(nested)
 }
 
 /** All ground that outlines go around, once or more often, without that of their holes. */
-function repair(rings: Position[][]): Shape {
-  const holes = holesOf(rings)
+function repair(polygons: Position[][][]): Shape {
   const isGround = (place: [number, number]) =>
-    rings.reduce((sum, ring) => sum + (windings(place, ring) ? (holes.has(ring) ? -1 : 1) : 0), 0) > 0
-  const noded = UnaryUnionOp.union(toLines(rings))
+    polygons
+      .flatMap((rings) => rings.map((ring, index) => (windings(place, ring) ? (index ? -1 : 1) : 0)))
+      .reduce<number>((sum, one) => sum + one, 0) > 0
+  const noded = UnaryUnionOp.union(toLines(polygons.flat()))
   const polygonizer = new Polygonizer()
   polygonizer.add(noded)
   const faces: Shape[] = polygonizer
@@ -111,25 +92,6 @@ function repair(rings: Position[][]): Shape {
     .toArray()
     .filter((face: Shape) => isGround(insideArea(face)))
   return faces.length ? UnaryUnionOp.union(factory.createMultiPolygon(faces)) : factory.createPolygon()
-}
-
-/** Holes run against the largest outline. Where all run the same way, they are what lies within an odd number of others. */
-function holesOf(rings: Position[][]): Set<Position[]> {
-  const entries = rings
-    .map((ring) => ({ ring, area: signedArea(ring), box: boxOf(ring) }))
-    .sort((a, b) => Math.abs(b.area) - Math.abs(a.area))
-  const runsOn = ({ area }: { area: number }) => area < 0 === entries[0]!.area < 0
-  const isDirected = !entries.every(runsOn)
-  const isHole = (entry: (typeof entries)[number], index: number) => {
-    const { ring, box } = entry
-    if (isDirected && runsOn(entry)) return false
-    const around = entries.slice(0, index).filter((other) => {
-      const isIn = (place: Position) => liesWithin(place as Pair, [other.ring])
-      return meets(box, other.box) && (isDirected ? ring.some(isIn) : ring.every(isIn))
-    })
-    return isDirected ? around.length > 0 : around.length % 2 > 0
-  }
-  return new Set(entries.filter(isHole).map(({ ring }) => ring))
 }
 
 /** A place well within an area. */
@@ -191,31 +153,4 @@ function close(ring: Position[]): Position[] {
   const [first, last] = [ring[0], ring.at(-1)]
   if (!first || !last || (first[0] === last[0] && first[1] === last[1])) return ring
   return [...ring, first]
-}
-
-type Pair = [number, number]
-type Box = [number, number, number, number]
-
-function boxOf(ring: Position[]): Box {
-  const box: Box = [
-    Number.POSITIVE_INFINITY,
-    Number.POSITIVE_INFINITY,
-    Number.NEGATIVE_INFINITY,
-    Number.NEGATIVE_INFINITY,
-  ]
-  for (const [x, y] of ring as [number, number][]) {
-    if (x < box[0]) box[0] = x
-    if (y < box[1]) box[1] = y
-    if (x > box[2]) box[2] = x
-    if (y > box[3]) box[3] = y
-  }
-  return box
-}
-
-function meets(one: Box, other: Box): boolean {
-  return one[0] <= other[2] && one[1] <= other[3] && one[2] >= other[0] && one[3] >= other[1]
-}
-
-function isInBox(inner: Box, outer: Box): boolean {
-  return inner[0] >= outer[0] && inner[1] >= outer[1] && inner[2] <= outer[2] && inner[3] <= outer[3]
 }

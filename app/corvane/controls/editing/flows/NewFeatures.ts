@@ -223,10 +223,11 @@ function valuesOf({ template, symbolInfo, featureLayer }: SelectedTemplate): Att
 /** Null for an area that covers nothing. A sound one stays as it is, corner by corner. */
 export function soundOf(polygon: Polygon): Polygon | null {
   const sound = simplify(polygon)
-  const corners = ({ rings }: Polygon) => rings.flat().map(([x, y]) => `${x} ${y}`)
-  const known = corners(polygon)
+  // With the way that they run, by which services tell holes.
+  const sides = ({ rings }: Polygon) =>
+    rings.flatMap((ring) => ring.slice(1).map(([x, y], index) => `${ring[index]!.slice(0, 2)} ${x},${y}`))
+  const known = sides(polygon)
   const own = new Set(known)
-  const isSame =
-    sound && corners(sound).length === known.length && corners(sound).every((place) => own.has(place))
+  const isSame = sound && sides(sound).length === known.length && sides(sound).every((side) => own.has(side))
   return isSame ? polygon : sound
 }

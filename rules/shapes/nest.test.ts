@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import nest from './nest'
+import { signedArea } from './rings'
+
+/** Clockwise. */
+const square = (x: number, y: number, side: number) => [
+  [x, y],
+  [x, y + side],
+  [x + side, y + side],
+  [x + side, y],
+  [x, y],
+]
+const [land, lake, island, pond] = [
+  square(0, 0, 90),
+  square(10, 10, 40),
+  square(20, 20, 20),
+  square(25, 25, 5),
+]
+const [otherLake, otherLand] = [square(50, 10, 20), square(200, 0, 30)]
+const nested = [[land, lake, otherLake], [island, pond], [otherLand]]
+
+const namesOf = (polygons: number[][][][]) =>
+  polygons.map((rings) => rings.map((ring) => Math.abs(signedArea(ring))).join(' ')).sort()
+
+test.each([
+  ['as the services wind them', (isHole: boolean) => isHole],
+  ['the other way round', (isHole: boolean) => !isHole],
+  ['all clockwise', () => false],
+  ['all anticlockwise', () => true],
+])('holes are told by how rings lie in each other: %s', (_, turns) => {
+  const rings = nested.flatMap((rings) =>
+    rings.map((ring, index) => (turns(index > 0) ? ring.toReversed() : ring)),
+  )
+  expect(namesOf(nest(rings))).toEqual(namesOf(nested))
+})
+
+test('where rings cross, a hole is what runs against the largest one', () => {
+  const beyond = square(80, 20, 20)
+  for (const turn of [(ring: number[][]) => ring, (ring: number[][]) => ring.toReversed()]) {
+    expect(nest([land, beyond].map(turn))).toHaveLength(2)
+    expect(nest([land, beyond.toReversed()].map(turn))).toHaveLength(1)
+    // An island that was pulled over the shore of its lake.
+    expect(nest([land, lake.toReversed(), square(45, 30, 9)].map(turn))).toHaveLength(2)
+  }
+})
+
+test('rings may touch, and one that comes twice is no hole of itself', () => {
+  expect(nest([land, square(0, 10, 20)])).toHaveLength(1)
+  expect(nest([land, square(10, 10, 20), square(30, 10, 20)])).toHaveLength(1)
+  expect(nest([land, land])).toHaveLength(2)
+})

@@ -1,0 +1,133 @@
+import { isBeside, signedArea } from './rings'
+
+type Place = number[]
+type Pair = [number, number]
+type Box = Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>
+type Spend = (steps: number) => void
+
+/**
+ * Rings by polygon, each with its outline first. What lies within an odd number of other rings is a hole: not all
+ * programs have holes run against their outline. Where rings cross, that alone tells.
+ */
+export default function nest(rings: Place[][], spend: Spend = () => {}): Place[][][] {
+  if (rings.length < 2) return rings.map((ring) => [ring])
+  const known = rings.map((ring) => describe(ring, spend))
+  const bySize = known.toSorted((a, b) => a.size - b.size)
+  const largest = bySize.at(-1)!
+  let open: Known[] = []
+  for (const one of known.toSorted((a, b) => a.box.xmin - b.box.xmin)) {
+    spend(open.length)
+    open = open.filter(({ box }) => box.xmax >= one.box.xmin)
+    for (const other of open) {
+      if (one.box.ymin > other.box.ymax || one.box.ymax < other.box.ymin) continue
+      one.near.push(other)
+      other.near.push(one)
+    }
+    open.push(one)
+  }
+  // The same ring may come twice.
+  for (const one of known)
+    one.around = one.near.filter(({ size, holds }) => size * (1 - 1e-9) > one.size && holds(one.places[0]!))
+  const isHole = (one: Known) => {
+    const isWithin = one.around.length % 2 > 0
+    const runsBack = one.isClockwise !== largest.isClockwise
+    return isWithin !== runsBack && one.near.some((other) => cross(one, other)) ? runsBack : isWithin
+  }
+  const holes = known.filter(isHole)
+  const areHoles = new Set(holes)
+  const outlines = bySize.filter((one) => !areHoles.has(one))
+  const polygons = new Map(outlines.map((one) => [one, [one.ring]]))
+  for (const hole of holes) {
+    const around = new Set(hole.around)
+    const owner =
+      outlines.find((one) => around.has(one)) ?? outlines.find(({ holds }) => hole.places.some(holds))
+    if (owner) polygons.get(owner)!.push(hole.ring)
+    else polygons.set(hole, [hole.ring])
+  }
+  return [...polygons.values()]
+}
+
+interface Known {
+  ring: Place[]
+  size: number
+  isClockwise: boolean
+  box: Box
+  /** Some that lie just within it. */
+  places: Place[]
+  holds(place: Place): boolean
+  /** Those whose boxes meet its own. */
+  near: Known[]
+  /** Larger ones that it lies in. */
+  around: Known[]
+}
+
+function describe(ring: Place[], spend: Spend): Known {
+  const area = signedArea(ring)
+  const box = boxOf(ring)
+  let sidesAt: ReturnType<typeof sidesByHeight> | undefined
+  const holds = (place: Place) => {
+    spend(1)
+    const [x, y] = place as Pair
+    if (x < box.xmin || x > box.xmax || y < box.ymin || y > box.ymax) return false
+    sidesAt ??= sidesByHeight(ring, box, spend)
+    const sides = sidesAt(place)
+    spend(sides.length)
+    return sides.filter((end) => isBeside(place, ring[end]!, ring.at(end - 1)!)).length % 2 > 0
+  }
+  return {
+    ring,
+    size: Math.abs(area),
+    isClockwise: area <= 0,
+    box,
+    places: placesIn(ring, area <= 0),
+    holds,
+    near: [],
+    around: [],
+  }
+}
+
+function cross(one: Known, other: Known): boolean {
+  const isPartOf = ({ places: [first, ...places] }: Known, { holds }: Known) => {
+    const isIn = holds(first!)
+    return places.some((place) => holds(place) !== isIn)
+  }
+  return isPartOf(one, other) || isPartOf(other, one)
+}
+
+/** Sides of a ring that are looked at. */
+const tries = 16
+
+/** Places beside some sides, near their start: the corners of rings that touch lie on one another. */
+function placesIn(ring: Place[], isClockwise: boolean): Place[] {
+  const step = Math.ceil((ring.length - 1) / tries)
+  const inwards = isClockwise ? 1e-5 : -1e-5
+  const starts = ring.slice(0, -1).flatMap((_, index) => (index % step ? [] : index))
+  return starts.map((index) => {
+    const [[x, y], [toX, toY]] = [ring[index], ring[index + 1]] as [Pair, Pair]
+    return [x + (toX - x) / 100 + (toY - y) * inwards, y + (toY - y) / 100 - (toX - x) * inwards]
+  })
+}
+
+/** Sorts a ring's sides into strips, so that a place is held only against those at its height. */
+function sidesByHeight(ring: Place[], { ymin, ymax }: Box, spend: Spend) {
+  const last = Math.floor(4 * Math.sqrt(ring.length))
+  const stripOf = (place: Place) => Math.floor(last * ((place[1]! - ymin) / (ymax - ymin))) || 0
+  const strips = Array.from({ length: last + 1 }, (): number[] => [])
+  for (let end = 0; end < ring.length; end++) {
+    const [from, to] = [stripOf(ring.at(end - 1)!), stripOf(ring[end]!)]
+    spend(Math.abs(to - from))
+    for (let strip = Math.min(from, to); strip <= Math.max(from, to); strip++) strips[strip]!.push(end)
+  }
+  return (place: Place) => strips[stripOf(place)] ?? []
+}
+
+function boxOf(ring: Place[]): Box {
+  const box = { xmin: Infinity, ymin: Infinity, xmax: -Infinity, ymax: -Infinity }
+  for (const [x, y] of ring as Pair[]) {
+    if (x < box.xmin) box.xmin = x
+    if (y < box.ymin) box.ymin = y
+    if (x > box.xmax) box.xmax = x
+    if (y > box.ymax) box.ymax = y
+  }
+  return box
+}
