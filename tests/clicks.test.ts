@@ -296,6 +296,8 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
   await press(page, 'Measurement')
   await page.locator('.dart-panel:not(.minimized) .min-btn').tap()
   expect(await tap()).toBe('Measurement')
+  await folded('Legend').tap()
+  expect(await tap()).toBe('nothing')
   await folded('Measurement').tap()
   await folded('Legend').tap()
   expect(await tap()).toBe('nothing')

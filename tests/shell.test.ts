@@ -1,3 +1,4 @@
+import type { Route } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
@@ -137,6 +138,32 @@ test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
     await page.waitForSelector(`${panel('a')} >> text=Publish Data With History`)
   },
 )
+
+test('what a broken line took off the screen comes back with it, however weak it is', async () => {
+  let isBroken = true
+  const { page } = await openApplication('', {
+    config: configWith({}, [{ id: 'bar', uri: 'widgets/Scalebar/Widget', position: { left: 9, bottom: 9 } }]),
+    serve: (page) =>
+      page.route(/widgets\/Scalebar\/config.json/, (route) => (isBroken ? route.abort() : route.continue())),
+  })
+  const again = page.getByRole('button', { name: 'Try again' })
+  await again.waitFor()
+  isBroken = false
+  let answer = (route: Route) => route.fulfill({ status: 502, body: 'Bad gateway' })
+  await page.route(
+    ({ pathname }) => pathname === '/',
+    (route) => answer(route),
+  )
+  // A proxy's word for it is no line.
+  await Promise.all([page.waitForResponse((response) => response.status() === 502), again.click()])
+  await expect.poll(() => again.isEnabled()).toBe(true)
+  answer = async (route) => {
+    await page.waitForTimeout(4500)
+    await route.continue()
+  }
+  await again.click()
+  await page.locator('.corvaneScalebarLine').waitFor()
+})
 
 test('a configuration without portal and map shows the default map', async () => {
   const { page } = await openApplication('?config=configs/short.json', {

@@ -439,7 +439,7 @@ export default class MapManager {
   onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
     this.appConfig = appConfig
     const { lods } = (reason === 'mapOptionsChange' && (changed as MapOptions | undefined)) || {}
-    const hasNewLevels = !!lods && !isEqual(lods, this.#levels)
+    const hasNewLevels = !!lods && !isEqual(lods, this.#levels ?? [])
     const isOther = reason === 'resetConfig' && appConfig.map.itemId !== this.map?.itemId
     if (reason === 'mapChange' || hasNewLevels || isOther) this.recreateMap()
   }

@@ -447,8 +447,9 @@ function startClosing(panel: BaseWidgetPanel): Fade | undefined {
   return fadeOut(panel.domNode, panel.animationDuration)
 }
 
-function tellFailure({ id, label = id, widgets }: ConfigElement): void {
-  tellMissing(kestoNls.panel.failure.replace('${label}', label), widgets?.[0]?.id ?? id)
+function tellFailure(element: ConfigElement): void {
+  const { id, label = id } = element
+  tellMissing(kestoNls.panel.failure.replace('${label}', label), element)
 }
 
 function loadThemeTexts(uri: string): Promise<Texts> {

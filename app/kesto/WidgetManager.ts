@@ -100,7 +100,7 @@ export default class WidgetManager extends Evented<{
       this.loadWidgetClass(element),
       this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
     ]).catch((error) => {
-      if (era === this.#era) tellMissing(`load widget resouce error: ${element.uri}`, element.id)
+      if (era === this.#era) tellMissing(`load widget resouce error: ${element.uri}`, element)
       throw error
     })
     const [resources, usual] = await Promise.all([

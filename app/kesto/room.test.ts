@@ -137,6 +137,8 @@ test('tools stand beside what folds into a corner, small or large, and notices a
   overview.append(control)
   // The theme has it stand free, as all that opens without a panel.
   taken.push(room.standFree(overview))
+  // It stood aside before it had the corner.
+  overview.style.translate = '-40px 0px'
   const corner = room.takeCorner(control)
   const gap = () => control.getBoundingClientRect().left - zoom.getBoundingClientRect().right
   room.arrange()
@@ -156,6 +158,19 @@ test('tools stand beside what folds into a corner, small or large, and notices a
   standing.remove()
   room.arrange()
   expect(foot()).toBe('0px')
+})
+
+test('notices stand beside the tools of what can be seen of a map', () => {
+  appInfo.isRunInMobile = true
+  map.measureCover = () => ({ ...nothing, right: 400 })
+  lay('bottom: 20px; left: 350px; width: 40px; height: 40px')
+  room.arrange()
+  const { style } = document.documentElement
+  expect(['left', 'right'].map((side) => style.getPropertyValue(`--tools-at-${side}`))).toEqual([
+    '0px',
+    '50px',
+  ])
+  appInfo.isRunInMobile = false
 })
 
 test('what a panel’s room has pushed over the page’s edge comes back', () => {

@@ -213,14 +213,15 @@ class Room {
 
   /** What was opened last chooses first, and what moves aside anyway is in nobody's way. */
   arrange(): void {
+    // What has its corner now may have stood aside before.
+    for (const node of this.#movable) {
+      node.style.translate = ''
+      node.classList.remove('kesto-without-room')
+    }
     const waiting = [...this.#movable].filter(
       (node) => ![...this.#corners].some((part) => node.contains(part)),
     )
     const placed: HTMLElement[] = []
-    for (const node of waiting) {
-      node.style.translate = ''
-      node.classList.remove('kesto-without-room')
-    }
     this.#leaveCorner()
     for (let node = waiting.pop(); node; node = waiting.pop()) {
       const fixed = [...document.querySelectorAll<HTMLElement>(standing)].filter(
@@ -239,27 +240,30 @@ class Room {
   #raiseNotices(): void {
     const map = this.#map
     if (!map || map.destroyed) return
-    const { left, right, bottom, height } = map.root.getBoundingClientRect()
+    const box = map.root.getBoundingClientRect()
+    const cover = map.measureCover()
+    // What can be seen of it.
+    const [left, right] = [box.left + cover.left, box.right - cover.right]
+    const [top, foot] = [box.top + cover.top, box.bottom - cover.bottom]
     const isThere = (node: HTMLElement) => node.offsetWidth && isSeen(node) && !this.#over.has(node)
-    const foot = bottom - map.measureCover().bottom
     const heights = [...this.#movable]
       .filter(isThere)
       .map((node) => foot - endOf(node).top)
-      .filter((taken) => taken < lowerPart * height)
+      .filter((taken) => taken < lowerPart * (foot - top))
     const taken = Math.max(0, ...heights)
     const beside = [...document.querySelectorAll<HTMLElement>(appInfo.isRunInMobile ? standing : 'none')]
       .filter((node) => !this.#movable.has(node) && isThere(node))
       .map(endOf)
       .filter(
-        (box) => box.width < narrow && box.bottom > foot - taken - noticeHeight && box.top < foot - taken,
+        (tool) => tool.width < narrow && tool.bottom > foot - taken - noticeHeight && tool.top < foot - taken,
       )
     const { style } = document.documentElement
     const tell = (side: string, ...sizes: number[]) =>
       style.setProperty(`--tools-at-${side}`, `${Math.max(0, ...sizes)}px`)
     tell('foot', taken)
-    const isLeft = (box: DOMRect) => box.left + box.right < left + right
-    tell('left', ...beside.filter(isLeft).map((box) => box.right - left))
-    tell('right', ...beside.filter((box) => !isLeft(box)).map((box) => right - box.left))
+    const isLeft = (tool: DOMRect) => tool.left + tool.right < left + right
+    tell('left', ...beside.filter(isLeft).map((tool) => tool.right - left))
+    tell('right', ...beside.filter((tool) => !isLeft(tool)).map((tool) => right - tool.left))
   }
 
   /** A widget that lies over the map without a panel has its corner for good: tools beneath it stand beside it. */

@@ -2,6 +2,7 @@ import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import type { ConfigElement } from './AppConfig'
 import Message from './controls/Message'
 import reopenPage, { stateOfPage } from './reopenPage'
 import tokenUtils from './tokenUtils'
@@ -19,9 +20,9 @@ export const missingTools = new Evented<{ again: [toolIds: string[]] }>()
 
 /**
  * Tells the user what the page misses: all of it in one message, since one cause often takes many parts away, and
- * trying again may bring them. The tool of that id opens then.
+ * trying again may bring them. What is missing of a tool or group comes with it when that opens again.
  */
-export default function tellMissing(what: string, toolId?: string): void {
+export default function tellMissing(what: string, element?: ConfigElement): void {
   if (!message || message.destroyed) {
     told.clear()
     toolIds.clear()
@@ -39,11 +40,16 @@ export default function tellMissing(what: string, toolId?: string): void {
     })
     message.contentContainerNode.append(list)
   }
-  if (toolId) toolIds.add(toolId)
-  else isToolsAlone = false
+  if (element) toolIds.add(element.widgets?.[0]?.id ?? element.id)
+  if (!element || standsByItself(element)) isToolsAlone = false
   if (told.has(what)) return
   told.add(what)
   list.append(make('div', '', { textContent: what }))
+}
+
+/** Nobody can open it: it comes with the page alone. */
+function standsByItself({ isOnScreen, ...element }: ConfigElement): boolean {
+  return !!isOnScreen && (!!element.widgets || !(element.inPanel || element.closeable))
 }
 
 async function tryAgain(): Promise<void> {

@@ -145,11 +145,11 @@ async function tryLoadResource(element: WidgetElement, kind: keyof typeof kinds)
   return element[flag] ? tellFailure(element, load(path)) : undefined
 }
 
-async function tellFailure<T>({ uri, id }: WidgetElement, resource: Promise<T>): Promise<T> {
+async function tellFailure<T>(element: WidgetElement, resource: Promise<T>): Promise<T> {
   try {
     return await resource
   } catch (error) {
-    tellMissing(`load widget resouce error: ${uri}`, id)
+    tellMissing(`load widget resouce error: ${element.uri}`, element)
     throw error
   }
 }

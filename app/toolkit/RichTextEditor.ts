@@ -217,7 +217,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
   }
 
   private link(): void {
-    const address = typedUrl(this.#linkNode.value)
+    const address = typedUrl(this.#linkNode.value, 'https')
     this.#linkNode.ariaInvalid = String(!address)
     if (!address) return
     const existing = this.linkAtCaret

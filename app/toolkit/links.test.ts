@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { typedUrl } from './links'
 
 test.each([
-  ['www.example.org/plan', 'https://www.example.org/plan'],
-  [' example.org:8080?a=b ', 'https://example.org:8080?a=b'],
-  ['www.example.org/logo.png', 'https://www.example.org/logo.png'],
+  ['www.example.org/plan', 'http://www.example.org/plan'],
+  [' example.org:8080?a=b ', 'http://example.org:8080?a=b'],
+  ['www.example.org/logo.png', 'http://www.example.org/logo.png'],
   ['town.hall@example.org', 'mailto:town.hall@example.org'],
   ['https://example.org', 'https://example.org'],
   // Beside the page

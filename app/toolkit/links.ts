@@ -12,7 +12,7 @@ export function safeUrl(address: string | null | undefined): string | null {
 }
 
 /** The same for an address as people write it, such as "www.example.org/plan" or that of a mailbox. */
-export function typedUrl(address: string | null | undefined): string | null {
+export function typedUrl(address: string | null | undefined, scheme = 'http'): string | null {
   const text = (address ?? '').trim()
   if (/^[^\s@/:]+@[^\s@/:]+\.[a-z]{2,}$/i.test(text)) return `mailto:${text}`
   // "plan.pdf" lies beside the page, whereas "example.org" doesn't.
@@ -21,7 +21,7 @@ export function typedUrl(address: string | null | undefined): string | null {
       text,
     )
   const isHost = /^([a-z\d-]+\.)+[a-z]{2,}(:\d+)?([/?#]|$)/i.test(text)
-  return safeUrl(isHost && !isFile ? `https://${text}` : text)
+  return safeUrl(isHost && !isFile ? `${scheme}://${text}` : text)
 }
 
 /** A safe address as a style's value; no quote of the address can end it. */

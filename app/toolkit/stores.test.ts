@@ -71,6 +71,14 @@ it.each([
   expect(link.getAttribute('target')).toBe(target)
 })
 
+it('leads to all of a table that is wider than its box', () => {
+  const box = showMarkup(document.createElement('div'), '<table width="900"><tr><td>A</td></tr></table>')
+  box.style.width = '200px'
+  document.body.append(box)
+  expect([getComputedStyle(box).overflowX, box.scrollWidth]).toEqual(['auto', 900])
+  box.remove()
+})
+
 it('lets markup through, and nothing that runs', () => {
   const markup = `<b onclick="x()">A</b><img src="x" onerror="x()"><script>x()</script>
     <a href="javascript:x()">B</a><a href="https://example.com/" target="_blank">C</a>`

@@ -234,7 +234,11 @@ it('shows a result as its source wants it, each time anew', async () => {
   open({ sources: [countries, plain], activeSourceIndex: 'all', autoSelect: false })
   const results = await search.search('Norway')
   const { extent } = map
+  const places: unknown[] = []
+  for (const name of ['highlightGraphic', 'labelGraphic'] as const)
+    search.watch(name, (_name, _old, graphic) => places.push(graphic?.geometry))
   search.select(results![1]![0]!)
+  expect(places).toEqual(Array(2).fill(results![1]![0]!.feature!.geometry))
   expect(map.graphics.graphics).toEqual([search.labelGraphic])
   expect(search.labelGraphic!.symbol).toMatchObject({ text: 'Norway' })
   expect(map.extent).toEqual(extent)

@@ -354,16 +354,18 @@ export default class Search extends SearchBox<SearchEvents> {
     const { geometry } = feature
     const { attributes, markup } = this.#describe(result)
     const layer = this.graphicsLayer ?? this.map?.graphics
-    const label = (this.labelGraphic ??= new Graphic())
+    const label = this.labelGraphic ?? new Graphic()
     label.setGeometry(geometry).setAttributes(attributes).setSymbol(named(look.labelSymbol, result.name))
     setShown(label, layer, look.enableLabel)
-    const highlight = (this.highlightGraphic ??= new Graphic())
+    const highlight = this.highlightGraphic ?? new Graphic()
     highlight.markup = markup
     highlight.setGeometry(geometry).setAttributes(attributes)
     highlight.setSymbol(named(look.highlightSymbol, result.name))
     highlight.setInfoTemplate(look.enableInfoWindow ? look.infoTemplate! : null)
     setShown(highlight, layer, look.enableHighlight)
-    // Who follows it finds the graphics, too.
+    // Who follows them finds them filled.
+    this.highlightGraphic = highlight
+    this.labelGraphic = label
     this.selectedResult = result
 
     void this.#present(result, look, () => turn === this.#turn)

@@ -209,10 +209,10 @@ export default class Pointers {
       time - last.time < doubleClick.milliseconds &&
       Math.hypot(at.x - last.at.x, at.y - last.at.y) < doubleClick.pixels
     this.#lastClick = isSecond ? null : { time, at }
-    // Of two quick clicks the later counts.
-    this.#dropClick()
     // What a click hit is what lay there when it happened.
     void record.graphic
+    if (isSecond) this.#dropClick()
+    else this.#deliverClick()
     if (this.immediateClick) this.#click(record)
     else if (!isSecond) {
       const timer = window.setTimeout(() => this.#deliverClick(), doubleClick.milliseconds)

@@ -26,8 +26,10 @@ export default function showNotice(map: CorvaneMap, notice: HTMLElement): Handle
 
 function addBox(map: CorvaneMap) {
   const node = make('div', 'corvaneMapNotices')
-  const stand = ({ left, right, bottom }: Cover) =>
-    Object.assign(node.style, { left: `${left}px`, right: `${right}px`, bottom: `${bottom}px` })
+  const stand = ({ left, right, top, bottom }: Cover) => {
+    const maxHeight = `calc(100% - ${top + bottom}px)`
+    Object.assign(node.style, { left: `${left}px`, right: `${right}px`, bottom: `${bottom}px`, maxHeight })
+  }
   // Panels may cover much of the map, and come and go.
   const place = () => {
     stand(map.measureCover())

@@ -36,10 +36,16 @@ export default class DartPanel extends FloatingPanel {
   /** A phone has one place for all panels: the others wait as icons, side by side. */
   private foldOthers(): void {
     if (!appInfo.isRunInMobile) return
+    const folded = this.othersThat(true)
     for (const panel of this.othersThat(false)) {
       panel.setWindowState('minimized')
       panel.isAside = true
       panel.onMinimize()
+    }
+    // Also one that the user folded to use its tool leaves the map to the next.
+    for (const panel of folded) {
+      panel.isAside = true
+      panel.resize()
     }
   }
 

@@ -1,5 +1,6 @@
 import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
+import { missingTools } from 'kesto/tellMissing'
 import PoolOpener, { isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'
@@ -48,8 +49,8 @@ export default class Widget extends StripController {
   }
 
   override startup(): void {
-    // One that fails leaves its slot hidden; the widget manager has told the user.
-    for (const element of this.embedded) this.embed(element).catch((error) => console.error(error))
+    this.embedMissing()
+    this.own(missingTools.on('again', () => this.embedMissing()))
     super.startup()
     // What stands above the dock, or opens there, has to know its height.
     const { style } = document.documentElement
@@ -75,6 +76,12 @@ export default class Widget extends StripController {
   protected override get shownElements(): ConfigElement[] {
     const ids = this.embedded.map(({ id }) => id)
     return super.shownElements.filter(({ id }) => !ids.includes(id))
+  }
+
+  /** One that fails leaves its slot hidden; the widget manager has told the user. */
+  private embedMissing(): void {
+    for (const element of this.embedded)
+      if (this.slots[element.name!]!.hidden) this.embed(element).catch((error) => console.error(error))
   }
 
   private async embed(element: WidgetElement): Promise<void> {
