@@ -1,4 +1,5 @@
 import cluster from 'node:cluster'
+import { checkFilesApart } from './checkFiles.mjs'
 import { executeTool } from './execute.mjs'
 import install from './install.mjs'
 import { checkPort, readPort } from './port.mjs'
@@ -14,6 +15,7 @@ export default async function start() {
   if (cluster.isWorker) return startServices(port, cluster.worker.id > 1 && { onProgress: () => {} })
   await checkPort(port)
   await install()
+  await checkFilesApart()
   console.log('Building the application ...')
   if ((await executeTool('vite/bin/vite.js', ['build', '--logLevel', 'warn'])) !== 0)
     throw new Trouble('The application could not be built: what is wrong stands above.')

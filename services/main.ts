@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { FastifyInstance } from 'fastify'
 import Catalog from './catalog/Catalog'
+import strayNames from './catalog/strayNames'
 import type { ServiceEntry } from './catalog/types'
 import type Database from './database/Database'
 import openDatabase, { openServer } from './database/openDatabase'
@@ -114,6 +115,7 @@ async function start(options: Options): Promise<Services> {
     registerAskers(server, (request) => tokens.signInOf(request))
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
     const maps = (await modulesIn<WebMap>('portal/content', '')).filter(({ id, layers }) => id && layers)
+    for (const text of strayNames(catalog, maps)) options.onProgress?.(text)
     const given = delivered(settings, catalog.services, options.switches, maps)
     const { publisher } = settings.accounts
     const items = new Items(stores.archive('portal'), stores.counts, given, publisher.username)

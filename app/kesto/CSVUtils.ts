@@ -195,7 +195,7 @@ function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions
   const { typeIdField, types } = layer
   if (type === 'corvaneFieldTypeDate' && options.formatDate) {
     const info = options.popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)
-    return (value) => fieldFormatter.getFormattedDate(value, info?.format)
+    return (value) => fieldFormatter.getFormattedDate(value, info?.format ?? field.format)
   }
   // A sub-type's names are written whatever is asked for.
   const fields = options.formatCodedValue ? [field] : []

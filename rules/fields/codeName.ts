@@ -1,3 +1,4 @@
+import type { ValueFormat } from './fieldText'
 import keyIn from './keyIn'
 
 type Attributes = Record<string, unknown>
@@ -9,7 +10,7 @@ export interface CodedDomain {
 
 /** What a layer, or the description of one, tells of its fields. */
 export interface DescribedFields {
-  fields?: { name: string; type?: string; domain?: CodedDomain | null }[] | null
+  fields?: { name: string; type?: string; domain?: CodedDomain | null; format?: ValueFormat | null }[] | null
   typeIdField?: string | null
   types?: SubType[] | null
 }

@@ -30,7 +30,8 @@ export default function fieldText(
   if (Array.isArray(value)) return value.map((part) => plainText(part, wording, format)).join(', ')
   const field = fieldOf(layer.fields, name)
   const kind = kindOf(field?.type)
-  if (format?.dateFormat || kind === 'date') return dateText(value, wording, format?.dateFormat)
+  if (format?.dateFormat || kind === 'date')
+    return dateText(value, wording, format?.dateFormat ?? field?.format?.dateFormat)
   if (typeof value !== 'number') return String(value)
   const own = kind === 'id' ? { digitSeparator: false } : (format ?? formatFor([value], field))
   return numberText(value, wording, own)
@@ -50,13 +51,14 @@ export function numberText(value: number, wording: Wording, format?: ValueFormat
 }
 
 /**
- * How numbers of a field are written that nobody gave a format: years without separators, all others with them. Years
- * are small integers, or their field says so.
+ * How numbers of a field are written that no pop-up gives a format: as the field itself says, or years without
+ * separators and all others with them. Years are small integers, or their field says so.
  */
 export function formatFor(
   values: unknown[],
-  { name, type }: { name?: string; type?: string } = {},
+  { name, type, format }: { name?: string; type?: string; format?: ValueFormat | null } = {},
 ): ValueFormat | null {
+  if (format) return format
   const numbers = values.filter((value) => typeof value === 'number')
   if (!numbers.length) return null
   const mayHoldYears = !type || type.endsWith('SmallInteger') || yearNames.test(name ?? '')

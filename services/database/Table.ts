@@ -1,3 +1,5 @@
+import type { ValueFormat } from '../../rules/fields/fieldText'
+
 /** A table of the database: its fields as the services name them, and what it begins with. */
 export default interface Table {
   /** In lower case. */
@@ -48,6 +50,8 @@ export interface Field {
   domain?: Domain
   /** What a new record holds where nothing is given. */
   defaultValue?: string | number
+  /** How its values are written, if not as usual for their type. */
+  format?: ValueFormat
   /** An expression of the record's other columns, which the database keeps up by itself. */
   computed?: string
 }

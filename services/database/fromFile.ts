@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { ValueFormat } from '../../rules/fields/fieldText'
 import { placeColumns } from '../../rules/places/table'
 import type { FileLayer } from '../formats/FileLayer'
 import findDates from '../formats/findDates'
@@ -17,29 +18,37 @@ const project = fileURLToPath(new URL('../../', import.meta.url))
 export default function fromFile(name: string, path: string): Table {
   const file = resolve(project, path)
   const refuse = (reason: string) => new TableUnfit(name, `${file}: ${reason}`)
-  let data: Buffer
-  let layers: FileLayer[]
-  try {
-    data = readFileSync(file)
-    layers = readLayers(basename(path), data)
-    layers.forEach(findDates)
-  } catch (error) {
-    throw refuse((error as Error).message)
+  const read = () => {
+    try {
+      const data = readFileSync(file)
+      const layers = readLayers(basename(path), data, undefined, true)
+      layers.forEach(findDates)
+      return { data, layers }
+    } catch (error) {
+      throw refuse((error as Error).message)
+    }
   }
+  const { data, layers } = read()
   const [{ kind, reference, fields: columns, features }] = layers
   if (layers.length > 1) throw refuse('It has shapes of several kinds; each kind needs a file of its own.')
   const { latitude, longitude } = placeColumns(columns.map(({ name }) => name))
   // A file of another kind tells its reference, a table's numbers only show that they are none.
   if (reference || (!kind && latitude && longitude))
     throw refuse('Its places have to be in degrees (WGS 84).')
-  const fields = fieldsOf(columns)
+  const fields = fieldsOf(columns, features)
+  const hasTimes = fields.some(({ format }) => format?.dateFormat?.includes('Time'))
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   return {
     name,
     geometryType: kind as Table['geometryType'],
     fields: [objectId, globalId, ...fields],
-    madeOf: createHash('sha1').update(data).digest('hex'),
+    madeOf: createHash('sha1')
+      .update(data)
+      .update(hasTimes ? timeZone : '')
+      .digest('hex'),
+    // Once more, where the table has to be made: a large city's trees would fill the memory for as long as all runs.
     *records() {
-      for (const { geometry, attributes } of features)
+      for (const { geometry, attributes } of read().layers[0].features)
         yield {
           geometry: (geometry as Shape | null) ?? undefined,
           attributes: Object.fromEntries(
@@ -58,15 +67,19 @@ function momentOf(date: string): number {
   return Date.parse(date.includes('T') ? date : `${date}T10:00Z`)
 }
 
+/** Columns that every table has; the later ones are the database's own. */
+const taken = ['objectid', 'globalid', 'shape', 'tableoid', 'ctid', 'xmin', 'xmax', 'cmin', 'cmax']
+/** The database cuts names at 63 bytes, and a number may follow. */
+const mostBytes = 58
+
 /** Under names that conditions can have; people see the file's own. */
-function fieldsOf(columns: FileLayer['fields']): Field[] {
-  const taken = new Set(['objectid', 'globalid', 'shape'])
+function fieldsOf(columns: FileLayer['fields'], features: FileLayer['features']): Field[] {
+  const names = new Set(taken)
   return columns.map(({ name: alias, type, length }) => {
-    const plain = alias.replaceAll('ß', 'ss').normalize('NFKD').replace(/\p{M}/gu, '').replace(/\W+/g, '_')
-    const base = /^[a-z]/i.test(plain) ? plain : `F_${plain}`
+    const base = nameOf(alias)
     let name = base
-    for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${base}_${number}`
-    taken.add(name.toLowerCase())
+    for (let number = 2; names.has(name.toLowerCase()); number++) name = `${base}_${number}`
+    names.add(name.toLowerCase())
     return {
       name,
       alias,
@@ -74,6 +87,32 @@ function fieldsOf(columns: FileLayer['fields']): Field[] {
       nullable: true,
       editable: true,
       ...(length && { length: Math.max(length, 255) }),
+      ...(type !== 'corvaneFieldTypeString' && { format: formatOf(type, alias, features) }),
     }
   })
+}
+
+/** Letters of all scripts stay, the Latin ones without their accents. */
+function nameOf(alias: string): string {
+  const plain = alias
+    .replaceAll('ß', 'ss')
+    .normalize('NFKD')
+    .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
+    .normalize('NFC')
+    .replace(/\p{M}/gu, '')
+    .replace(/[^\p{L}\d_]+/gu, '_')
+  const name = /^\p{L}/u.test(plain) ? plain : `F_${plain}`
+  // Half a letter at the end is left out.
+  return Buffer.from(name)
+    .subarray(0, mostBytes)
+    .toString()
+    .replace(/\ufffd$/, '')
+}
+
+/** As the file has them: numbers may be years and codes, and a day has no hour. */
+function formatOf(type: Field['type'], column: string, features: FileLayer['features']): ValueFormat {
+  if (type !== 'corvaneFieldTypeDate') return { digitSeparator: false }
+  const has = (part: RegExp) => features.some(({ attributes }) => part.test(String(attributes[column])))
+  if (!has(/T/)) return { dateFormat: 'shortDate' }
+  return { dateFormat: has(/T..:..:(?!00)/) ? 'shortDateLongTime' : 'shortDateShortTime' }
 }

@@ -2,6 +2,7 @@ import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import fieldText from '../../rules/fields/fieldText'
 import type { LayerEntry } from '../catalog/types'
 import { markEdited } from '../features/writeRecord'
 import EmbeddedDatabase from './EmbeddedDatabase'
@@ -79,11 +80,82 @@ test('a table begins with what a file holds, and says what is wrong with it', ()
       /benches.geojson: Feature 2 .* degrees/,
     )
     expect(() => fromFile('benches', 'none.csv')).toThrow(TableUnfit)
-    writeFileSync(file, 'name;latitude;longitude\nA;5333012,5;4467552,1\n')
-    expect(() => fromFile('benches', file)).toThrow(/degrees/)
+    writeFileSync(file, 'name;latitude;longitude\nA;;\nB;4945.20;11.07\n')
+    expect(() => fromFile('benches', file)).toThrow(/Record 2 .* degrees .*"4945.20"/)
     writeFileSync(file, 'name;seats\nA;3\n')
     expect(fromFile('benches', file).geometryType).toBeUndefined()
   } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+})
+
+test('headings of all lengths and scripts become names of their own, and values read as the file has them', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'file-'))
+  const file = join(folder, 'answers.csv')
+  const question = 'Wie zufrieden sind Sie mit der Sauberkeit der öffentlichen Plätze in Ihrem Stadtteil'
+  const columns = [
+    `${question}?`,
+    `${question}, und warum?`,
+    'xmin',
+    'Улица',
+    '場所が',
+    'built',
+    'share',
+    'day',
+    'time',
+    'mixed',
+  ]
+  const cells = [5, 'clean', 1, 'Мира', '東', 1961, 0.92, '31.07.2018', '2018-07-31 14:30', '2018-07-31']
+  const others = [4, '', 2, '', '', 90409, 0.5, '01.08.2018', '2018-08-01 00:00', '2018-08-01 10:00']
+  writeFileSync(file, [columns, cells, others].map((row) => row.join(';')).join('\n'))
+  try {
+    const { fields, records } = fromFile('answers', file)
+    const own = fields.slice(2)
+    const names = own.map(({ name }) => name)
+    expect(own.map(({ alias }) => alias)).toEqual(columns)
+    expect(names.slice(2, 5)).toEqual(['xmin_2', 'Улица', '場所が'])
+    expect(new Set(names).size).toBe(columns.length)
+    expect(names.filter((name) => Buffer.byteLength(name) > 63)).toEqual([])
+    const [{ attributes }] = records()
+    const wording = { language: 'en', timeZone: 'America/Chicago' }
+    const texts = names.map((name) => fieldText(attributes, name, { fields: own }, wording))
+    expect(texts.slice(5, 8)).toEqual(['1961', '0.92', '7/31/2018'])
+    expect(texts[8]).toMatch(/\d:30 [AP]M$/)
+    expect(texts[9]).toBe('2018-07-31')
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+})
+
+test('a file that would hide what people have entered is refused, and names the column and the ways out', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  cpSync(await preparePlain(), folder, { recursive: true })
+  const file = join(folder, 'benches.csv')
+  const database = new EmbeddedDatabase(folder)
+  const begin = (text: string) => {
+    writeFileSync(file, text)
+    return prepare(database, [fromFile('benches', file)], () => {})
+  }
+  try {
+    await begin('name;seats;note;wood\nA;3;;\n')
+    await begin('name;places;note;wood\nA;3;;\n')
+    await begin('name;seats;note;wood\nA;3;;\n')
+    await database.transaction([
+      { text: `UPDATE benches SET note = 'wet'` },
+      markEdited({ table: 'benches' } as LayerEntry),
+    ])
+    await expect(begin('name;seats;remark;wood\nA;3;;\n')).rejects.toThrow(
+      /"note" is missing.* former file .* another name/,
+    )
+    await expect(begin('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" holds texts/)
+    // Nobody has entered anything there.
+    await begin('name;seats;note;wood\nB;4;;5\n')
+    await database.query('UPDATE benches SET wood = 7')
+    expect(await database.query('SELECT name, seats, note, wood FROM benches')).toEqual([
+      { name: 'A', seats: 3, note: 'wet', wood: 7 },
+    ])
+  } finally {
+    await database.close()
     rmSync(folder, { recursive: true, force: true })
   }
 })

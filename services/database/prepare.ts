@@ -8,9 +8,18 @@ import type Table from './Table'
 import TableUnfit from './TableUnfit'
 import toBinary from './wkb'
 
+type Prepared = {
+  name: string
+  made_from: string
+  edited: boolean
+  /** Of a table that was made of a file. */
+  fields: string | null
+}
+
 /**
  * Brings a database to the state that the tables describe. What somebody has edited stays: such a table
- * only gets the columns that it lacks.
+ * only gets the columns that it lacks. The fields of a file of one's own are whatever it holds this time: one that
+ * would hide what is there is refused.
  */
 export default async function prepare(
   database: Database,
@@ -23,6 +32,7 @@ export default async function prepare(
     throw new TableUnfit(twin, 'Two files in services/database/tables give it; each needs a name of its own.')
   await database.transaction([
     { text: 'CREATE TABLE IF NOT EXISTS prepared (name text PRIMARY KEY, made_from text, edited boolean)' },
+    { text: 'ALTER TABLE prepared ADD COLUMN IF NOT EXISTS fields text' },
     {
       text: `CREATE TABLE IF NOT EXISTS attachments (id serial PRIMARY KEY, layer text NOT NULL,
         object_id integer NOT NULL, name text NOT NULL, type text NOT NULL, size integer NOT NULL)`,
@@ -48,7 +58,7 @@ export default async function prepare(
     },
     countChangesOf('kept_results'),
   ])
-  const rows = await database.query<{ name: string; made_from: string; edited: boolean }>('TABLE prepared')
+  const rows = await database.query<Prepared>('TABLE prepared')
   const prepared = new Map(rows.map((row) => [row.name, row]))
   const completions: Statement[] = []
   const completed: Statement[] = []
@@ -64,10 +74,12 @@ export default async function prepare(
     if (before?.edited) {
       if (before.made_from !== made) edited.push(`"${table.name}"`)
       await database.transaction([
+        ...(await changesOf(database, table, before)),
         ...columnsOf(table).map(({ name, type, rule = '' }) => ({
           text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${rule}`,
         })),
         countChangesOf(table.name),
+        ...noteFields(table),
       ])
     } else if (before?.made_from !== made) {
       // What is made of other tables begins empty.
@@ -78,7 +90,7 @@ export default async function prepare(
       )
       // Another program's table of that name stays.
       const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
-      await database.transaction([...old, ...creation(table), ...statements])
+      await database.transaction([...old, ...creation(table), ...statements, ...noteFields(table)])
       completions.push(...completion.map((text) => ({ text })))
       if (completion.length)
         completed.push({
@@ -96,6 +108,46 @@ export default async function prepare(
     )
   // Done later, it would hold up whoever looks at a map then.
   await database.query('VACUUM ANALYZE')
+}
+
+/** What a file said of its columns when the table was last brought up to date. */
+function fieldsIn({ fields, geometryType }: Table) {
+  const columns = fields.map(({ name, alias, type, format }) => ({ name, alias, type, format }))
+  return [...columns, ...(geometryType ? [{ name: 'shape', alias: 'shape', type: geometryType }] : [])]
+}
+
+function noteFields(table: Table): Statement[] {
+  const text = 'UPDATE prepared SET fields = $2 WHERE name = $1'
+  return table.madeOf ? [{ text, parameters: [table.name, JSON.stringify(fieldsIn(table))] }] : []
+}
+
+const contents: Record<string, string> = {
+  corvaneFieldTypeString: 'texts',
+  corvaneFieldTypeInteger: 'whole numbers',
+  corvaneFieldTypeDouble: 'decimals',
+  corvaneFieldTypeDate: 'dates',
+}
+
+/** Takes away the columns that the new file lacks or has otherwise, if nothing is in them. */
+async function changesOf(database: Database, table: Table, { fields }: Prepared): Promise<Statement[]> {
+  const now = fieldsIn(table)
+  const same = now.map((field) => JSON.stringify(field))
+  const former: typeof now = JSON.parse((table.madeOf && fields) || '[]')
+  const outdated = former.filter((field) => !same.includes(JSON.stringify(field)))
+  const name = quote(table.name)
+  for (const field of outdated) {
+    const filled = `SELECT 1 AS found FROM ${name} WHERE ${quote(field.name)} IS NOT NULL LIMIT 1`
+    if (!(await database.query(filled)).length) continue
+    const other = now.find(({ alias }) => alias === field.alias)
+    const change = other
+      ? `holds ${contents[other.type] ?? 'other shapes'}, which don't fit what is there`
+      : 'is missing'
+    throw new TableUnfit(
+      table.name,
+      `People have edited it, and in the new file its column "${field.alias}" ${change}. Put the former file back, or give the table another name: it then begins with the new file, and without what was edited.`,
+    )
+  }
+  return outdated.map((field) => ({ text: `ALTER TABLE ${name} DROP COLUMN ${quote(field.name)}` }))
 }
 
 function creation(table: Table): Statement[] {

@@ -18,12 +18,15 @@ const kinds: Record<string, Kind> = {
   MultiPolygon: 'corvaneGeometryPolygon',
 }
 
-/** Gives records of any make the fields that fit their values, and a layer to each kind of geometry. */
-export default function layersOf(name: string, features: FileFeature[]): FileLayer[] {
+/**
+ * Gives records of any make the fields that fit their values, and a layer to each kind of geometry. Files of one's own
+ * (`isOwn`) may have as many as they want.
+ */
+export default function layersOf(name: string, features: FileFeature[], isOwn = false): FileLayer[] {
   if (!features.length) throw new ServiceFault(400, `"${name}" holds no records.`)
   const names = new Set<string>()
   for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
-  checkTable(name, names.size, features.length)
+  checkTable(name, names.size, isOwn ? 1 : features.length)
   const fields = [...names].map((key) => fieldOf(key, features))
   const groups = new Map<Kind | undefined, FileLayer['features']>()
   // A shapefile of groups of points writes a group of one as a point.

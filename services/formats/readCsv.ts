@@ -7,8 +7,16 @@ import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
 import layersOf, { checkTable, mostRecords } from './layersOf'
 
-/** A table; its records lie on the map where two of its columns are latitudes and longitudes. */
-export default function readCsv(name: string, data: Uint8Array, language?: string): FileLayer[] {
+/**
+ * A table; its records lie on the map where two of its columns are latitudes and longitudes. Where these say nonsense, a
+ * stranger's record has no place, and whoever brings a table of their own (`isOwn`) hears of it.
+ */
+export default function readCsv(
+  name: string,
+  data: Uint8Array,
+  language?: string,
+  isOwn = false,
+): FileLayer[] {
   const whole = readText(name, data, language)
   // Spreadsheets are told the separator by a line of its own.
   const [line, delimiter] = /^sep=(.)\r?\n/i.exec(whole) ?? ['']
@@ -22,7 +30,7 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
   } = Papa.parse<Row>(text, {
     header: true,
     skipEmptyLines: 'greedy',
-    preview: mostRecords + 2,
+    preview: isOwn ? 0 : mostRecords + 2,
     delimiter,
     // A record can't hold a value by that name.
     transformHeader: (header) => withoutGuard(header.trim()).replace(/^__proto__$/, 'proto'),
@@ -36,7 +44,7 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
     )
   const columns = (meta.fields ?? []).filter(Boolean)
   if (!columns.length) throw new ServiceFault(400, `"${name}" has no columns with names.`)
-  checkTable(name, columns.length, rows.length)
+  checkTable(name, columns.length, isOwn ? 1 : rows.length)
   const places = placeColumns(columns)
   const cells = columns.map((column) => ({
     values: rows.flatMap((row) => row[column] || []),
@@ -45,8 +53,14 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
   const read = readColumns(cells, meta.delimiter)
   return layersOf(
     name,
-    rows.map((row) => {
+    rows.map((row, index) => {
       const place = placeIn(row, places)
+      const [latitude, longitude] = [row[places.latitude ?? ''], row[places.longitude ?? '']]
+      if (isOwn && !place && places.latitude && places.longitude && (latitude || longitude))
+        throw new ServiceFault(
+          400,
+          `Record ${index + 1} doesn't lie in degrees (WGS 84): its latitude is "${latitude}", its longitude "${longitude}".`,
+        )
       return {
         geometry: place && { type: 'Point', coordinates: [place.x, place.y] },
         attributes: Object.fromEntries(
@@ -54,6 +68,7 @@ export default function readCsv(name: string, data: Uint8Array, language?: strin
         ),
       }
     }),
+    isOwn,
   )
 }
 

@@ -12,7 +12,7 @@ interface Feature {
   properties?: Record<string, unknown> | null
 }
 
-export default function readGeoJson(name: string, data: Uint8Array): FileLayer[] {
+export default function readGeoJson(name: string, data: Uint8Array, isOwn = false): FileLayer[] {
   const text = readText(name, data)
   let root: Feature
   try {
@@ -34,7 +34,7 @@ export default function readGeoJson(name: string, data: Uint8Array): FileLayer[]
       throw new ServiceFault(400, `Feature ${index + 1} of "${name}" doesn't lie in degrees.`)
     return { geometry: { ...geometry, coordinates }, attributes }
   })
-  return layersOf(name, features)
+  return layersOf(name, features, isOwn)
 }
 
 export function isInDegrees(coordinates: unknown): boolean {

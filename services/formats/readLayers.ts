@@ -4,11 +4,16 @@ import readCsv from './readCsv'
 import readGeoJson from './readGeoJson'
 import readShapefiles from './readShapefiles'
 
-/** Reads a file by what it holds, since names may say anything. */
-export default function readLayers(name: string, data: Uint8Array, language?: string): FileLayer[] {
+/** Reads a file by what it holds, since names may say anything; `isOwn` are those that come with the services. */
+export default function readLayers(
+  name: string,
+  data: Uint8Array,
+  language?: string,
+  isOwn = false,
+): FileLayer[] {
   if (!data.length) throw new ServiceFault(400, `"${name}" is empty.`)
   if (data[0] === 0x50 && data[1] === 0x4b) return readShapefiles(data)
   const begin = new TextDecoder().decode(data.subarray(0, 1000)).trimStart()
   const title = name.replace(/\.\w+$/, '')
-  return /^[{[]/.test(begin) ? readGeoJson(title, data) : readCsv(title, data, language)
+  return /^[{[]/.test(begin) ? readGeoJson(title, data, isOwn) : readCsv(title, data, language, isOwn)
 }

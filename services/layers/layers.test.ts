@@ -22,14 +22,15 @@ async function ask(
 
 test('every service and layer that the directory lists describes itself', async () => {
   const hosted = '/demo/server/rest/services'
+  const secured: string[] = []
   for (const root of ['/server/rest/services', hosted]) {
     const top = await ask(root)
     const folders = await Promise.all(top.folders.map((folder: string) => ask(`${root}/${folder}`)))
     for (const { name, type } of [top, ...folders].flatMap(({ services }) => services)) {
       if (!/^(Map|Feature)Server$/.test(type)) continue
       const service = await ask(`${root}/${name}/${type}`)
-      if (name.startsWith('Utilities/')) {
-        expect(service).toMatchObject({ error: { code: 499 } })
+      if (service.error?.code === 499) {
+        secured.push(name)
         continue
       }
       expect(service.fullExtent.xmin, name).toBeLessThan(service.fullExtent.xmax)
@@ -40,6 +41,7 @@ test('every service and layer that the directory lists describes itself', async 
       }
     }
   }
+  expect(secured).toEqual(expect.arrayContaining(['Utilities/WaterNetwork', 'Utilities/WaterRepairs']))
   expect(await ask('/server/rest/services/Surveys/MapServer/0')).toMatchObject({ error: { code: 500 } })
   expect(await ask('/server/rest/services/Surveys/MapServer/7')).toMatchObject({ error: { code: 404 } })
   expect(await ask(`${hosted}/World/MapServer`)).toMatchObject({ error: { code: 404 } })

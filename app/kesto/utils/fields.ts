@@ -1,10 +1,11 @@
-import fieldText, { type CodedDomain } from 'corvane/layers/fieldText'
+import fieldText, { type CodedDomain, type ValueFormat } from 'corvane/layers/fieldText'
 
 export interface FieldInfo {
   name: string
   alias?: string
   type?: string
   domain?: CodedDomain | null
+  format?: ValueFormat | null
 }
 
 type Attributes = Record<string, unknown>

@@ -232,7 +232,8 @@ function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColum
   const { type } = field
   if (type === 'corvaneFieldTypeString') return utils.urlFormatter
   const kind = type && kindOf(type)
-  if (kind === 'date') return (value) => escapeHTML(utils.dateFormatter(format, value))
+  if (kind === 'date')
+    return (value) => escapeHTML(utils.dateFormatter(format ?? field.format ?? null, value))
   if (kind !== 'number') return undefined
   // In a column of years all are written as years, in others none.
   return (value, first = [value]) =>

@@ -47,6 +47,12 @@ function itemsIn(task: Partial<ChartTask>, given = features) {
   return items.map(({ category, values, features: { length } }) => [category, ...values, length])
 }
 
+test('a field that says how its numbers are written is heard', () => {
+  const built = { name: 'BUILT', type: 'corvaneFieldTypeInteger', format: { digitSeparator: false } }
+  const texts = new FieldTexts({ fields: [built, { ...built, name: 'COUNT', format: null }] }, [])
+  expect(['BUILT', 'COUNT'].map((name) => texts.value(name, 1961))).toEqual(['1961', '1,961'])
+})
+
 test('moments that read alike are one bar', () => {
   const byYear = new FieldTexts(layer, [], { DAY: { dateFormat: 'year' } })
   const days = [new Date(2020, 5, 1), new Date(2020, 11, 31), new Date(2021, 0, 1)].map(Number)

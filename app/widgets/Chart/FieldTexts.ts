@@ -45,6 +45,7 @@ export default class FieldTexts {
   }
 
   value(name: string, value: number | null): string {
+    if (value !== null && this.#field(name)?.format) return this.category(name, value)
     return localizeNumber(value, { places: this.#places.get(name) }) ?? ''
   }
 

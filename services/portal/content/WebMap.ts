@@ -87,20 +87,20 @@ export function popup(title: string, fields: PopupField[], more: object = {}) {
     description: null,
     showAttachments: false,
     mediaInfos: [],
-    fieldInfos: fields.map(({ name, alias, type, editable = true }) => ({
+    fieldInfos: fields.map(({ name, alias, type, editable = true, format = formats[type] }) => ({
       fieldName: name,
       label: alias,
       tooltip: '',
-      visible: !hidden.test(name),
+      visible: editable || !hidden.test(name),
       isEditable: editable,
       stringFieldOption: 'textbox',
-      ...(formats[type] && { format: formats[type] }),
+      ...(format && { format }),
     })),
     ...more,
   }
 }
 
-type PopupField = Pick<Field, 'name' | 'alias' | 'type' | 'editable'>
+type PopupField = Pick<Field, 'name' | 'alias' | 'type' | 'editable' | 'format'>
 
 /** Keys and the marks of editing say nothing to a reader. */
 const hidden = /^(OBJECTID|GLOBALID|CREATED_|EDITED_)/

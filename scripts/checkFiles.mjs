@@ -1,0 +1,34 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { execute, root } from './execute.mjs'
+import Trouble from './Trouble.mjs'
+
+const folder = join(root, 'services/database/tables')
+const changedAt = (file) => statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? Number.POSITIVE_INFINITY
+
+/** Tables that begin with a file of one's own, if something about them is new since the last build. */
+const own = readdirSync(folder)
+  .map((name) => join(folder, name))
+  .filter((table) => {
+    const [, file] = /fromFile\([^,]+,\s*['"](.+?)['"]/.exec(readFileSync(table, 'utf8')) ?? []
+    const built = statSync(join(root, 'dist/index.html'), { throwIfNoEntry: false })?.ctimeMs ?? 0
+    return file && [table, resolve(root, file)].some((path) => changedAt(path) > built)
+  })
+
+/** Tells what is wrong with such files before anybody waits for a build. */
+export default async function checkFiles() {
+  const { register } = await import('tsx/esm/api')
+  register()
+  for (const file of own)
+    await import(pathToFileURL(file).href).catch((error) => {
+      // The services say it of whatever else can't be loaded, and go on without it.
+      if (error.name === 'TableUnfit') throw new Trouble(error.message)
+    })
+}
+
+/** The same in a process of its own: large files take much memory. */
+export async function checkFilesApart() {
+  if (own.length && (await execute(process.execPath, ['scripts/run.mjs', 'checkFiles'])) !== 0)
+    process.exit(1)
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import type Database from '../database/Database'
+import { objectId, text } from '../database/fields'
+import Catalog from './Catalog'
+import strayNames from './strayNames'
+
+test('a title that names a column which is not there is told, with those that are', () => {
+  const fields = [objectId, text('Grosse', 'Größe')]
+  const layersNamedBy = (displayField: string) => [
+    { id: 0, name: 'Benches', type: 'Feature Layer' as const, fields, displayField },
+  ]
+  const common = { name: 'Benches', description: '', kinds: [] }
+  const services = [
+    { ...common, layers: layersNamedBy('Größe') },
+    { ...common, hosted: true, layers: layersNamedBy('Grosse') },
+  ]
+  const url = 'http://localhost/server/rest/services/Benches/FeatureServer/0'
+  const layer = (title: string) => ({ id: title, url, popupInfo: { title } })
+  const elsewhere = { ...layer('{station}'), url: 'http://localhost/files/counts.csv' }
+  const maps = [{ id: 'benches', layers: [layer('Bench {Grosse}'), layer('{name}'), elsewhere] }]
+  expect(strayNames(new Catalog(services, {} as Database), maps)).toEqual([
+    'The displayField of "Benches" in the service "Benches" names "Größe", which is no column. There are OBJECTID, Grosse.',
+    'The title of a pop-up of "{name}" in the map "benches" names "name", which is no column. There are OBJECTID, Grosse.',
+  ])
+})

@@ -1,0 +1,46 @@
+import type Catalog from './Catalog'
+import type { LayerEntry } from './types'
+
+interface MapLayer {
+  id?: unknown
+  url?: string
+  popupInfo?: { title?: string | null }
+  layers?: MapLayer[]
+}
+
+interface MapEntry {
+  id: string
+  layers: MapLayer[]
+  tables?: MapLayer[]
+}
+
+/** Says which titles name a column that isn't there: people would read nothing in its place. */
+export default function strayNames(catalog: Catalog, maps: MapEntry[]): string[] {
+  const titles = catalog.services.flatMap(({ name, layers }) =>
+    layers.map((layer) => ({
+      where: `The displayField of "${layer.name}" in the service "${name}"`,
+      names: layer.displayField ? [layer.displayField] : [],
+      layer: layer as LayerEntry | undefined,
+    })),
+  )
+  for (const { id: map, layers, tables = [] } of maps)
+    for (const { id, url = '', popupInfo, layers: parts = [] } of [...layers, ...tables])
+      for (const part of [{ id: /\d+$/.exec(url)?.[0], popupInfo }, ...parts])
+        titles.push({
+          where: `The title of a pop-up of "${id}" in the map "${map}"`,
+          names: [...(part.popupInfo?.title ?? '').matchAll(/\{([^{}]+)\}/g)].map(([, name]) => name),
+          layer: layerAt(catalog, url, Number(part.id)),
+        })
+  return titles.flatMap(({ where, names, layer }) => {
+    const columns = layer?.fields?.map(({ name }) => name)
+    return names
+      .filter((name) => columns && !columns.includes(name))
+      .map((name) => `${where} names "${name}", which is no column. There are ${columns!.join(', ')}.`)
+  })
+}
+
+function layerAt(catalog: Catalog, url: string, id: number): LayerEntry | undefined {
+  const [, hosted, name] = /(\/demo)?\/server\/rest\/services\/(.+?)\/\w+Server\b/.exec(url) ?? []
+  const service = name && catalog.service(name, !!hosted)
+  return service ? catalog.layer(service, id) : undefined
+}
