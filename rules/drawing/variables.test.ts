@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { withVisuals } from './symbols'
-import { type Colours, readVariable, variablesIn, visualsOf } from './variables'
+import { type Colours, readVariable, variablesIn, visualsOf, weigherBySize } from './variables'
 
 const colours: Colours<number[]> = {
   between: (from, to, part) => from.map((value, channel) => value + (to[channel]! - value) * part),
@@ -61,4 +61,40 @@ it.each<[string, { type: string }, object, object]>([
   const variables = variablesIn(renderer).map((stored) => readVariable(stored, (colour) => colour))
   const visuals = visualsOf(variables, { attributes: { V: 5 } }, { scale: 1000, perInch: 72 }, colours)
   expect(withVisuals(symbol, visuals, colours)).toMatchObject(changed)
+})
+
+const classesOf = (...sizes: number[]) => sizes.map((size) => ({ symbol: { size } }))
+const sizedBy = (more: object) => ({ visualVariables: [{ type: 'sizeInfo', field: 'N', ...more }] })
+
+it.each<[string, object, { symbol: object }[], number | undefined]>([
+  ['many people', { type: 'classBreaks', field: 'N' }, classesOf(4, 8, 8, 20), 3],
+  ['a first rank', { type: 'classBreaks', field: 'N' }, classesOf(20, 8, 4), -3],
+  ['many of a hundred', { type: 'classBreaks', field: 'N', normalizationField: 'OF' }, classesOf(4, 8), 0.5],
+  ['its dot alone, among classes by colour', { type: 'classBreaks', field: 'N' }, classesOf(8, 8), undefined],
+  [
+    'its dot alone, where both ends are large',
+    { type: 'classBreaks', field: 'N' },
+    classesOf(9, 4, 9),
+    undefined,
+  ],
+  ['a large number', sizedBy({ minSize: 4, maxSize: 20 }), [], 3],
+  [
+    'a first rank at its stops',
+    sizedBy({
+      stops: [
+        { value: 1, size: 20 },
+        { value: 9, size: 4 },
+      ],
+    }),
+    [],
+    -3,
+  ],
+  [
+    'its dot alone, if only outlines differ',
+    sizedBy({ target: 'outline', minSize: 1, maxSize: 4 }),
+    [],
+    undefined,
+  ],
+])('what makes a feature weigh more is %s', (_, renderer, classes, expected) => {
+  expect(weigherBySize(renderer, classes)?.({ attributes: { N: 3, OF: 6 } })).toBe(expected)
 })

@@ -69,24 +69,50 @@ export function variablesIn({ visualVariables, rotationExpression, rotationType 
   return [...variables, { type: 'rotationInfo', field, rotationType: rotationType ?? 'geographic' }]
 }
 
-interface Sizing<F> {
+interface Sizing {
   type?: string
-  field?: F
-  visualVariables?: readonly { type: string; field?: F }[] | null
+  field?: Field
+  normalizationField?: string | null
+  visualVariables?: readonly object[] | null
 }
 
-/** The field whose numbers a renderer's sizes stand for; none where its dots are alike. */
-export function sizeField<F>(
-  { type, field, visualVariables }: Sizing<F>,
+/**
+ * Weighs features by the number that the sizes of their dots stand for, the lowest most where it has the largest dot,
+ * as with ranks; none where the dots are alike.
+ */
+export function weigherBySize(
+  renderer: Sizing,
   classes: readonly { symbol: object | null }[] = [],
-): F | undefined {
-  const sized = visualVariables?.find(({ type }) => type === 'sizeInfo')?.field
-  const sizes = classes.map(({ symbol }) => {
-    const { size, width } = (symbol ?? {}) as { size?: number; width?: number }
-    return size ?? width
-  })
-  const areClassed = type === 'classBreaks' && sizes.some((size) => size !== sizes[0])
-  return sized ?? (areClassed ? field : undefined)
+): ((feature: Feature) => number) | undefined {
+  const variables = (renderer.visualVariables ?? []) as readonly Variable<unknown>[]
+  const variable = variables.find(
+    ({ type, field, target }) => type === 'sizeInfo' && field && target !== 'outline',
+  )
+  const sizes = variable
+    ? sizesAlong(variable)
+    : classes.flatMap(({ symbol }) => {
+        const { size, width } = (symbol ?? {}) as { size?: number; width?: number }
+        return size ?? width ?? []
+      })
+  const steps = sizes.slice(1).map((size, index) => Math.sign(size - sizes[index]!))
+  const direction = steps.find(Boolean)
+  if (!direction || steps.includes(-direction) || !(variable || renderer.type === 'classBreaks')) return
+  const { field, normalizationField } = variable ?? renderer
+  return (feature) => {
+    const value = valueFor(
+      { type: 'sizeInfo', field, normalizationField: normalizationField ?? undefined },
+      feature,
+    )
+    return value === null ? Number.MIN_SAFE_INTEGER : direction * value
+  }
+}
+
+/** From the lowest value to the highest. */
+function sizesAlong<C>(variable: Variable<C>): number[] {
+  if (isLength(variable)) return [0, 1]
+  if (variable.stops?.length) return variable.stops.map(({ size }) => size ?? 0)
+  const { minSize = 0, maxSize = 0 } = sizeRangeAt(variable, { scale: 1, perInch: 1 }) ?? {}
+  return [minSize, maxSize]
 }
 
 export interface StoredVariable<C> extends Omit<Variable<C>, 'type' | 'stops'> {

@@ -1,8 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { DescribedFields } from '../../../rules/fields/codeName'
-import { numberOf } from '../../../rules/drawing/attributes'
 import { usualSizes } from '../../../rules/drawing/symbols'
-import { sizeField } from '../../../rules/drawing/variables'
+import { weigherBySize } from '../../../rules/drawing/variables'
 import placeNames from '../../../rules/labels/placeNames'
 import readLabel from '../../../rules/labels/readLabel'
 import type { Wording } from '../../../rules/texts/formats'
@@ -38,6 +37,8 @@ interface Feature {
   ownSymbol?: MapSymbol
   /** What its renderer counts, or else its size: the weightiest bear their texts first. */
   weight: number
+  /** What its dot's size stands for, or else that size: a text may cover dots where this is less. */
+  size: number
 }
 
 interface Name {
@@ -48,8 +49,6 @@ interface Name {
 /** What was drawn of a layer, with the texts that belong to it. */
 export interface DrawnLayer {
   features: Feature[]
-  /** Whether their sizes stand for what they weigh. */
-  areSized: boolean
   names: Name[]
 }
 
@@ -81,7 +80,7 @@ export async function paintShapes(
     }
     if (transparency) await paintFaintly(context, view, 1 - transparency / 100, paint)
     else await paint(context)
-    drawn.push({ features, areSized: !!sizedBy(layer), names: namesOf(layer) })
+    drawn.push({ features, names: namesOf(layer) })
   }
   return drawn
 }
@@ -95,16 +94,15 @@ export async function paintTexts(context: SKRSContext2D, view: View, drawn: Draw
   // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
   // cover what weighs less.
   const turn = new Turn()
-  for (const { features, names, areSized } of drawn.toReversed()) {
+  for (const { features, names } of drawn.toReversed()) {
     if (!names.length) continue
     const placedIn = ({ shape, symbol }: Feature) => ({ ...shape, reach: reachOf(symbol) * point })
-    const largest = features.sort((a, b) => b.weight - a.weight)
+    const largest = features.sort((a, b) => b.size - a.size || b.weight - a.weight)
     const work = placeNames(
       labels.taken,
       largest,
       names,
-      // Nobody sees which of two equal dots weighs less.
-      ({ weight, symbol }) => (areSized ? weight : reachOf(symbol)),
+      ({ size }) => size,
       (feature) => labels.markerOf(placedIn(feature)),
       ({ label, textOf }, feature, takeRoom) =>
         labels.add(label, textOf(feature.attributes), placedIn(feature), takeRoom),
@@ -135,14 +133,11 @@ async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symb
   }
 }
 
-function sizedBy({ drawingInfo: { renderer }, hasPoints }: ReadLayer): string | undefined {
-  return hasPoints ? sizeField(renderer!, renderer!.classBreakInfos) : undefined
-}
-
-function featuresOf(layer: ReadLayer, view: View): Feature[] {
-  const { drawingInfo, hasPoints, isInOrder, worlds } = layer
-  const { renderer } = drawingInfo
-  const sizedField = sizedBy(layer)
+function featuresOf(
+  { drawingInfo: { renderer }, hasPoints, isInOrder, worlds }: ReadLayer,
+  view: View,
+): Feature[] {
+  const weigh = weigherBySize(renderer!, renderer!.classBreakInfos)
   const features: Feature[] = []
   const symbolOf = symbolsBy(renderer!, view.scale)
   const [across, down] = [view.width / (view.box[2] - view.box[0]), view.height / (view.box[3] - view.box[1])]
@@ -154,11 +149,11 @@ function featuresOf(layer: ReadLayer, view: View): Feature[] {
     ])) {
       const symbol = ownSymbol ?? symbolOf(attributes)
       if (!symbol) continue
-      let weight: number
-      if (!isInOrder) weight = weightOf(renderer!, attributes) ?? reachOf(symbol)
-      else if (sizedField) weight = numberOf(sizedField, { attributes }) ?? 0
-      else weight = (reachOf(symbol) * view.dpi) / 72 + widthOf(shape)
-      features.push({ attributes, symbol, ownSymbol, weight, shape })
+      const weight = isInOrder
+        ? (reachOf(symbol) * view.dpi) / 72 + widthOf(shape)
+        : (weightOf(renderer!, attributes) ?? reachOf(symbol))
+      const size = hasPoints ? (weigh?.({ attributes }) ?? reachOf(symbol)) : 0
+      features.push({ attributes, symbol, ownSymbol, weight, size, shape })
     }
   }
   // Large towns lie above the small ones around them.

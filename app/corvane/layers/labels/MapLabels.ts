@@ -3,8 +3,7 @@ import EngineLayer from 'ol/layer/Layer'
 import type { FrameState } from 'ol/Map'
 import { unByKey } from 'ol/Observable'
 import Source from 'ol/source/Source'
-import { numberOf } from 'rules/drawing/attributes'
-import { sizeField } from 'rules/drawing/variables'
+import { weigherBySize } from 'rules/drawing/variables'
 import placeNames, { mostKeptFree, type TakeRoom } from 'rules/labels/placeNames'
 import placesFor, { boxOf, markerBox, type Placed, type Spot } from 'rules/labels/placesFor'
 import readLabel from 'rules/labels/readLabel'
@@ -279,7 +278,7 @@ function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candi
     least = found[most - 1]?.weight ?? -Infinity
   }
   const renderer = layer._shownRenderer as Partial<ClassBreaksRenderer> | null
-  const sizedField = renderer && sizeField({ ...renderer, field: renderer.attributeField }, renderer.infos)
+  const weigh = renderer && weigherBySize({ ...renderer, field: renderer.attributeField }, renderer.infos)
   let count = 0
   for (const graphic of layer.graphics) {
     const { visible, _shape: shape } = graphic
@@ -288,7 +287,7 @@ function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candi
     const shifts = copiesIn(frame, shape.xmin, shape.xmax, 0)
     if (!shifts.length || !shape.drawing.dress(shape)) continue
     const size = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
-    const weight = sizedField && shape.kind === 'places' ? (numberOf(sizedField, graphic) ?? 0) : size
+    const weight = weigh && shape.kind === 'places' ? weigh(graphic) : size
     if (weight > least) for (const shift of shifts) found.push({ shape, shift, weight })
     if (found.length > 2 * most) sift()
   }
