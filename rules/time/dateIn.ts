@@ -8,7 +8,7 @@ const short = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d\d)\b/
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 const part = '(\\d{4}|\\d\\d?)'
 const named = new RegExp(
-  `^${part}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${part}(?:[\\s,-]+${part})?$`,
+  `^${part}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${part}?(?:[\\s,/-]+${part})?$`,
   'i',
 )
 /** It may stand before the date, behind it, or within. */
@@ -19,15 +19,15 @@ const zones: Record<string, string> = {
   ...{ EST: '-05:00', CST: '-06:00', MST: '-07:00', PST: '-08:00' },
   ...{ EDT: '-04:00', CDT: '-05:00', MDT: '-06:00', PDT: '-07:00' },
 }
-/** The day of the week, and what programs explain. */
-const beside = /^(sun|mon|tue|wed|thu|fri|sat)([a-z]*day)?[\s.,]+|,?\s*(\(.*\))?$/gi
+/** The day of the week, what programs explain, and the zone of a day without a time. */
+const beside = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*[\s.,]+|,?\s*(\(.*\)|Z|UTC|GMT)?$/gi
 
 /**
  * The date in a cell, as "2025-02-01" or "2025-02-01T14:30:00.000": the same day and hour for every reader, unless a
- * zone stands behind it. A year alone stays one. Dots part a day from its month; with other signs the `order` of the
- * whole column tells what one cell may leave open, and without one the month comes first.
+ * zone stands behind it. A year alone stays one. The `order` of the whole column tells what one cell may leave open;
+ * without it, dots part a day from its month, and with other signs the month comes first.
  */
-export default function dateIn(cell: string, order: Order = 'month'): string | undefined {
+export default function dateIn(cell: string, order?: Order): string | undefined {
   const text = cell.trim()
   if (text.length > longest) return
   const moment = Number(text)
@@ -45,7 +45,7 @@ export default function dateIn(cell: string, order: Order = 'month'): string | u
 export function orderIn(cells: string[]): Order | undefined {
   const parts = cells.map((cell) => short.exec(cell.trim()) ?? [])
   const isDay = parts.some(([, first]) => Number(first) > 12)
-  const isMonth = parts.some(([, , sign, second]) => sign !== '.' && Number(second) > 12)
+  const isMonth = parts.some(([, , , second]) => Number(second) > 12)
   return isDay === isMonth ? undefined : isDay ? 'day' : 'month'
 }
 
@@ -58,12 +58,12 @@ export function areDates(cells: string[]): boolean {
   return !open.length || orderIn(open) !== undefined
 }
 
-function dayIn(text: string, order: Order): string | undefined {
+function dayIn(text: string, order?: Order): string | undefined {
   if (/^\d{4}$/.test(text)) return text
   const [, year, month, day = '1'] =
     /^(\d{4})(\d\d)(\d\d)$/.exec(text) ??
-    /^(\d{4})-(\d\d?)$/.exec(text) ??
-    /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)Z?$/.exec(text) ??
+    /^(\d{4})[-/](\d\d?)$/.exec(text) ??
+    /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)$/.exec(text) ??
     []
   if (year) return dayOf(year, month!, day)
   const [, before, name, ...behind] = named.exec(text) ?? []
@@ -74,17 +74,16 @@ function dayIn(text: string, order: Order): string | undefined {
     )
   const [whole, one, sign, other, end] = short.exec(text) ?? []
   if (whole !== text) return
-  const [dayFirst, monthFirst] = [
-    dayOf(end!, other!, one!),
-    sign === '.' ? undefined : dayOf(end!, one!, other!),
-  ]
-  return order === 'day' ? (dayFirst ?? monthFirst) : (monthFirst ?? dayFirst)
+  const [dayFirst, monthFirst] = [dayOf(end!, other!, one!), dayOf(end!, one!, other!)]
+  return (order ?? (sign === '.' ? 'day' : 'month')) === 'day'
+    ? (dayFirst ?? monthFirst)
+    : (monthFirst ?? dayFirst)
 }
 
 /** A month without its day has a year of four digits: "Jun 23" may be either. */
 function namedDay(month: number, [first, last, other]: string[]): string | undefined {
   if (other) return
-  if (!last) return first!.length > 2 ? dayOf(first!, month, '1') : undefined
+  if (!last) return first && first.length > 2 ? dayOf(first, month, '1') : undefined
   return first!.length > 2 ? dayOf(first!, month, last) : dayOf(last, month, first!)
 }
 

@@ -879,7 +879,7 @@ test('a value that can’t be read is none, and leaves the others as they are', 
   const fields = Object.entries(typed).map(([name, type]) => ({ name, type: `corvaneFieldType${type}` }))
   const records = [
     { A: 'n/a', B: '-', C: '0000-00-00', D: 'n/a' },
-    { A: 2 ** 40, B: [{}], C: {}, D: 7 },
+    { A: 2 ** 40, B: [{}], C: 1e18, D: 7 },
     { A: '12', B: '1.5e3', C: '2024-03-01T00:00:00Z', D: '' },
     { A: 12, B: 1500, C: 0, D: null },
   ]

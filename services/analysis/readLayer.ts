@@ -181,10 +181,12 @@ async function textsOf(features: Feature[], fields: Field[]): Promise<string[]> 
   return records
 }
 
-/** Whole numbers that are as large can't be held. */
+/** What is as large can't be held. */
 const ends: Partial<Record<FieldTypeName, number>> = {
   corvaneFieldTypeInteger: 2 ** 31,
   corvaneFieldTypeSmallInteger: 2 ** 15,
+  corvaneFieldTypeSingle: 2 ** 128,
+  corvaneFieldTypeDate: 8.64e15,
 }
 
 /** What is no number or date, in a field of such, is no value. */

@@ -4,6 +4,7 @@ import { afterEach, expect, inject, it, vi } from 'vitest'
 import type Point from '../geometry/Point'
 import TimeExtent from '../TimeExtent'
 import CSVLayer, { type CSVLayerOptions } from './CSVLayer'
+import type { FieldJSON } from './Field'
 import whenLoaded from './whenLoaded'
 
 afterEach(() => {
@@ -100,16 +101,17 @@ it.each(Object.entries(offices))('reads what an office has written in its own wa
 })
 
 it('reads columns as the map says: no text becomes a number, and no number a date', async () => {
-  answer('No;Since;y;x\n051;31.12.2025;1;2\nca 5;2009;1;2\nunter 10;ca 5;1;2\n')
+  answer('No;Since;Size;y;x\n051;31.12.2025;5;1;2\nca 5;2009;6;1;2\nunter 10;ca 5;7;1;2\n')
   const fields = [
     { name: 'No', type: 'corvaneFieldTypeInteger' },
     { name: 'Since', type: 'corvaneFieldTypeDate' },
+    { name: 'Size', alias: 'Size in m²' } as FieldJSON,
   ]
   const { graphics } = await open({ layerDefinition: { fields } })
-  expect(graphics.map(({ attributes }) => [attributes['No'], attributes['Since']])).toEqual([
-    [51, new Date(2025, 11, 31).getTime()],
-    [null, new Date(2009, 0, 1).getTime()],
-    [null, null],
+  expect(graphics.map(({ attributes }) => Object.values(attributes).slice(1, 4))).toEqual([
+    [51, new Date(2025, 11, 31).getTime(), 5],
+    [null, new Date(2009, 0, 1).getTime(), 6],
+    [null, null, 7],
   ])
 })
 

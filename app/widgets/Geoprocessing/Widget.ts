@@ -2,7 +2,6 @@ import { abortable } from 'corvane/deferredUtils'
 import ImageParameters from 'corvane/layers/ImageParameters'
 import goTo from 'corvane/map/goTo'
 import jsapi from 'corvane/nls/jsapi'
-import readDescription from 'corvane/readDescription'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import Geoprocessor from 'corvane/tasks/Geoprocessor'
 import GPMessage from 'corvane/tasks/GPMessage'
@@ -28,7 +27,7 @@ import OutputNode from './OutputNode'
 import readableName from './readableName'
 import resultRendererManager, { type ResultImageLayer } from './resultRendererManager'
 import TaskRun, { type Answer } from './TaskRun'
-import utils from './utils'
+import utils, { followMove } from './utils'
 
 interface InputNode extends HTMLElement {
   param: GPParamConfig
@@ -165,10 +164,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const hadFocus = document.activeElement === this.#exeNode
     tab.selectTab(nls.output)
     if (hadFocus) this.#cancelNode.focus()
-    // Only who reads learns where a service has moved to: values that are sent to its old address get lost on the way.
-    const { signal } = run
-    const found = readDescription(config.taskUrl!, { signal, disableIdentityLookup: true })
-    await run.attend(found.catch(() => null))
+    await run.attend(followMove(config.taskUrl!, run.signal))
     if (config.isSynchronous) this.onExecuteComplete(await run.execute(values))
     else {
       const tell = (jobInfo: JobInfo) => this.onStatusUpdate({ jobInfo })

@@ -183,13 +183,17 @@ describe('a file', () => {
         item('again'),
       ],
     })
+    const sent = () => asked.filter(({ path }) => path === 'uploads/upload')
     const editor = edit({ dataType: 'GPDataFile', defaultValue: 'itemID:' })
     await pick('slow.csv')
+    await vi.waitUntil(() => sent().length)
+    // Reading first tells where the service has moved to.
+    expect(asked.map(({ path }) => path)).toEqual([service.slice(0, -1), 'uploads/upload'])
     await pick('fast.csv')
     letGo()
     await expect.element(page.getByText(nls.uploadSuccess)).toBeVisible()
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'fast' })
-    expect(Object.keys(asked[0]!.content)).toEqual(['file', 'f'])
+    expect(Object.keys(sent()[0]!.content)).toEqual(['file', 'f'])
     await userEvent.click(page.getByRole('button', { name: 'OK' }))
 
     await pick('bad.csv')
@@ -197,7 +201,7 @@ describe('a file', () => {
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'fast' })
     await userEvent.click(page.getByRole('button', { name: 'OK' }).last())
     await pick('bad.csv')
-    await vi.waitUntil(async () => asked.length === 4)
+    await vi.waitUntil(() => sent().length === 4)
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'again' })
   })
 

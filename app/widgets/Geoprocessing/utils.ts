@@ -66,6 +66,13 @@ export function serviceUrlOf(taskUrl: string): string {
     .replace(/[^/]*$/, '')
 }
 
+/** Only who reads learns where a service has moved to: what is sent to its old address gets lost on the way. */
+export async function followMove(url: string, signal: AbortSignal): Promise<void> {
+  // What lies below it has moved along.
+  const place = url.replace(/\/+$/, '')
+  await readDescription(place, { signal, disableIdentityLookup: true }).catch(() => null)
+}
+
 async function readUploadInfo(
   url: string,
   version: number,

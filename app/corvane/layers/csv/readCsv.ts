@@ -58,7 +58,7 @@ export default function readCsv(
   const cells = columns.map((name, index) => ({
     values: data.flatMap((row) => row[name] || []),
     most: mostIn(name, places),
-    kind: given[index] && kindIn(given[index]),
+    kind: kindIn(given[index]?.type),
     ...found.get(name),
   }))
   const read = readColumns(cells, separator)
@@ -73,7 +73,7 @@ export default function readCsv(
     const value = read[index]!.read(cell)
     if (read[index]!.kind === 'date' && value) return readMoment(String(value))
     // Among numbers that nobody has promised, a later reading may bring a text.
-    return value ?? ((!given[index] && cell) || null)
+    return value ?? ((!given[index]?.type && cell) || null)
   }
   const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))
   const features = data.map((row, index) => {
@@ -101,7 +101,8 @@ export default function readCsv(
 
 const spatialReference = { wkid: 4326 }
 
-function kindIn({ type }: FieldJSON): Kind {
+function kindIn(type?: string | null): Kind | undefined {
+  if (!type) return
   const kind = kindOf(type)
   return kind === 'number' || kind === 'date' ? kind : 'text'
 }

@@ -4,6 +4,7 @@ import Message from 'kesto/controls/Message'
 import { getRandomString } from 'kesto/utils/texts'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import { followMove } from '../utils'
 import FileUpload, { formOf, uploadTime } from './FileUpload'
 
 interface UploadAnswer {
@@ -101,7 +102,9 @@ export default abstract class UploadEditor extends BaseEditor {
   }
 
   async #send(file: File, signal: AbortSignal): Promise<string> {
-    const url = addressBelow(this.config!.serverInfo!.url, 'uploads/upload')
+    const service = this.config!.serverInfo!.url
+    await followMove(service, signal)
+    const url = addressBelow(service, 'uploads/upload')
     const answer = await request<UploadAnswer>({ url, form: formOf(file), timeout: uploadTime, signal })
     const { itemID } = answer.item ?? {}
     if (!answer.success || !itemID) throw new Error(this.nls.uploadFailed)
