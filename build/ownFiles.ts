@@ -72,7 +72,7 @@ export default function ownFiles(): Plugin {
         }
         if (outdated.length)
           console.log(
-            `Left as you have changed them, though there are newer ones: ${outdated.join(', ')}. Delete yours in ${relative(process.cwd(), folder)} to take these.`,
+            `Left as you have changed them, though there are newer ones: ${outdated.join(', ')}. Delete yours in ${relative(process.cwd(), folder)} and start again to take these.`,
           )
         for (const name of Object.keys(bundle).filter((name) => isPage(name) && isOwn(name))) {
           copyFileSync(inPlace(name), inPlace(`${name}.before`))
