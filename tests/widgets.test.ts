@@ -339,6 +339,20 @@ test('widgets leave the map and the page as they found them', async () => {
   expect(errors).toEqual([])
 })
 
+test('the settings page of a tool opens after the tool, too', async () => {
+  const { page } = await openApplication('', { config: withWidgets('DarUzuzur') })
+  await page.waitForFunction('globalThis._viewerMap')
+  const opens = inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+    const manager = WidgetManager.getInstance()
+    const element = manager.appConfig.getConfigElementById('DarUzuzur')
+    await manager.loadWidget(element)
+    return !!(await manager.loadWidgetSettingPage(element))`,
+  )
+  expect(await opens).toBe(true)
+})
+
 test('Stream says that its service is lost, and shows what lives as soon as it is back', async () => {
   const streamLayers = [{ layerId: 'buses', layerName: 'Buses', startStop: true }]
   const config = {

@@ -15,6 +15,7 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['one that was renamed', [open], [closed, { ...open, title: 'New' }], [1]],
   ['one whose service has moved', [open], [at(id, title, 'Moved')], [0]],
   ['one that was put back', [open, closed], [open, at('x', 'Closed requests')], [0, 1]],
+  ['one without an address that was put back', [{ id: 'x', title }], [closed, { id, title }], [1]],
   ['none that only shows the same address', [open, closed], [open], [0, -1]],
   ['not what another map has under the id', [open], [at(id, 'Counties', 'Land')], [-1]],
   ['the renamed one, not its namesake', [{ id, title: 'Counties' }], [at('x', 'Counties'), open], [1]],

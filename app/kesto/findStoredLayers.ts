@@ -86,7 +86,8 @@ const byId: Way[] = [
   (record, layer) => hasId(record, layer) && !isForeign(record, layer),
 ]
 const byOtherNames: Way[] = [
-  (record, layer) => isCalled(record, layer) && isThere(record, layer),
+  // What came from a file has no address.
+  (record, layer) => isCalled(record, layer) && (isThere(record, layer) || (!record.url && !layer.url)),
   ...[isThere, isCalled, isCalledAlike].map(
     (isMeant): Way =>
       (record, layer) =>

@@ -2,7 +2,7 @@ import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import EntryEditor from 'kesto/EntryEditor'
 import type { EnrichField } from '../DarUzuzurConfig'
-import type { LayerItem } from './layerDetails'
+import type { LayerItem } from '../mapLayers'
 import type texts from './nls/strings.json'
 
 interface Options extends SettingOptions {

@@ -11,10 +11,11 @@ import tellGone from 'kesto/tellGone'
 import tellFailure from 'kesto/utils/tellFailure'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type { EnrichLayer } from '../DarUzuzurConfig'
+import { type LayerItem, layersOf, namesOf } from '../mapLayers'
 import usual from '../usual'
 import AdvancedSettings from './AdvancedSettings'
 import FieldsEditor from './FieldsEditor'
-import LayerDetails, { type LayerItem, layersOf, namesOf } from './layerDetails'
+import LayerDetails from './layerDetails'
 import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> {
