@@ -6,6 +6,8 @@ export default interface Table {
   name: string
   geometryType?: GeometryTypeName
   fields: Field[]
+  /** What its columns were called in older databases, and what they are now. */
+  formerNames?: [string, string][]
   /** Tells one state of the file that the records come from from another. */
   madeOf?: string
   /** The records that it begins with, always the same ones. */

@@ -25,7 +25,8 @@ export default function fromFile(name: string, path: string): Table {
       layers.forEach(findDates)
       return { data, layers }
     } catch (error) {
-      throw refuse((error as Error).message)
+      const { code, message } = error as NodeJS.ErrnoException
+      throw refuse(code === 'ENOENT' ? 'There is no such file.' : message)
     }
   }
   const { data, layers } = read()
@@ -42,6 +43,7 @@ export default function fromFile(name: string, path: string): Table {
     name,
     geometryType: kind as Table['geometryType'],
     fields: [objectId, globalId, ...fields],
+    formerNames: formerNamesOf(fields),
     madeOf: createHash('sha1')
       .update(data)
       .update(hasTimes ? timeZone : '')
@@ -74,12 +76,12 @@ const mostBytes = 58
 
 /** Under names that conditions can have; people see the file's own. */
 function fieldsOf(columns: FileLayer['fields'], features: FileLayer['features']): Field[] {
-  const names = new Set(taken)
-  return columns.map(({ name: alias, type, length }) => {
-    const base = nameOf(alias)
-    let name = base
-    for (let number = 2; names.has(name.toLowerCase()); number++) name = `${base}_${number}`
-    names.add(name.toLowerCase())
+  const names = distinct(
+    columns.map(({ name }) => nameOf(name)),
+    taken,
+  )
+  return columns.map(({ name: alias, type, length }, index) => {
+    const name = names[index]
     return {
       name,
       alias,
@@ -90,6 +92,25 @@ function fieldsOf(columns: FileLayer['fields'], features: FileLayer['features'])
       ...(type !== 'corvaneFieldTypeString' && { format: formatOf(type, alias, features) }),
     }
   })
+}
+
+function distinct(names: string[], taken: string[]): string[] {
+  const all = new Set(taken)
+  return names.map((base) => {
+    let name = base
+    for (let number = 2; all.has(name.toLowerCase()); number++) name = `${base}_${number}`
+    all.add(name.toLowerCase())
+    return name
+  })
+}
+
+/** Tables of before have only plain letters in their names, and the database cut them. */
+function formerNamesOf(fields: Field[]): Table['formerNames'] {
+  const names = fields.map(({ alias }) => {
+    const plain = alias.replaceAll('ß', 'ss').normalize('NFKD').replace(/\p{M}/gu, '').replace(/\W+/g, '_')
+    return /^[a-z]/i.test(plain) ? plain : `F_${plain}`
+  })
+  return distinct(names, taken.slice(0, 3)).map((former, index) => [former.slice(0, 63), fields[index].name])
 }
 
 /** Letters of all scripts stay, the Latin ones without their accents. */

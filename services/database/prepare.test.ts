@@ -154,6 +154,21 @@ test('a file that would hide what people have entered is refused, and names the 
     expect(await database.query('SELECT name, seats, note, wood FROM benches')).toEqual([
       { name: 'A', seats: 3, note: 'wet', wood: 7 },
     ])
+
+    // As databases had them whose columns nobody has noted.
+    await database.transaction([
+      { text: 'DROP TABLE benches' },
+      { text: 'CREATE TABLE benches ("OBJECTID" serial, "F__" text, "Dzia_ka" text, seen timestamp(3))' },
+      { text: `INSERT INTO benches VALUES (1, 'Мира', 'wet', '2018-07-31 14:30')` },
+      { text: 'UPDATE prepared SET fields = NULL' },
+    ])
+    const begun = 'Улица;Działka;seen\nМира;;2018-07-31 14:30'
+    await begin(begun)
+    await begin(`${begun}:10`)
+    await expect(begin(begun.slice(0, -6))).rejects.toThrow(/"seen" holds days/)
+    expect(await database.query('SELECT "Улица", "Działka" FROM benches')).toEqual([
+      { Улица: 'Мира', Działka: 'wet' },
+    ])
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })

@@ -74,7 +74,9 @@ export default async function prepare(
     if (before?.edited) {
       if (before.made_from !== made) edited.push(`"${table.name}"`)
       await database.transaction([
-        ...(await changesOf(database, table, before)),
+        ...(before.fields
+          ? await changesOf(database, table, before.fields)
+          : await renamesOf(database, table)),
         ...columnsOf(table).map(({ name, type, rule = '' }) => ({
           text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${rule}`,
         })),
@@ -113,7 +115,10 @@ export default async function prepare(
 /** What a file said of its columns when the table was last brought up to date. */
 function fieldsIn({ fields, geometryType }: Table) {
   const columns = fields.map(({ name, alias, type, format }) => ({ name, alias, type, format }))
-  return [...columns, ...(geometryType ? [{ name: 'shape', alias: 'shape', type: geometryType }] : [])]
+  return [
+    ...columns,
+    ...(geometryType ? [{ name: 'shape', alias: 'shape', type: geometryType, format: undefined }] : []),
+  ]
 }
 
 function noteFields(table: Table): Statement[] {
@@ -125,29 +130,52 @@ const contents: Record<string, string> = {
   corvaneFieldTypeString: 'texts',
   corvaneFieldTypeInteger: 'whole numbers',
   corvaneFieldTypeDouble: 'decimals',
-  corvaneFieldTypeDate: 'dates',
+  corvaneFieldTypeDate: 'days',
+  corvaneGeometryPoint: 'points',
+  corvaneGeometryMultipoint: 'groups of points',
+  corvaneGeometryPolyline: 'lines',
+  corvaneGeometryPolygon: 'areas',
+}
+
+function contentOf({ type, format }: ReturnType<typeof fieldsIn>[number]): string {
+  return format?.dateFormat?.includes('Time') ? 'times' : contents[type]
 }
 
 /** Takes away the columns that the new file lacks or has otherwise, if nothing is in them. */
-async function changesOf(database: Database, table: Table, { fields }: Prepared): Promise<Statement[]> {
+async function changesOf(database: Database, table: Table, fields: string): Promise<Statement[]> {
   const now = fieldsIn(table)
-  const same = now.map((field) => JSON.stringify(field))
-  const former: typeof now = JSON.parse((table.madeOf && fields) || '[]')
-  const outdated = former.filter((field) => !same.includes(JSON.stringify(field)))
+  const former: typeof now = table.madeOf ? JSON.parse(fields) : []
+  const outdated = former.filter(
+    (field) =>
+      !now.some(
+        (other) =>
+          other.name === field.name && other.alias === field.alias && contentOf(other) === contentOf(field),
+      ),
+  )
   const name = quote(table.name)
   for (const field of outdated) {
     const filled = `SELECT 1 AS found FROM ${name} WHERE ${quote(field.name)} IS NOT NULL LIMIT 1`
     if (!(await database.query(filled)).length) continue
     const other = now.find(({ alias }) => alias === field.alias)
-    const change = other
-      ? `holds ${contents[other.type] ?? 'other shapes'}, which don't fit what is there`
-      : 'is missing'
+    const change = other ? `holds ${contentOf(other)}, which don't fit what is there` : 'is missing'
     throw new TableUnfit(
       table.name,
       `People have edited it, and in the new file its column "${field.alias}" ${change}. Put the former file back, or give the table another name: it then begins with the new file, and without what was edited.`,
     )
   }
   return outdated.map((field) => ({ text: `ALTER TABLE ${name} DROP COLUMN ${quote(field.name)}` }))
+}
+
+/** Whose columns nobody has noted yet may have them under older names. */
+async function renamesOf(database: Database, { name, formerNames = [] }: Table): Promise<Statement[]> {
+  const there = await database.query<{ name: string }>(
+    `SELECT attname AS name FROM pg_attribute WHERE attrelid = '${quote(name)}'::regclass`,
+  )
+  return formerNames
+    .filter(([former, now]) => former !== now && there.some(({ name }) => name === former))
+    .map(([former, now]) => ({
+      text: `ALTER TABLE ${quote(name)} RENAME COLUMN ${quote(former)} TO ${quote(now)}`,
+    }))
 }
 
 function creation(table: Table): Statement[] {

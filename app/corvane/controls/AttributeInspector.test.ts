@@ -196,6 +196,14 @@ it('empties a date together with its time, and takes a time alone for one of tod
   expect(told.at(-1)).toEqual(['SEEN', new Date().setHours(7, 30, 0, 0)])
 })
 
+it('takes a day for the same one everywhere where a field holds days', async () => {
+  const days = field('SEEN', 'Date', { format: { dateFormat: 'shortDate' } })
+  const layer = await layerOf([days], [{ SEEN: null }])
+  open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
+  await userEvent.fill(rowOf('SEEN').row.querySelector('input')!, '2018-07-31')
+  await expect.poll(() => told.at(-1)).toEqual(['SEEN', Date.UTC(2018, 6, 31, 10)])
+})
+
 it('tells a date that is too early to be entered as people read it', async () => {
   const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date('0001-01-01T12:00').getTime() }])
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)

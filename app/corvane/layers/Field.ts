@@ -1,4 +1,5 @@
 import Domain, { type DomainJSON } from './Domain'
+import type { ValueFormat } from './fieldText'
 
 export interface FieldJSON {
   name: string
@@ -9,6 +10,7 @@ export interface FieldJSON {
   editable?: boolean
   domain?: DomainJSON | null
   defaultValue?: string | number | null
+  format?: ValueFormat | null
 }
 
 /** A column of a layer or a table. */
@@ -25,6 +27,8 @@ export default class Field {
   domain: Domain | null
   /** What the service writes into a new record that comes without a value. */
   defaultValue?: string | number
+  /** How its values are written where no pop-up says it. */
+  format?: ValueFormat
 
   constructor(json: FieldJSON) {
     this.name = json.name
@@ -35,10 +39,11 @@ export default class Field {
     this.editable = json.editable ?? !/(OID|GlobalID|Geometry)$/.test(json.type)
     this.domain = json.domain ? new Domain(json.domain) : null
     if (json.defaultValue != null) this.defaultValue = json.defaultValue
+    if (json.format) this.format = json.format
   }
 
   toJson(): FieldJSON {
-    const { name, type, alias, length, nullable, editable, domain, defaultValue } = this
+    const { name, type, alias, length, nullable, editable, domain, defaultValue, format } = this
     return {
       name,
       type,
@@ -48,6 +53,7 @@ export default class Field {
       domain: domain?.toJson() ?? null,
       ...(length != null && { length }),
       ...(defaultValue !== undefined && { defaultValue }),
+      ...(format && { format }),
     }
   }
 }

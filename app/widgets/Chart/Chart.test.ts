@@ -49,7 +49,10 @@ function itemsIn(task: Partial<ChartTask>, given = features) {
 
 test('a field that says how its numbers are written is heard', () => {
   const built = { name: 'BUILT', type: 'corvaneFieldTypeInteger', format: { digitSeparator: false } }
-  const texts = new FieldTexts({ fields: [built, { ...built, name: 'COUNT', format: null }] }, [])
+  const share = { ...built, name: 'SHARE', type: 'corvaneFieldTypeDouble' }
+  const shares = [8.5, 12.75].map((SHARE) => ({ attributes: { SHARE } }))
+  const texts = new FieldTexts({ fields: [built, { ...built, name: 'COUNT', format: null }, share] }, shares)
+  expect(texts.category('SHARE', 8.5)).toBe('8.5')
   expect(['BUILT', 'COUNT'].map((name) => texts.value(name, 1961))).toEqual(['1961', '1,961'])
 })
 

@@ -40,7 +40,8 @@ export default class FieldTexts {
   category(name: string, value: string | number): string {
     const format = this.formats[name]
     const places = this.#places.get(name)
-    if (places === undefined) return fieldText({ [name]: value }, name, this.layer, format)
+    if (places === undefined || this.#field(name)?.format)
+      return fieldText({ [name]: value }, name, this.layer, format)
     return fieldText({ [name]: value }, name, this.layer, { digitSeparator: true, ...format, places })
   }
 

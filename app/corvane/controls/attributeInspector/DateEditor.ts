@@ -20,6 +20,8 @@ export default class DateEditor extends FieldEditor {
   constructor(
     private withTime = false,
     private limits: Limits | null = null,
+    /** Its field holds days, which are the same ones everywhere. */
+    private isDay = false,
   ) {
     super({ template })
     this.#time.ariaLabel = texts.NLS_time
@@ -34,6 +36,8 @@ export default class DateEditor extends FieldEditor {
   getValue(): number | null {
     const [day, time] = [this.inputNode.value, this.#time.value]
     if (!day && (!time || !this.withTime || this.#isEmptied)) return null
+    // At that hour it is the same day from Hawaii to New Zealand.
+    if (this.isDay && day && !time) return Date.parse(`${day}T10:00Z`)
     return new Date(`${day || dayText(new Date())}T${time || '00:00'}`).getTime()
   }
 

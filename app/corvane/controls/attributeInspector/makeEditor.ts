@@ -19,7 +19,7 @@ export interface Conditions {
 }
 
 export default function makeEditor(
-  { customField, field, format, stringFieldOption: option, richTextPlugins }: FieldInfo,
+  { customField, field, format = field?.format, stringFieldOption: option, richTextPlugins }: FieldInfo,
   { domain, isReadOnly }: Conditions,
 ): FieldEditor {
   const { name, type } = field!
@@ -34,7 +34,10 @@ export default function makeEditor(
     )
   }
   if (domain?.codedValues?.length) return new ChoiceEditor(field!, domain.codedValues)
-  if (kind === 'date') return new DateEditor(format?.time || /Time/.test(format?.dateFormat ?? ''), domain)
+  if (kind === 'date') {
+    const isDay = field!.format?.dateFormat === 'shortDate'
+    return new DateEditor(format?.time || /Time/.test(format?.dateFormat ?? ''), domain, isDay)
+  }
   if (kind === 'number') return new NumberEditor(field!, domain)
   if (option === stringOptions.richText) return new RichTextFieldEditor(field!, richTextPlugins)
   return new TextEditor(field!, option === stringOptions.textArea)
