@@ -161,11 +161,19 @@ const withoutIds = (config: AppConfig): AppConfig =>
 const doubled = structuredClone(older)
 doubled.widgetOnScreen.widgets!.push(widget('Chart', { index: 3, config: { a: 2 }, closeable: true }))
 doubled.widgetPool.widgets![2]!.id = 'Chart_inPool'
+/** As saved when the map's tools had no ids, though the pool referred to them; one of these is another tool's now. */
+const misnamed = withoutIds(older)
+misnamed.widgetOnScreen.widgets!.push(
+  widget('Chart', { index: 3, config: { a: 2 }, closeable: true, id: '' }),
+)
+misnamed.widgetPool.widgets![2]!.id = '_2_inPool'
+misnamed.widgetPool.groups![0]!.widgets[0]!.id = '_9_inPool'
 
 test.each([
   ['with ids', older],
   ['without ids', withoutIds(older)],
   ['with one that is linked', doubled],
+  ['with links to ids that weren’t saved', misnamed],
 ])('an older file of a theme without a menu has each tool once, however often it is saved: %s', (_, file) => {
   const bench = new Bench(file)
   expect(bench.saved).toEqual(file)
@@ -194,6 +202,15 @@ test('what stands on the map stays there when the menu is empty, also after a th
   bench.layOut('FoldableTheme')
   const { widgetOnScreen, widgetPool } = bench.saved
   expect([urisOf(widgetOnScreen), urisOf(widgetPool)]).toEqual([['HeaderController', 'Legend'], []])
+})
+
+test('what stands on the map beside the menu’s tools stays there, also where a file only numbers those', () => {
+  const [own, ofMenu] = [widget('Summary', { closeable: true }), widget('Legend', { index: 0 })]
+  const bench = new Bench(billboard([widget('Scalebar'), own, ofMenu, widget('Print')]))
+  bench.layOut('FoldableTheme')
+  const { widgetOnScreen, widgetPool } = bench.saved
+  expect(urisOf(widgetPool)).toEqual(['Legend', 'Print'])
+  expect(urisOf(widgetOnScreen)).toEqual(['HeaderController', 'Scalebar', 'Summary'])
 })
 
 test('a tool that waited for the map is in the menu once there is one, and isn’t put on the map as well', () => {

@@ -71,27 +71,33 @@ export function renew<Config extends Sections>(config: Config): Config {
 
 /**
  * Older files, and those written by hand, don't say which tools on the map are the menu's: the same as in the pool, with
- * the same settings. Where there are such, or no pool at all, so is whatever else has an icon.
+ * the same settings. Where there are such, or no pool at all, so is whatever else has an icon, apart from those before
+ * the first that has a place in the menu. What is found is noted, and isn't looked for again.
  */
 export function link(config: AppConfig): void {
-  if (hasMenu(config)) return
+  const tools = toolsIn(config.widgetOnScreen)
+  if (hasMenu(config) || tools.some(({ index }) => index === notInMenu)) return
   const pool = toolsIn(config.widgetPool)
+  const shown = new Map(tools.map((tool) => [inPool(tool.id), taskOf(tool)]))
+  // Some were saved without the ids that the pool refers to, and others have got those.
+  for (const tool of pool)
+    if (tool.id !== onMap(tool.id) && shown.get(tool.id) !== taskOf(tool))
+      delete (tool as Partial<WidgetElement>).id
   const known = new Set(pool.map(({ id }) => id))
   let isOlder = !pool.length
-  for (const tool of toolsIn(config.widgetOnScreen)) {
-    const isSame = (other: WidgetElement) =>
-      other.id === onMap(other.id) &&
-      taskOf(other) === taskOf(tool) &&
-      (tool.index ?? other.index) === other.index
+  for (const tool of tools) {
+    const isSame = (other: WidgetElement) => !shown.has(other.id) && taskOf(other) === taskOf(tool)
     const same = known.has(inPool(tool.id)) ? undefined : pool.find(isSame)
     if (!same) continue
     same.id = inPool(tool.id)
     known.add(same.id)
     isOlder = true
   }
-  if (!isOlder) return
-  for (const tool of config.widgetOnScreen.widgets ?? [])
-    if (tool.uri && isIcon(tool) && !known.has(inPool(tool.id))) tool.index ??= lastPlace(config)
+  const icons = tools.filter((tool) => tool.uri && isIcon(tool))
+  const first = icons.findIndex(({ index }) => index !== undefined)
+  for (const tool of isOlder ? icons.slice(Math.max(0, first)) : [])
+    if (!known.has(inPool(tool.id))) tool.index ??= lastPlace(config)
+  for (const tool of config.widgetOnScreen.widgets ?? []) if (tool.uri) tool.index ??= notInMenu
 }
 
 function taskOf(tool: WidgetElement): string {
