@@ -82,10 +82,16 @@ test('a tool whose icon is clicked while its panel fades away comes back', async
 })
 
 test('on a phone a swipe turns the pages of tiles, and the map stands above the panel', async () => {
-  const { page } = await openApplication('', { config: withTools(16), ...phone })
+  const { page } = await openApplication(`?find=${'Nowhere+'.repeat(40)}`, {
+    config: withTools(16),
+    ...phone,
+  })
+  await page.locator('.corvaneMapNotices').waitFor()
   await page.tap('.icon-strip [title="more"]')
   const tile = (i: number) => page.locator(`.kesto-header-more-popup button[title="Tool ${i}"]`)
   await tile(2).waitFor()
+  // Notices lie below the menu.
+  await page.locator('.kesto-header-more-popup .point').last().click({ trial: true, timeout: 20_000 })
   const touch = await page.context().newCDPSession(page)
   const swipe = async (from: number, to: number) => {
     const at = (x: number) => [{ x, y: 400 }]

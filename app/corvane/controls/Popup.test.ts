@@ -10,6 +10,7 @@ import CorvaneMap from '../map'
 import pictureOf from '../map/pictureOf'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import type Popup from './Popup'
+import PopupTemplate from './PopupTemplate'
 
 let map: CorvaneMap
 let popup: Popup
@@ -89,6 +90,14 @@ it('marks the feature that it shows, and nothing when it shows something else', 
 it('shows text as markup without what could do harm', () => {
   popup.setContent('<b>bold</b><img src="x" onerror="alert(1)"><script>alert(2)</script>')
   expect(part('Content').innerHTML).toBe('<b>bold</b><img src="x">')
+})
+
+it('needs no bar for a link that stands out of its line', () => {
+  const description = '<a href="https://example.org/" style="padding: 7px; background: gold">Plan</a>'
+  popup.setFeatures([new Graphic(new Point(0, 0), null, {}, new PopupTemplate({ description }))])
+  popup.show(new Point(0, 0))
+  const { clientHeight, scrollHeight } = popup.domNode.querySelector('.mainSection')!
+  expect(scrollHeight).toBe(clientHeight)
 })
 
 it('gives its paging buttons to somebody else', () => {
