@@ -48,4 +48,22 @@ test('rings may touch, and one that comes twice is no hole of itself', () => {
   expect(nest([land, square(0, 10, 20)])).toHaveLength(1)
   expect(nest([land, square(10, 10, 20), square(30, 10, 20)])).toHaveLength(1)
   expect(nest([land, land])).toHaveLength(2)
+  const [first, ...others] = square(90, 30, -20)
+  expect(nest([land, [first!, first!, ...others]])).toHaveLength(1)
+})
+
+test('an area may have tens of thousands of parts, side by side or one above the other', () => {
+  for (const place of [
+    (at: number) => [at, 0],
+    (at: number) => [0, at],
+    (at: number) => [at % 200, at / 200],
+  ]) {
+    let steps = 0
+    const parts = Array.from({ length: 20_000 }, (_, at) => {
+      const [x, y] = place(at) as [number, number]
+      return square(x, Math.floor(y), 0.9)
+    })
+    expect(nest(parts, (count) => (steps += count))).toHaveLength(20_000)
+    expect(steps).toBeLessThan(5_000_000)
+  }
 })

@@ -14,17 +14,7 @@ export default function nest(rings: Place[][], spend: Spend = () => {}): Place[]
   const known = rings.map((ring) => describe(ring, spend))
   const bySize = known.toSorted((a, b) => a.size - b.size)
   const largest = bySize.at(-1)!
-  let open: Known[] = []
-  for (const one of known.toSorted((a, b) => a.box.xmin - b.box.xmin)) {
-    spend(open.length)
-    open = open.filter(({ box }) => box.xmax >= one.box.xmin)
-    for (const other of open) {
-      if (one.box.ymin > other.box.ymax || one.box.ymax < other.box.ymin) continue
-      one.near.push(other)
-      other.near.push(one)
-    }
-    open.push(one)
-  }
+  findNear(known, spend)
   // The same ring may come twice.
   for (const one of known)
     one.around = one.near.filter(({ size, holds }) => size * (1 - 1e-9) > one.size && holds(one.places[0]!))
@@ -86,6 +76,34 @@ function describe(ring: Place[], spend: Spend): Known {
   }
 }
 
+/** Notes which boxes meet, from west to east in strips, for some areas have thousands of parts. */
+function findNear(known: Known[], spend: Spend) {
+  const whole = boxOf(
+    known.flatMap(({ box: { xmin, ymin, xmax, ymax } }) => [
+      [xmin, ymin],
+      [xmax, ymax],
+    ]),
+  )
+  const last = Math.floor(Math.sqrt(known.length))
+  const stripOf = stripsOf(whole, last)
+  const strips = Array.from({ length: last + 1 }, (): Known[] => [])
+  for (const one of known.toSorted((a, b) => a.box.xmin - b.box.xmin)) {
+    const end = stripOf(one.box.ymax)
+    for (let strip = stripOf(one.box.ymin); strip <= end; strip++) {
+      const open = strips[strip]!.filter(({ box }) => box.xmax >= one.box.xmin)
+      spend(strips[strip]!.length)
+      for (const other of open) {
+        const south = Math.max(one.box.ymin, other.box.ymin)
+        // Those that meet in several strips count once.
+        if (south > Math.min(one.box.ymax, other.box.ymax) || stripOf(south) !== strip) continue
+        one.near.push(other)
+        other.near.push(one)
+      }
+      strips[strip] = [...open, one]
+    }
+  }
+}
+
 function cross(one: Known, other: Known): boolean {
   const isPartOf = ({ places: [first, ...places] }: Known, { holds }: Known) => {
     const isIn = holds(first!)
@@ -99,27 +117,37 @@ const tries = 16
 
 /** Places beside some sides, near their start: the corners of rings that touch lie on one another. */
 function placesIn(ring: Place[], isClockwise: boolean): Place[] {
-  const step = Math.ceil((ring.length - 1) / tries)
+  // A corner may come twice.
+  const isSide = (from: Place, to = from) => from[0] !== to[0] || from[1] !== to[1]
+  const starts = ring.flatMap((from, index) => (isSide(from, ring[index + 1]) ? index : []))
+  if (!starts.length) return ring.slice(0, 1)
+  const step = Math.ceil(starts.length / tries)
   const inwards = isClockwise ? 1e-5 : -1e-5
-  const starts = ring.slice(0, -1).flatMap((_, index) => (index % step ? [] : index))
-  return starts.map((index) => {
-    const [[x, y], [toX, toY]] = [ring[index], ring[index + 1]] as [Pair, Pair]
-    return [x + (toX - x) / 100 + (toY - y) * inwards, y + (toY - y) / 100 - (toX - x) * inwards]
-  })
+  return starts
+    .filter((_, index) => index % step === 0)
+    .map((index) => {
+      const [[x, y], [toX, toY]] = [ring[index], ring[index + 1]] as [Pair, Pair]
+      return [x + (toX - x) / 100 + (toY - y) * inwards, y + (toY - y) / 100 - (toX - x) * inwards]
+    })
 }
 
 /** Sorts a ring's sides into strips, so that a place is held only against those at its height. */
-function sidesByHeight(ring: Place[], { ymin, ymax }: Box, spend: Spend) {
+function sidesByHeight(ring: Place[], box: Box, spend: Spend) {
   const last = Math.floor(4 * Math.sqrt(ring.length))
-  const stripOf = (place: Place) => Math.floor(last * ((place[1]! - ymin) / (ymax - ymin))) || 0
+  const stripOf = stripsOf(box, last)
   const strips = Array.from({ length: last + 1 }, (): number[] => [])
   for (let end = 0; end < ring.length; end++) {
-    const [from, to] = [stripOf(ring.at(end - 1)!), stripOf(ring[end]!)]
+    const [from, to] = [stripOf(ring.at(end - 1)![1]!), stripOf(ring[end]![1]!)]
     spend(Math.abs(to - from))
     for (let strip = Math.min(from, to); strip <= Math.max(from, to); strip++) strips[strip]!.push(end)
   }
-  return (place: Place) => strips[stripOf(place)] ?? []
+  return (place: Place) => strips[stripOf(place[1]!)] ?? []
 }
+
+const stripsOf =
+  ({ ymin, ymax }: Box, last: number) =>
+  (y: number) =>
+    Math.floor(last * ((y - ymin) / (ymax - ymin))) || 0
 
 function boxOf(ring: Place[]): Box {
   const box = { xmin: Infinity, ymin: Infinity, xmax: -Infinity, ymax: -Infinity }
