@@ -179,7 +179,7 @@ test('a result reads as its author wants it; only safe addresses become links', 
       { label: 'PAGE', text: 'https://example.org/', address: 'https://example.org/', isPicture: false },
       { label: 'TRICK', text: 'javascript:alert(1)' },
       { label: 'GONE', text: '' },
-      { label: 'SHORT', text: 'www.example.org/a', address: 'https://www.example.org/a', isPicture: false },
+      { label: 'SHORT', text: 'www.example.org/a', address: 'http://www.example.org/a', isPicture: false },
       { label: 'FILE', text: 'plan.pdf', address: 'plan.pdf', isPicture: false },
     ],
   })
