@@ -98,6 +98,7 @@ test('an area is drawn, named, moved, reshaped, cut and merged, and all of it un
   await name.fill('My square')
   await page.mouse.click(...at(-100, -50))
   await expect.poll(names).toEqual(['My square'])
+  await name.waitFor({ state: 'hidden' })
   const [size = 0] = widths(await stored(projects))
   const whole = [expect.closeTo(size, 1)]
 

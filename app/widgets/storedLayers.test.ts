@@ -51,7 +51,7 @@ const marked = { name: 'CARE', alias: 'Marked', show: true }
 const names = { id, title, url }
 const tools: Record<string, Tool> = {
   Summary: {
-    config: { summaryLayer: { id, name: title, url: id, address: url, filterField: '', fields: [] } },
+    config: { summaryLayer: { id, name: title, url: id, layerUrl: url, filterField: '', fields: [] } },
     stored: ({ summaryLayer }) => [(summaryLayer as unknown as typeof names).id],
   },
   InfoSummary: {

@@ -13,7 +13,7 @@ export interface SummaryLayer {
   /** The same as `id`. */
   url?: string
   /** Of the layer; none for a part of a collection. */
-  address?: string
+  layerUrl?: string
   filterField?: string
   fields?: SummaryField[]
 }

@@ -160,7 +160,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _processOperationalLayers(model: LayerInfos): void {
     const { map, config, nls } = this
-    const { id, name: title, address: url } = config.summaryLayer ?? {}
+    const { id, name: title, layerUrl: url } = config.summaryLayer ?? {}
     const info = model.findStored({ id, title, url })
     const layer = info?.layerObject as FeatureLayer | undefined
     if (layer?.narrow) this._setLayer(layer)

@@ -11,7 +11,7 @@ const stored: SummaryConfig = {
     id: 'projects',
     name: 'Building Projects',
     url: 'projects',
-    address: `${inject('services')}/server/rest/services/CityProjects/FeatureServer/1`,
+    layerUrl: `${inject('services')}/server/rest/services/CityProjects/FeatureServer/1`,
     filterField: 'LAND_USE',
     fields: [
       { type: 'MAX', label: 'Largest <b>budget</b>', field: 'BUDGET' },
@@ -57,7 +57,7 @@ it('gives back what was stored, and offers what each layer has', async () => {
 })
 
 it('keeps a layer and fields that are gone', async () => {
-  const summaryLayer = { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone', address: '/gone' }
+  const summaryLayer = { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone', layerUrl: '/gone' }
   const gone = { ...stored, summaryLayer }
   const page = await open('demonstration', gone)
   expect(page.getConfig()).toEqual(gone)

@@ -67,8 +67,8 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     const { selectLayer, map, nls } = this
     const layers = summaryLayers(map)
     const namesOf = ({ id, label: title, layer }: ListedLayer) => ({ id, title, url: layer.url })
-    const { name: title, address } = stored
-    const [found] = findLayersOnMap([{ id: stored.id, title, url: address }], layers, namesOf, map)
+    const { name: title, layerUrl } = stored
+    const [found] = findLayersOnMap([{ id: stored.id, title, url: layerUrl }], layers, namesOf, map)
     const id = found?.id ?? stored.id
     this.stored = { ...stored, id, url: id }
     this.storedLayer = found?.layer
@@ -137,8 +137,8 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     const { value: id } = selectLayer
     if (!id) return { fields }
     const { chosen } = this
-    const { name, address } = chosen ? { name: chosen.label, address: chosen.layer.url } : this.stored
-    return { id, name, url: id, ...(address && { address }), filterField: filterSelect.value, fields }
+    const { name, layerUrl } = chosen ? { name: chosen.label, layerUrl: chosen.layer.url } : this.stored
+    return { id, name, url: id, ...(layerUrl && { layerUrl }), filterField: filterSelect.value, fields }
   }
 }
 
