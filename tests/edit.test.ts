@@ -292,6 +292,7 @@ test.each([
   )
   const offers = async (id: string) => {
     const [x, y] = (await page.evaluate(`(async () => {
+      _viewerMap.infoWindow.hide()
       const place = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
       await _viewerMap.centerAndZoom(place, 18)
       const { x, y } = _viewerMap.container.getBoundingClientRect()
