@@ -13,7 +13,7 @@ const fields = Object.entries({
 
 test('numbers and dates that come as texts are what their fields say', () => {
   const texts = { id: '7', count: '-12', size: '1.5e3', built: '1700000000000', code: '007', key: '12' }
-  const odd = { id: '8', count: 'many', size: ' ', built: '2024-02-29T12:00:00Z', code: null }
+  const odd = { id: '08', count: 'many', size: ' ', built: '2024-02-29T12:00:00Z', code: null }
   const long = { id: '9', count: '9007199254740993', size: 'NaN', built: '' }
   const day = { id: 10, built: '2025-06-01' }
   const early = { id: 11, built: '-3600000' }

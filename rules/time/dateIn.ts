@@ -64,6 +64,8 @@ function dayIn(text: string, order?: Order): string | undefined {
     /^(\d{4})(\d\d)(\d\d)$/.exec(text) ??
     /^(\d{4})[-/](\d\d?)$/.exec(text) ??
     /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)$/.exec(text) ??
+    // As Hungary and Korea write days: "2023. 06. 13."
+    /^(\d{4})\.\s*(\d\d?)\.\s*(\d\d?)\.?$/.exec(text) ??
     []
   if (year) return dayOf(year, month!, day)
   const [, before, name, ...behind] = named.exec(text) ?? []

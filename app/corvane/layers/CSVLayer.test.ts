@@ -131,6 +131,26 @@ it('reads the file again as it did at first, whatever its columns show by then',
   expect(valuesOf()).toEqual(['7', '8', 'closed', new Date(2025, 1, 1).getTime()])
 })
 
+it('finds post codes where only numbers stood before, and keeps numbers that were promised', async () => {
+  answer('Code,No,y,x\n10115,1,1,2\n')
+  const layer = await open({ layerDefinition: { fields: [{ name: 'No', type: 'corvaneFieldTypeInteger' }] } })
+  const refresh = async (text: string) => {
+    const [old] = layer.graphics
+    answer(text)
+    layer.refresh()
+    await expect.poll(() => layer.graphics[0]).not.toBe(old)
+    return layer.graphics.map(({ attributes: { Code, No } }) => [Code, No])
+  }
+  expect(await refresh('Code,No,y,x\n10115,007,1,2\n07030,8,1,2\n')).toEqual([
+    ['10115', 7],
+    ['07030', 8],
+  ])
+  expect(await refresh('Code,No,y,x\n10115,0.5,1,2\n0,00,1,2\n')).toEqual([
+    [10115, 0.5],
+    [0, 0],
+  ])
+})
+
 it('keeps numbers whose thousands are parted by commas', async () => {
   answer('People,y,x\n"1,234",1,2\n950,3,4\n')
   const { graphics } = await open()

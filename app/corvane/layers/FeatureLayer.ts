@@ -159,12 +159,13 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     })
   }
 
-  protected takeFeatures({ featureSet }: FeatureCollectionJSON): void {
+  protected takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
     const reference = featureSet?.spatialReference ?? this.spatialReference
     const { objectIdField } = this
     const features = featureSet?.features ?? []
     const isMade = features[0] instanceof Graphic
-    for (const [index, json] of (isMade ? features : valuesByType(features, this.fields)).entries()) {
+    const typed = isMade ? features : valuesByType(features, layerDefinition.fields)
+    for (const [index, json] of typed.entries()) {
       const graphic = json instanceof Graphic ? json : new Graphic(json)
       if (reference && json.geometry && !json.geometry.spatialReference)
         graphic.geometry?.setSpatialReference(SpatialReference.from(reference))

@@ -20,6 +20,7 @@ export interface CsvDescription {
 
 const separators = [',', '\t', ';', '|']
 const types = { number: 'Double', date: 'Date', text: 'String' }
+const texts: Column = { kind: 'text', read: (cell) => cell || null }
 
 /**
  * The records of a file with comma-separated values as features. What is found in its columns is added to `found`, and
@@ -62,8 +63,12 @@ export default function readCsv(
     ...found.get(name),
   }))
   const read = readColumns(cells, separator)
-  for (const [index, name] of columns.entries())
-    if (cells[index]!.values.length) found.set(name, read[index]!)
+  for (const [index, name] of columns.entries()) {
+    const { values } = cells[index]!
+    if (values.length) found.set(name, read[index]!)
+    // Numbers that nobody has promised may be post codes this time; the next reading may have numbers again.
+    if (!given[index]?.type && values.some((cell) => /^0\d+$/.test(cell))) read[index] = texts
+  }
   const fields = columns.map((name, index): FieldJSON => {
     const type = `corvaneFieldType${types[read[index]!.kind]}`
     return { alias: name, type, ...given[index], name }
@@ -111,7 +116,10 @@ function kindIn(type?: string | null): Kind | undefined {
 function cellsOf(text: string, separator: string): string[][] {
   try {
     const rows = readRows(text, separator, true).map((row) => row.map((cell) => cell.trim()))
-    const isCut = rows.length > 0 && rows.at(-1)!.length < rows[0]!.length && !/\n\s*$/.test(text)
+    const isCut =
+      rows.length > 0 &&
+      rows.at(-1)!.length < rows[0]!.length &&
+      !text.slice(text.trimEnd().length).includes('\n')
     if (!isCut) return rows.filter((row) => row.some((cell) => cell))
   } catch (error) {
     if (!(error instanceof OpenQuote)) throw error
