@@ -1,6 +1,7 @@
+import directionOf from '../texts/directionOf'
 import { decorations, decorationWidth, linesOf, type VerticalAlignment } from './forms'
 
-/** What drawing surfaces of browsers and services have in common; fonts, kerning and direction are set on it already. */
+/** What drawing surfaces of browsers and services have in common; fonts and kerning are set on it already. */
 export interface Pen {
   fillStyle: unknown
   strokeStyle: unknown
@@ -8,6 +9,7 @@ export interface Pen {
   lineJoin: string
   textAlign: string
   textBaseline: string
+  direction: string
   measureText(text: string): { width: number; fontBoundingBoxAscent: number; fontBoundingBoxDescent: number }
   fillText(text: string, x: number, y: number): void
   strokeText(text: string, x: number, y: number): void
@@ -32,6 +34,8 @@ export interface TextLook {
   border: { color: string; size: number } | null
   horizontalAlignment?: string | null
   verticalAlignment?: VerticalAlignment | null
+  /** Else each paragraph runs as its first letter tells, one without letters as the whole text's. */
+  rightToLeft?: boolean | null
   /** Underlined, and the like. */
   decoration?: string | null
   /** Every letter lies on its side, the line still runs on. */
@@ -44,9 +48,17 @@ const padding = 2
 /** One or more lines of text around their place, and what they cover. */
 export default function layText<Surface extends Pen>(measure: Surface, look: TextLook) {
   const { size, pixel, color, halo, background, border, isTurned } = look
-  const lines = look.text.split(/\r?\n/)
+  const [first = ''] = /\p{L}/u.exec(look.text) ?? []
+  const lines = look.text.split(/\r?\n/).flatMap((paragraph) => {
+    const direction = look.rightToLeft ? 'rtl' : directionOf(paragraph + first)
+    return paragraph.split('\u2028').map((line) => ({ line, direction }))
+  })
   const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = measure.measureText('x')
-  const widths = lines.map((line) => (isTurned ? line.length * ascent : measure.measureText(line).width))
+  const widths = lines.map(({ line, direction }) => {
+    // Letters stand closer or wider where the line runs the other way.
+    measure.direction = direction
+    return isTurned ? line.length * ascent : measure.measureText(line).width
+  })
   const width = Math.max(...widths)
   const part = { left: 0, justify: 0, center: 0.5, right: 1 }[look.horizontalAlignment ?? 'center'] ?? 0.5
   const left = -width * part
@@ -73,8 +85,9 @@ export default function layText<Surface extends Pen>(measure: Surface, look: Tex
         pen.strokeRect(...place)
       }
       const each = (draw: (letters: string, x: number, y: number) => void) => {
-        for (const [index, line] of lines.entries()) {
+        for (const [index, { line, direction }] of lines.entries()) {
           const [x, y] = [-widths[index]! * part, top + ascent + index * step]
+          pen.direction = direction
           if (!isTurned) draw(line, x, y)
           else
             for (const [at, letter] of [...line].entries()) {

@@ -31,3 +31,19 @@ test('a large place keeps its name among small ones, and covers none where anoth
   // What lies on its own dot would have its name there in its stead.
   expect(sidesOf([0, 9], [3, 1])).toEqual({ 0: 'right' })
 })
+
+test('the first class of labels comes first among places that weigh alike', () => {
+  const classesNamed = (...weights: number[]) => {
+    const named = placeNames(
+      new Taken(),
+      weights.map((weight, index) => ({ weight, kind: index % 2 ? 'capital' : 'town' })),
+      ['capital', 'town'],
+      ({ weight }) => weight,
+      () => undefined,
+      (name, { kind }, takeRoom) => (kind === name && takeRoom([0], () => [0, 0, 1, 1]) === 0 ? name : null),
+    )
+    return [...named].filter(Boolean)
+  }
+  expect(classesNamed(1, 1, 1)).toEqual(['capital'])
+  expect(classesNamed(2, 1)).toEqual(['town'])
+})

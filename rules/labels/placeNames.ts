@@ -36,7 +36,7 @@ export default function* placeNames<Feature, Name, Label>(
     keepFree(feature)
     yield null
   }
-  for (const feature of features) {
+  const roomFor = (feature: Feature): TakeRoom => {
     if (!markers.has(feature)) keepFree(feature)
     const [own, weight] = [markers.get(feature), weightOf(feature)]
     let isOverLess = false
@@ -45,7 +45,7 @@ export default function* placeNames<Feature, Name, Label>(
       isOverLess ||= isLess && !(own && holds(own, other))
       return isLess || other === own
     }
-    const takeRoom: TakeRoom = (spots, boxOf) => {
+    return (spots, boxOf) => {
       let found: { spot: (typeof spots)[number]; box: Box } | undefined
       for (const spot of spots) {
         const box = boxOf(spot)
@@ -57,7 +57,14 @@ export default function* placeNames<Feature, Name, Label>(
       if (found) taken.add(found.box)
       return found?.spot
     }
-    for (const name of names) yield place(name, feature, takeRoom)
+  }
+  // Among those that weigh alike, the first class of labels comes first.
+  for (let from = 0, to = 0; from < features.length; from = to) {
+    const weight = weightOf(features[from]!)
+    do to++
+    while (to < features.length && weightOf(features[to]!) === weight)
+    for (const name of names)
+      for (let i = from; i < to; i++) yield place(name, features[i]!, roomFor(features[i]!))
   }
 }
 

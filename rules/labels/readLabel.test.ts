@@ -24,7 +24,7 @@ const attributes = {
   Größe: 4,
 }
 const textOf = (label: LabelClass, more = {}, language = 'en', timeZone = 'UTC') =>
-  readLabel(label, layer, { language, timeZone })({ ...attributes, ...more }).replace(/[^\S\n]/g, ' ')
+  readLabel(label, layer, { language, timeZone })({ ...attributes, ...more }).replace(/[^\S\n\u2028]/g, ' ')
 
 test.each([
   ['[state], {Größe} m', 'Good, 4 m', ['state', 'Größe']],
@@ -61,7 +61,7 @@ test('only those are named that the class means, by the names of their sub-types
 })
 
 test('a very long name stands in a few lines', () => {
-  const linesOf = (Größe: string) => textOf({ labelExpression: '[Größe]' }, { Größe }).split('\n')
+  const linesOf = (Größe: string) => textOf({ labelExpression: '[Größe]' }, { Größe }).split('\u2028')
   expect(linesOf('Five '.repeat(12))).toHaveLength(1)
   for (const name of ['Five '.repeat(30), 'W'.repeat(150)]) {
     const lines = linesOf(name)

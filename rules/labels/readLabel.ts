@@ -40,10 +40,10 @@ export default function readLabel(
       : ''
 }
 
-/** A name that would run across the map stands in lines, no more than can be read at a glance. */
+/** A name that would run across the map stands in lines of one paragraph, no more than can be read at a glance. */
 function inLines(name: string): string {
   const lines = name.match(/\S.{0,39}(?=\s|$)|\S{1,40}/gu) ?? []
-  return lines.slice(0, 6).join('\n') + (lines.length > 6 ? ' …' : '')
+  return lines.slice(0, 6).join('\u2028') + (lines.length > 6 ? ' …' : '')
 }
 
 /** The fields that labels look at, among words that are none. */

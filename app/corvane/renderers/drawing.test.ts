@@ -191,6 +191,43 @@ it('names features, none on another', async () => {
   await expect.poll(texts).toBeNull()
 })
 
+const around = (metres: number, attributes: Attributes) =>
+  new Graphic(Polygon.fromExtent(new Extent(-metres, -metres, metres, metres, mercator)), null, attributes)
+const forms = {
+  type: 'uniqueValue',
+  field1: 'KIND',
+  uniqueValueInfos: ['Circle', 'Square'].map((form, index) => ({
+    value: String(index + 1),
+    symbol: { ...marker(blue), style: `corvaneSMS${form}`, size: 10 },
+  })),
+}
+
+it.each([
+  ['circles among squares', forms, [point(200, 150, { KIND: 2 }), point(200, 150, { KIND: 1 })]],
+  [
+    'small areas among large ones',
+    { type: 'simple', symbol: { type: 'corvaneSFS', style: 'corvaneSFSSolid' } },
+    [around(1e5, { KIND: 2 }), around(5e4, { KIND: 1 })],
+  ],
+])('names the first class of labels first: %s', async (_, renderer, features) => {
+  const labelingInfo: LabelClassJSON[] = [red, blue].map((color, index) => ({
+    labelExpression: '"No. " CONCAT [KIND]',
+    where: `KIND = ${index + 1}`,
+    labelPlacement: 'PointLabelPlacementCenterRight',
+    symbol: { type: 'corvaneTS', color, font: { size: 12 } },
+  }))
+  await show(renderer, features, { drawingInfo: { labelingInfo } })
+  const colours = () => {
+    const names = map.root.querySelector('.corvaneLabels')
+    const ratio = map.engineMap.getPixelRatio()
+    const { data } = pictureOf(map, [names])
+      .getContext('2d')!
+      .getImageData(200 * ratio, 140 * ratio, 100 * ratio, 20 * ratio)
+    return [0, 2].map((channel) => data.some((value, index) => index % 4 === channel && value > 100))
+  }
+  await expect.poll(colours).toEqual([true, false])
+})
+
 it('keeps names below what somebody draws over them', async () => {
   await show(simple(blue), [point(200, 150, { KIND: 8 })], {
     drawingInfo: { labelingInfo: [{ labelExpression: '[KIND]' }] },

@@ -45,7 +45,7 @@ export default class Labels {
     // Setting a font takes longer than all the rest.
     if (label !== this.#measured) this.#height = this.symbols.setFont(symbol) * 1.2
     this.#measured = label
-    const lines = text.split('\n')
+    const lines = text.split(/[\n\u2028]/)
     const size = { width: Math.max(...lines.map(this.measure)), height: this.#height * lines.length }
     const spots = placesFor(placed, size, label.labelPlacement, this.ground)
     const spot = takeRoom(spots, (spot) => {

@@ -1,6 +1,8 @@
 import { createCanvas } from '@napi-rs/canvas'
 import { expect, test } from 'vitest'
 import { fontText } from './fonts'
+import Symbols from './symbols'
+import type { TextSymbol } from './types'
 
 test.each(['東京', '國国', '서울', 'שם', 'سم', 'กข', 'Жя', 'Ωδ', 'ŁếØ'])(
   'there are letters for %s',
@@ -15,3 +17,22 @@ test.each(['東京', '國国', '서울', 'שם', 'سم', 'กข', 'Жя', 'Ωδ
     expect(new Set(pictures).size).toBe(pictures.length)
   },
 )
+
+/** What stands below the middle. */
+function drawn(text: string, more: Partial<TextSymbol> = {}): string {
+  const context = createCanvas(200, 80).getContext('2d')
+  context.translate(100, 40)
+  new Symbols(context, 1).text({ type: 'corvaneTS', verticalAlignment: 'middle', ...more }, text)
+  return context.getImageData(0, 40, 200, 40).data.join()
+}
+
+test.each([
+  ['ا\n', '12 Main St.', false],
+  ['W\n', 'شارع 12.', true],
+  // Without letters it runs as the text begins.
+  ['ا\n', '8:00 - 17:00', true],
+  // A long name goes on as it began.
+  ['ا\u2028', 'W 12.', true],
+])('below "%s", "%s" has its own direction', (above, below, rightToLeft) => {
+  expect(new Set([drawn(above + below), drawn(`\n${below}`, { rightToLeft })]).size).toBe(1)
+})

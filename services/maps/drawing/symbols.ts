@@ -2,7 +2,6 @@ import { type Canvas, createCanvas, DOMMatrix, type Image, Path2D, type SKRSCont
 import { dashes, hatches, hatchSide, isOpen, markerPath, styleOf } from '../../../rules/drawing/forms'
 import layText from '../../../rules/drawing/layText'
 import { usualSizes } from '../../../rules/drawing/symbols'
-import directionOf from '../../../rules/texts/directionOf'
 import openPicture from '../../formats/openPicture'
 import ServiceFault from '../../ServiceFault'
 import { fontText } from './fonts'
@@ -188,7 +187,6 @@ export default class Symbols {
     if (!text) return
     const { context, point } = this
     const size = this.setFont(symbol)
-    context.direction = symbol.rightToLeft ? 'rtl' : directionOf(text)
     context.fontKerning = symbol.kerning === false ? 'none' : 'auto'
     const lineOf = (color: Color | null | undefined, width = 0) =>
       color && width > 0 ? { color: css(color), size: width * point } : null
@@ -203,6 +201,7 @@ export default class Symbols {
       border: lineOf(symbol.borderLineColor, symbol.borderLineSize),
       horizontalAlignment,
       verticalAlignment,
+      rightToLeft: symbol.rightToLeft,
       decoration: font?.decoration,
       isTurned: symbol.rotated,
     }).paint(context)

@@ -1,5 +1,4 @@
 import layText from 'rules/drawing/layText'
-import directionOf from 'rules/texts/directionOf'
 import type Color from '../../Color'
 import type TextSymbol from '../../symbols/TextSymbol'
 import type { Mark } from './marks'
@@ -11,7 +10,6 @@ export function textMark(symbol: TextSymbol): Mark | null {
   if (!text) return null
   const prepare = (context: CanvasRenderingContext2D) => {
     context.font = font.toCss()
-    context.direction = symbol.rightToLeft ? 'rtl' : directionOf(text)
     context.fontKerning = symbol.kerning ? 'auto' : 'none'
     return context
   }
@@ -27,6 +25,7 @@ export function textMark(symbol: TextSymbol): Mark | null {
     border: lineOf(symbol.borderLineColor, symbol.borderLineSize),
     horizontalAlignment,
     verticalAlignment,
+    rightToLeft: symbol.rightToLeft,
     decoration: font.decoration,
     isTurned: symbol.rotated,
   })

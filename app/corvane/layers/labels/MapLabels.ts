@@ -211,7 +211,7 @@ export default class MapLabels {
         taken,
         shown,
         names,
-        ({ weight }) => weight,
+        ({ shape, weight }) => (shape.kind === 'places' ? weight : 0),
         (candidate) =>
           candidate.shape.kind === 'places'
             ? markerBox(placedIn(frame, candidate), { ...frame, fineness: 1 })
@@ -286,7 +286,9 @@ function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candi
     if (!visible || !shape?.isIn(frame)) continue
     const shifts = copiesIn(frame, shape.xmin, shape.xmax, 0)
     if (!shifts.length || !shape.drawing.dress(shape)) continue
-    const size = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
+    const length = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
+    // Browsers measure squares a little wider or narrower than circles of the same size.
+    const size = Math.round(length * 1000)
     const weight = weigh && shape.kind === 'places' ? weigh(graphic) : size
     if (weight > least) for (const shift of shifts) found.push({ shape, shift, weight })
     if (found.length > 2 * most) sift()
