@@ -9,6 +9,18 @@ const at = (id: string, title: string, path = 'Requests') => ({
 const open = at('requests_1', 'Open requests')
 const closed = at('requests_2', 'Closed requests')
 const { id, title, url } = open
+/** Of a service that numbers its layers. */
+const part = (number: number, title: string, place = 'Town/MapServer') => ({
+  id: `town_${number}`,
+  title,
+  url: `https://town.example/${place}/${number}`,
+})
+const doctors = part(0, 'Doctors')
+const anew = [part(0, 'Schools'), part(1, 'Doctors')]
+const oldPart = { ...part(0, 'A'), id: 'old_0' }
+const withToken = (layer: LayerNames) => ({ ...layer, url: `${layer.url}?token=a/b` })
+const doctorsAlone = { title: 'Doctors', url: doctors.url }
+const editable = [part(0, 'Schools', 'Town/FeatureServer'), part(1, 'Doctors', 'Town/FeatureServer')]
 
 test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: number[]]>([
   ['the very layers, in any order', [open, closed], [closed, open], [1, 0]],
@@ -48,6 +60,15 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ],
   ['a place in the list that is all they know', [{ id: 'layer_1' }], [closed, at('layer_1', 'Next')], [1]],
   ['each layer once, the exact one first', [{ ...open, id: 'x' }, open], [open], [-1, 0]],
+  ['the sublayer of that title, not the next one under its number', [doctors], anew, [1]],
+  ['the same, in a service that was put back', [{ ...doctors, id: 'old_0' }], anew, [1]],
+  ['one of two alike, where several know it', [oldPart, oldPart], [part(0, 'A'), part(1, 'A')], [0, 0]],
+  ['the same, at an address with a token', [doctors], anew.map(withToken), [1]],
+  ['one such sublayer, where they know no ids', [doctorsAlone, doctorsAlone], anew, [1, 1]],
+  ['a sublayer that was renamed', [doctors], [part(0, 'Surgeries'), part(1, 'Schools')], [0]],
+  ['the one of two sublayers alike that has its number', [part(1, 'A')], [part(0, 'A'), part(1, 'A')], [1]],
+  ['no namesake in its service that others are for', [doctors, part(5, 'Doctors')], [doctors], [0, -1]],
+  ['what can be edited under its id', [part(0, 'Doctors', 'Town/FeatureServer')], editable, [0]],
 ])('settings are for %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))
 })

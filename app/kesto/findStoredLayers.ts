@@ -17,8 +17,8 @@ export default function findStoredLayers<Layer>(
   layers: Layer[],
   describe: (layer: Layer) => LayerNames,
 ): (Layer | undefined)[] {
-  const records = stored.map(withoutPlace)
   const all = new Map(layers.map((layer) => [layer, describe(layer)]))
+  const records = renumbered(stored, [...all.values()]).map(withoutPlace)
   const free = new Map(all)
   const found: (Layer | undefined)[] = records.map(() => undefined)
   const find = (candidates: typeof all, isMeant: Way) =>
@@ -78,6 +78,31 @@ const isForeign: Way = (record, layer) =>
   !!(record.title && layer.title && record.url && layer.url) &&
   !isCalled(record, layer) &&
   !isThere(record, layer)
+
+/**
+ * The records as they would be stored now: a sublayer's id and address tell its number, which is another's once its
+ * service was published anew. Its title tells which it is, unless another record has that one.
+ */
+export function renumbered(records: LayerNames[], layers: LayerNames[]): LayerNames[] {
+  const isTaken = (layer: LayerNames) =>
+    records.some((record) => fits(record, layer) && (!record.id || hasId(record, layer)))
+  return records.map((record) => {
+    const part = partOf(withoutPlace(record))
+    for (const isOfService of [hasId, isThere]) {
+      const alike = layers.filter((layer) => isCalled(record, layer) && isOfService(part, partOf(layer)))
+      if (alike.some((layer) => partOf(layer).number === part.number)) return record
+      if (alike.length === 1 && !isTaken(alike[0]!)) return alike[0]!
+    }
+    return record
+  })
+}
+
+/** The service that a sublayer is of, and its number there; what can be edited is none. */
+function partOf({ id, url }: LayerNames): LayerNames & { number?: string } {
+  const [, service, number] = /^(.+\/MapServer)\b.*?\/(\d+)\/*(\?|$)/i.exec(url ?? '') ?? []
+  const [, own, same] = /^(.+)[._](\d+)$/.exec(id ?? '') ?? []
+  return !id || number === same ? { id: own, url: service, number } : {}
+}
 
 /** From the exact one on. */
 const byId: Way[] = [

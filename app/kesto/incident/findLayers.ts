@@ -26,9 +26,12 @@ interface Found {
 export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
   const { type, layers = '', layerNames, advConfig, advStat } = tab
   const all = infos.flatMap((info) => info.subtree).filter((info) => type === 'weather' || info.isLeaf())
-  const url = (advConfig ?? advStat)?.url
   const titles = all.map(({ title = '' }) => title)
-  const stored = layerNames ?? titlesIn(layers, titles).map((title): LayerNames => ({ title, url }))
+  // Who writes other titles by hand means those, wherever they are.
+  const isRewritten = !!layerNames && !isTextOf(layerNames, layers)
+  const url = isRewritten ? '' : (advConfig ?? advStat)?.url
+  const stored =
+    (!isRewritten && layerNames) || titlesIn(layers, titles).map((title): LayerNames => ({ title, url }))
   const single = findLayersOnMap(stored, all, namesOf, infos[0]?.map)
   const isElsewhere = (info: LayerInfo) => !isSameAddress(info.getUrl(), url)
   const found = stored.map(({ id, title }, index) => {
@@ -49,6 +52,12 @@ export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
     gone: missing.flatMap(({ title, isSilent }) => (isSilent ? [] : title)),
     isReplaced: !layerNames && !!url && found.flat().length > 0 && found.flat().every(isElsewhere),
   }
+}
+
+/** Whether a tab's text has just the titles of these layers. */
+export function isTextOf(names: LayerNames[], layers = ''): boolean {
+  const bare = (text: string) => text.replace(/\s/g, '')
+  return bare(layers) === bare([...new Set(names.map(({ title }) => title))].join())
 }
 
 /** Letter case counts only where it makes a difference. */

@@ -13,6 +13,14 @@ const shown = (id: string, title: string, definitionExpression?: string, place =
 const open = shown('a', 'Open requests', 'STATUS = 1')
 const closed = shown('b', 'Closed requests', 'STATUS = 2')
 const moved = `${service.replace('Town', 'City')}/7`
+/** A service that was published anew, with another layer on top. */
+const anew = (url: string) => ({
+  ...{ id: 'town', url, layerType: 'OrluneMapServiceLayer' },
+  resourceInfo: { layers: ['Signs', 'New', 'Closed requests'].map((name, id) => ({ id, name })) },
+})
+const under = (url: string) => {
+  return { id: 'town_2', definitionExpression: undefined, url: `${url}/2`, baseURL: `${url}/`, layerId: '2' }
+}
 
 test.each<[what: string, layers: object[], now: object, former?: object]>([
   [
@@ -42,6 +50,15 @@ test.each<[what: string, layers: object[], now: object, former?: object]>([
     'renamed, and was stored without an id',
     [shown('x', 'Done', 'A = 1')],
     { id: 'x', title: 'Done', definitionExpression: 'A = 1' },
+    { id: undefined },
+  ],
+  ['numbered anew', [anew(service)], under(service), { id: 'town_1' }],
+  ['numbered anew, and was stored without an id', [anew(service)], under(service), { id: undefined }],
+  ['numbered anew elsewhere', [anew(moved)], under(moved), { id: 'town_1' }],
+  [
+    'taken away, with a namesake beside it, and was stored without an id',
+    [shown('x', 'Closed requests', 'A = 1', `${service}/2`)],
+    {},
     { id: undefined },
   ],
   [

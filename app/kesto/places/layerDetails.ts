@@ -3,7 +3,7 @@ import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { RendererJSON } from 'corvane/renderers/Renderer'
 import { addressBelow, isSameAddress } from 'corvane/urlUtils'
-import findStoredLayers, { type LayerNames } from '../findStoredLayers'
+import findStoredLayers, { type LayerNames, renumbered } from '../findStoredLayers'
 
 /** What a web map says of a layer or table. */
 export interface WebMapDetails {
@@ -48,14 +48,16 @@ export function asOnMap<Stored extends StoredLayer>(
   const shown = (webMapOf(map)?.operationalLayers ?? [])
     .flatMap((entry) => (isMapService(entry) ? sublayersOf(entry, stored) : layerOf(entry)))
     .reverse()
-  const found = findStoredLayers(records, shown, (layer) => layer)
+  const present = renumbered(records, shown)
+  const found = findStoredLayers(present, shown, (layer) => layer)
   return stored.map((layer, index) => {
     const now = found[index]
-    const isThere = isSameAddress(now?.url, records[index]!.url)
+    const isThere = isSameAddress(now?.url, present[index]!.url)
     // A mere namesake elsewhere may be any other layer.
     if (!now || !(isThere || (layer.id && layer.id === now.id))) return layer
     const { id, url, isListed, details } = now
-    return { ...layer, ...(isListed && usual), ...details, id, ...(!isThere && placeOf(url!)) }
+    const isMoved = !isSameAddress(url, records[index]!.url)
+    return { ...layer, ...(isListed && usual), ...details, id, ...(isMoved && placeOf(url!)) }
   })
 }
 

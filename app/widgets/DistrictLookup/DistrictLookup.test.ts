@@ -113,6 +113,15 @@ test('the latest place counts, however late the answers to an earlier one come',
   await member('Clara Reyes').toBeVisible()
 })
 
+test('districts that have moved to another service bring what belongs to them', async () => {
+  const { pollingPlaceLayerInfo } = structuredClone(example)
+  // The former one has something else under the same ids.
+  pollingPlaceLayerInfo!.url = `${services}/server/rest/services/Neighbourhood/MapServer/1`
+  const widget = await open({ pollingPlaceLayerInfo })
+  click(widget.map, places.downtown)
+  await expect.poll(() => widget.found?.pollingPlace?.attributes.PLACE).toBe('Old City Hall')
+})
+
 test('where there is nothing to show the user reads why', async () => {
   const { map } = await open()
   click(map, places.field)

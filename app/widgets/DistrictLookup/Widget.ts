@@ -5,7 +5,9 @@ import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
 import { fromJson } from 'corvane/symbols/jsonUtils'
+import { relatedUrl } from 'corvane/tasks/ownWords'
 import units from 'corvane/units'
+import { isSameAddress } from 'corvane/urlUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
@@ -193,7 +195,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async find(place: Graphic, signal: AbortSignal): Promise<Found> {
     const { map, config } = this
     const { layer } = this.precincts
-    const points = this.pollingPlaces.layer
     const precinct = await findFeature(layer, place.geometry!, map, signal)
     signal.throwIfAborted()
     if (!precinct) return {}
@@ -203,6 +204,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
     showAround(this.map, precinct)
     const { relationShipId } = config.pollingPlaceLayerInfo!
+    // The service knows best where it has what belongs to its districts.
+    const url = relatedUrl(layer.url!, relationShipId)
+    if (url && !isSameAddress(url, this.pollingPlaces.info.url))
+      this.pollingPlaces = new Source({ ...this.pollingPlaces.info, url })
+    const points = this.pollingPlaces.layer
     const { records } = await findRelated(
       layer,
       precinct,

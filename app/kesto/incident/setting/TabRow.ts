@@ -2,7 +2,7 @@ import { namesOf } from 'kesto/findLayersOnMap'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import { goneOption } from 'kesto/tellGone'
 import make from 'toolkit/make'
-import findLayers from '../findLayers'
+import findLayers, { isTextOf } from '../findLayers'
 import type { TabConfig } from '../IncidentConfig'
 import choose from './choose'
 import type SettingTexts from './SettingTexts'
@@ -50,14 +50,15 @@ export default class TabRow {
 
   private chooseStored(tab: TabConfig, infos: LayerInfo[]): void {
     const { layers: found, names, gone, isReplaced } = findLayers(infos.toReversed(), tab)
-    const titles = new Set(names.map(({ title }) => title))
-    const layers = titles.size === 1 ? (names[0]!.title ?? '') : (tab.layers ?? '')
-    const single = titles.size === 1 && found[0] && this.selectLayers.options[infos.indexOf(found[0])]
+    const titles = [...new Set(names.map(({ title }) => title))]
+    // What only its title tells of is as it was stored; a namesake elsewhere is still told of.
+    const isKnown = !isReplaced && names.some(({ id }) => id)
+    const isAsStored = titles.length !== 1 && (!isKnown || isTextOf(names, tab.layers))
+    const layers = isAsStored ? (tab.layers ?? '') : titles.join(', ')
+    const single = titles.length === 1 && found[0] && this.selectLayers.options[infos.indexOf(found[0])]
     const option = single || (gone.length ? goneOption(layers, layers) : new Option(layers))
     if (!single) this.selectLayers.prepend(option)
     option.selected = true
-    // What only its title tells of is as it was stored; a namesake elsewhere is still told of.
-    const isKnown = !isReplaced && names.some(({ id }) => id)
     this.#chosen.set(option, { layers, ...(isKnown && { layerNames: names }) })
   }
 

@@ -38,6 +38,19 @@ test('what was stored comes back, with the weather first', async () => {
   expect(saved(await open())).toMatchObject({ ...stored, tabs: [weather, houses, gone] })
 })
 
+test('a tab of several layers goes by their present titles', async () => {
+  const land = (number: number, title: string) => ({ id: `land_${number}`, title })
+  const tab = {
+    type: 'closest',
+    layers: 'Homes, Streets',
+    layerNames: [land(1, 'Homes'), land(4, 'Streets')],
+  }
+  const layerNames = [land(1, 'Houses'), land(4, 'Streets')]
+  const present = { type: 'closest', layers: 'Houses,Streets', layerNames }
+  const tabs = [{ layers: 'Houses, Streets', layerNames }, present]
+  expect(saved(await open({ tabs: [tab, present] })).tabs).toMatchObject(tabs)
+})
+
 test('fields stay chosen while somebody only looks at those of another layer', async () => {
   const setting = await open()
   const { selectLayers } = setting.tabTable.getValue()[0]!
