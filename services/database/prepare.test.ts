@@ -169,6 +169,20 @@ test('a file that would hide what people have entered is refused, and names the 
     expect(await database.query('SELECT "Улица", "Działka" FROM benches')).toEqual([
       { Улица: 'Мира', Działka: 'wet' },
     ])
+
+    // As databases noted the headings of Western files.
+    await database.query('DROP TABLE benches')
+    await database.query('DELETE FROM prepared')
+    await begin('Wert in \x80;\x8akola;Skola\n5;A;B')
+    await database.transaction([
+      { text: 'UPDATE benches SET "Wert_in_" = 6' },
+      markEdited({ table: 'benches' } as LayerEntry),
+    ])
+    await expect(begin('Wert in €;Škola;Skola\nn/a;A;B')).rejects.toThrow(/"Wert in €" holds texts/)
+    for (const _ of [1, 2]) await begin('Wert in €;Škola;Skola\n5;A;B')
+    expect(await database.query('SELECT "Wert_in_", "Skola", "Skola_2" FROM benches')).toEqual([
+      { Wert_in_: 6, Skola: 'A', Skola_2: 'B' },
+    ])
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })

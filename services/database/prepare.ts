@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { decoderFor } from '../formats/encodings'
 import { isInDegrees } from '../formats/readGeoJson'
 import { columnsOf, quote } from './columns'
 import type Database from './Database'
@@ -141,10 +142,22 @@ function contentOf({ type, format }: ReturnType<typeof fieldsIn>[number]): strin
   return format?.dateFormat?.includes('Time') ? 'times' : contents[type]
 }
 
+const readWestern = decoderFor('windows-1252')
+
 /** Takes away the columns that the new file lacks or has otherwise, if nothing is in them. */
 async function changesOf(database: Database, table: Table, fields: string): Promise<Statement[]> {
   const now = fieldsIn(table)
   const former: typeof now = table.madeOf ? JSON.parse(fields) : []
+  const formerNames: [string, string][] = []
+  // The "€", dashes and "š" of Western headings were once noted as other signs, and left out of names.
+  for (const field of /[\x80-\x9f]/.test(fields) ? former : []) {
+    if (!now.some(({ alias }) => alias === field.alias))
+      field.alias = field.alias.replace(/[\x80-\x9f]/g, (sign) => readWestern(Buffer.from(sign, 'latin1')))
+    const other = now.find((other) => other.alias === field.alias && contentOf(other) === contentOf(field))
+    if (!other) continue
+    formerNames.push([field.name, other.name])
+    field.name = other.name
+  }
   const outdated = former.filter(
     (field) =>
       !now.some(
@@ -163,7 +176,8 @@ async function changesOf(database: Database, table: Table, fields: string): Prom
       `People have edited it, and in the new file its column "${field.alias}" ${change}. Put the former file back, or give the table another name: it then begins with the new file, and without what was edited.`,
     )
   }
-  return outdated.map((field) => ({ text: `ALTER TABLE ${name} DROP COLUMN ${quote(field.name)}` }))
+  const drops = outdated.map((field) => ({ text: `ALTER TABLE ${name} DROP COLUMN ${quote(field.name)}` }))
+  return [...drops, ...(await renamesOf(database, { ...table, formerNames }))]
 }
 
 /** Whose columns nobody has noted yet may have them under older names. */
@@ -171,11 +185,17 @@ async function renamesOf(database: Database, { name, formerNames = [] }: Table):
   const there = await database.query<{ name: string }>(
     `SELECT attname AS name FROM pg_attribute WHERE attrelid = '${quote(name)}'::regclass`,
   )
-  return formerNames
-    .filter(([former, now]) => former !== now && there.some(({ name }) => name === former))
-    .map(([former, now]) => ({
-      text: `ALTER TABLE ${quote(name)} RENAME COLUMN ${quote(former)} TO ${quote(now)}`,
-    }))
+  const moves = formerNames.filter(
+    ([former, now]) => former !== now && there.some(({ name }) => name === former),
+  )
+  const rename = (from: string, to: string) => ({
+    text: `ALTER TABLE ${quote(name)} RENAME COLUMN ${quote(from)} TO ${quote(to)}`,
+  })
+  // One may get the name that another has so far.
+  return [
+    ...moves.map(([former], index) => rename(former, `former ${index}`)),
+    ...moves.map(([, now], index) => rename(`former ${index}`, now)),
+  ]
 }
 
 function creation(table: Table): Statement[] {

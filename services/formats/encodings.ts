@@ -71,10 +71,13 @@ const codePages: Record<string, string> = {
   'zh-tw': '950',
 }
 
-/** A text file's words, whatever program saved it; `languages` are the reader's, as browsers name them. */
-export function readText(name: string, data: Uint8Array, languages = ''): string {
+/**
+ * A text file's words, whatever program saved it; `languages` are the reader's, as browsers name them. Files of one's own
+ * (`isOwn`) may have any size.
+ */
+export function readText(name: string, data: Uint8Array, languages = '', isOwn = false): string {
   const text = decode(data, languages)
-  if (hasMoreThan(mostValues, ',;\t|\n[{', text))
+  if (!isOwn && hasMoreThan(mostValues, ',;\t|\n[{', text))
     throw new ServiceFault(413, `"${name}" holds more than ${mostValues.toLocaleString('en')} values.`)
   return text
 }
@@ -85,7 +88,13 @@ function decode(data: Uint8Array, languages: string): string {
   if (isUtf8(data)) return new TextDecoder('utf-8').decode(data)
   const [language] = languages.toLowerCase().split(/[,;]/)
   const codePage = codePages[language] ?? codePages[language.split('-')[0]] ?? '1252'
-  return new TextDecoder(names[codePage] ?? `windows-${codePage}`).decode(data)
+  return decoderFor(names[codePage] ?? `windows-${codePage}`)(data)
+}
+
+/** In one go, many versions of Node read Western texts without their "€" and dashes. */
+export function decoderFor(encoding: string): (data: Uint8Array) => string {
+  const decoder = new TextDecoder(encoding)
+  return (data) => decoder.decode(data, { stream: true }) + decoder.decode()
 }
 
 function isUtf8(data: Uint8Array): boolean {

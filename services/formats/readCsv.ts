@@ -17,12 +17,15 @@ export default function readCsv(
   language?: string,
   isOwn = false,
 ): FileLayer[] {
-  const whole = readText(name, data, language)
+  const whole = readText(name, data, language, isOwn)
   // Spreadsheets are told the separator by a line of its own.
   const [line, delimiter] = /^sep=(.)\r?\n/i.exec(whole) ?? ['']
   const text = whole.slice(line.length)
   if (text.includes('\0')) throw new ServiceFault(400, `"${name}" is no text file.`)
-  checkTable(name, columnsIn(text, delimiter))
+  // Where only the heading ends in CRLF, the parser would take all records for one.
+  const unquoted = text.slice(0, 2 ** 20).replace(/"[^"]*"?/g, '"')
+  const newline = /^[^\r]*\r\n[^\r]*$/.test(unquoted) ? '\n' : undefined
+  checkTable(name, columnsIn(text, delimiter, newline))
   const {
     data: rows,
     meta,
@@ -32,6 +35,7 @@ export default function readCsv(
     skipEmptyLines: 'greedy',
     preview: isOwn ? 0 : mostRecords + 2,
     delimiter,
+    newline,
     // A record can't hold a value by that name.
     transformHeader: (header) => withoutGuard(header.trim()).replace(/^__proto__$/, 'proto'),
     transform: (cell) => withoutGuard(cell.trim()),
@@ -73,10 +77,11 @@ export default function readCsv(
 }
 
 /** Of the first record that says anything. */
-function columnsIn(text: string, delimiter?: string): number {
+function columnsIn(text: string, delimiter?: string, newline?: '\n'): number {
   let count = 0
   Papa.parse<string[]>(text, {
     delimiter,
+    newline,
     skipEmptyLines: 'greedy',
     step({ data }, parser) {
       count = data.length

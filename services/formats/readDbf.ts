@@ -1,12 +1,12 @@
 import dateIn from '../../rules/time/dateIn'
+import { decoderFor } from './encodings'
 
 /** The records of a shapefile's table; those marked as deleted are nothing. */
 export default function readDbf(data: Uint8Array, encoding: string): (Record<string, unknown> | undefined)[] {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
   const [count, start, length] = [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
-  const decoder = new TextDecoder(encoding)
-  const textAt = (from: number, to: number) =>
-    decoder.decode(data.subarray(from, to)).replaceAll('\0', '').trim()
+  const decode = decoderFor(encoding)
+  const textAt = (from: number, to: number) => decode(data.subarray(from, to)).replaceAll('\0', '').trim()
   const fields: { name: string; kind: string; from: number; to: number }[] = []
   // Behind the flag of deletion.
   let from = 1

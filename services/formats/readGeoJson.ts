@@ -13,7 +13,7 @@ interface Feature {
 }
 
 export default function readGeoJson(name: string, data: Uint8Array, isOwn = false): FileLayer[] {
-  const text = readText(name, data)
+  const text = readText(name, data, undefined, isOwn)
   let root: Feature
   try {
     root = JSON.parse(keepDigits(text))

@@ -52,6 +52,38 @@ test('texts stay as they are unless somebody says that they are dates', () => {
   expect(features[0].attributes.Built).toBe('01.02.2025')
 })
 
+const names = ['5 \x80', '\x84A\x94 \x96 B']
+const points = names.map((_, index): [number, number] => [index, index])
+const western = (text: string) => Buffer.from(text, 'latin1')
+
+test.each([
+  ['a table', western(`NAME\n${names.join('\n')}`)],
+  ['GeoJSON', western(collection(names.map((NAME) => ({ type: 'Feature', properties: { NAME } }))))],
+  ['a shapefile', shapefile({ points, names: names.map(western) })],
+  ['a shapefile with its code page', shapefile({ points, names: names.map(western), codePage: '1252' })],
+])('%s of a Western office keeps its "€", dashes and quotes', (_, data) => {
+  const [{ features }] = read('table', data)
+  expect(features.map(({ attributes }) => attributes.NAME)).toEqual(['5 €', '„A” – B'])
+})
+
+test.each([
+  ['whose heading alone ends in CRLF', 'a;b\r\n1;x\n2;"y\r\nz"\n3;\n', ['x', 'y\r\nz', null]],
+  ['that ends in CRLF, with line breaks in its cells', 'a;b\r\n1;x\ny\r\n2;"y\r\nz"\r\n', ['x\ny', 'y\r\nz']],
+  ['of an old Mac', 'a;b\r1;x\r2;"y\nz"', ['x', 'y\nz']],
+  ['of an old Mac under a heading that ends in CRLF', 'a;b\r\n1;x\r2;y\r', ['x', 'y']],
+])('a table %s keeps its records', (_, text, cells) => {
+  expect(read('table', text)[0].features.map(({ attributes }) => attributes.b)).toEqual(cells)
+})
+
+test.each([
+  ['a table', (text: string) => `a;b\n1;"${text}"`],
+  ['GeoJSON', (text: string) => collection([{ type: 'Feature', geometry: null, properties: { a: text } }])],
+])('%s may have any size if it is one of our own', (_, write) => {
+  const data = Buffer.from(write('['.repeat(10_000_001)))
+  expect(() => readLayers('land', data)).toThrow(/more than 10,000,000 values/)
+  expect(readLayers('land', data, undefined, true)[0].features).toHaveLength(1)
+})
+
 test('of a shapefile, empty values stay empty, long numbers whole and deleted records away', () => {
   const file = shapefile({
     points: [

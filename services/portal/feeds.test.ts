@@ -94,13 +94,13 @@ test.each(['<content ', '<content type="xhtml">', '<summary type="xhtml">a'])(
 test('holes stay holes, and letters what they are', () => {
   const ring = (name: string, posList: string) =>
     `<gml:${name}><gml:LinearRing><gml:posList>${posList}</gml:posList></gml:LinearRing></gml:${name}>`
-  const text = `<?xml version="1.0" encoding="ISO-8859-1"?><feed><entry><title>Caf\xe9 &#8217;</title>
+  const text = `<?xml version="1.0" encoding="ISO-8859-1"?><feed><entry><title>Caf\xe9 \x80 &#8217;</title>
     <description><![CDATA[<b>&#8217;</b>]]></description>
     <georss:where><gml:Polygon>${ring('exterior', '0 0 0 9 9 9 9 0 0 0')}${ring('interior', '1 1 1 2 2 2 2 1 1 1')}
     ${ring('interior', '5 5 5 6 6 6 6 5 5 5')}</gml:Polygon></georss:where></entry></feed>`
   const { featureCollection } = toCollection(decode(Buffer.from(text, 'latin1')), false)
   const [{ attributes, geometry }] = featureCollection.layers[0].featureSet.features
-  expect(attributes).toMatchObject({ title: 'Café ’', description: '<b>&#8217;</b>' })
+  expect(attributes).toMatchObject({ title: 'Café € ’', description: '<b>&#8217;</b>' })
   const { rings } = geometry as unknown as { rings: number[][][] }
   // The outer ring runs clockwise, the holes the other way.
   expect(rings.map((corners) => corners[1])).toEqual([

@@ -1,3 +1,5 @@
+import { decoderFor } from '../../formats/encodings'
+
 /** The text of a feed, in the encoding that it names itself, or that its server says. */
 export default function decode(bytes: Uint8Array, contentType = ''): string {
   const start = Buffer.from(bytes.subarray(0, 200)).toString('latin1')
@@ -7,7 +9,7 @@ export default function decode(bytes: Uint8Array, contentType = ''): string {
   // Programs write "utf-16" when they mean their own memory; what can be read here as it is can't be that.
   const encoding = marked ?? (/^utf-?16/i.test(said) ? 'utf-8' : said)
   try {
-    return new TextDecoder(encoding).decode(bytes)
+    return decoderFor(encoding)(bytes)
   } catch {
     return new TextDecoder().decode(bytes)
   }
