@@ -20,6 +20,8 @@ const anew = [part(0, 'Schools'), part(1, 'Doctors')]
 const oldPart = { ...part(0, 'A'), id: 'old_0' }
 const withToken = (layer: LayerNames) => ({ ...layer, url: `${layer.url}?token=a/b` })
 const doctorsAlone = { title: 'Doctors', url: doctors.url }
+/** The same, shown once more by itself. */
+const own = { ...doctors, id: 'own' }
 const editable = [part(0, 'Schools', 'Town/FeatureServer'), part(1, 'Doctors', 'Town/FeatureServer')]
 
 test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: number[]]>([
@@ -68,6 +70,13 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['a sublayer that was renamed', [doctors], [part(0, 'Surgeries'), part(1, 'Schools')], [0]],
   ['the one of two sublayers alike that has its number', [part(1, 'A')], [part(0, 'A'), part(1, 'A')], [1]],
   ['no namesake in its service that others are for', [doctors, part(5, 'Doctors')], [doctors], [0, -1]],
+  [
+    'none that has the number of one that is gone',
+    [doctors, part(1, 'Schools')],
+    [part(0, 'Schools')],
+    [-1, 0],
+  ],
+  ['the one that is there, not its namesake beside it', [doctorsAlone], [part(1, 'Doctors'), own], [1]],
   ['what can be edited under its id', [part(0, 'Doctors', 'Town/FeatureServer')], editable, [0]],
 ])('settings are for %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))

@@ -18,7 +18,12 @@ export default function findStoredLayers<Layer>(
   describe: (layer: Layer) => LayerNames,
 ): (Layer | undefined)[] {
   const all = new Map(layers.map((layer) => [layer, describe(layer)]))
-  const records = renumbered(stored, [...all.values()]).map(withoutPlace)
+  const present = renumbered(stored, [...all.values()])
+  const moved = present.filter((record, index) => record !== stored[index])
+  // Where another one has moved to, the one that had the number is gone.
+  const isGone = (record: LayerNames) =>
+    !!record.title && moved.some((other) => hasId(record, other) && !isCalled(record, other))
+  const records = present.map((record) => (isGone(record) ? {} : withoutPlace(record)))
   const free = new Map(all)
   const found: (Layer | undefined)[] = records.map(() => undefined)
   const find = (candidates: typeof all, isMeant: Way) =>
@@ -84,9 +89,11 @@ const isForeign: Way = (record, layer) =>
  * service was published anew. Its title tells which it is, unless another record has that one.
  */
 export function renumbered(records: LayerNames[], layers: LayerNames[]): LayerNames[] {
-  const isTaken = (layer: LayerNames) =>
-    records.some((record) => fits(record, layer) && (!record.id || hasId(record, layer)))
+  const isThat: Way = (record, layer) => fits(record, layer) && (!record.id || hasId(record, layer))
+  const isTaken = (layer: LayerNames) => records.some((record) => isThat(record, layer))
   return records.map((record) => {
+    // A map may show a sublayer once more, on its own and under another's title.
+    if (layers.some((layer) => isThat(record, layer))) return record
     const part = partOf(withoutPlace(record))
     for (const isOfService of [hasId, isThere]) {
       const alike = layers.filter((layer) => isCalled(record, layer) && isOfService(part, partOf(layer)))

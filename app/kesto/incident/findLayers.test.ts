@@ -16,6 +16,7 @@ test.each<[what: string, tab: Omit<TabConfig, 'type'>, found: string[]]>([
   ['a title alone', { layers: 'Doctors', advConfig }, ['Doctors']],
   ['one that has another number now', { layers: 'Doctors', layerNames: [names(0, 'Doctors')] }, ['Doctors']],
   ['one that was renamed', { layers: 'Surgeries', layerNames: [names(1, 'Surgeries')] }, ['Doctors']],
+  ['the same, in other letters', { layers: 'surgeries', layerNames: [names(1, 'Surgeries')] }, ['Doctors']],
   [
     'several, of which one was renamed',
     { layers: 'Surgeries, Parks, gardens', layerNames: [names(1, 'Surgeries'), names(2, 'Parks, gardens')] },

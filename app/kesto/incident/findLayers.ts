@@ -54,9 +54,9 @@ export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
   }
 }
 
-/** Whether a tab's text has just the titles of these layers. */
+/** Whether a tab's text has just the titles of these layers, in whatever letters. */
 export function isTextOf(names: LayerNames[], layers = ''): boolean {
-  const bare = (text: string) => text.replace(/\s/g, '')
+  const bare = (text: string) => text.replace(/\s/g, '').toLowerCase()
   return bare(layers) === bare([...new Set(names.map(({ title }) => title))].join())
 }
 

@@ -56,6 +56,12 @@ test.each<[what: string, layers: object[], now: object, former?: object]>([
   ['numbered anew, and was stored without an id', [anew(service)], under(service), { id: undefined }],
   ['numbered anew elsewhere', [anew(moved)], under(moved), { id: 'town_1' }],
   [
+    'numbered anew, at an address with a token',
+    [anew(`${service}?token=a/b`)],
+    { ...under(service), url: `${service}/2?token=a/b`, layerId: '2?token=a/b' },
+    { id: 'town_1' },
+  ],
+  [
     'taken away, with a namesake beside it, and was stored without an id',
     [shown('x', 'Closed requests', 'A = 1', `${service}/2`)],
     {},
@@ -91,4 +97,16 @@ test.each([
   const stored = { baseURL: `${service.toUpperCase()}/`, layerId, popupInfo: { title: 'Old' } }
   const [found] = asOnMap(map, [stored], { popupInfo: undefined })
   expect(found).toEqual({ ...stored, id: `town_${layerId}`, ...expected })
+})
+
+test('a stored layer is called what its service has there now, where another one took its number', () => {
+  const stored = ['Gone', 'New'].map((title, layerId) => ({ title, baseURL: `${service}/`, layerId }))
+  const layers = [{ id: 0, name: 'New' }]
+  const map = mapOf({
+    id: 'town',
+    url: service,
+    layerType: 'OrluneMapServiceLayer',
+    resourceInfo: { layers },
+  })
+  expect(asOnMap(map, stored).map(({ title }) => title)).toEqual(['New', 'New'])
 })

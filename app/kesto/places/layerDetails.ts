@@ -51,12 +51,16 @@ export function asOnMap<Stored extends StoredLayer>(
   const present = renumbered(records, shown)
   const found = findStoredLayers(present, shown, (layer) => layer)
   return stored.map((layer, index) => {
-    const now = found[index]
+    const { url: place } = records[index]!
+    // Where another one has moved to, the service answers with that one.
+    const isMovedThere = (other: (typeof found)[number], at: number) =>
+      present[at] !== records[at] && isSameAddress(other?.url, place)
+    const now = found[index] ?? found.find(isMovedThere)
     const isThere = isSameAddress(now?.url, present[index]!.url)
     // A mere namesake elsewhere may be any other layer.
     if (!now || !(isThere || (layer.id && layer.id === now.id))) return layer
     const { id, url, isListed, details } = now
-    const isMoved = !isSameAddress(url, records[index]!.url)
+    const isMoved = !isSameAddress(url, place)
     return { ...layer, ...(isListed && usual), ...details, id, ...(isMoved && placeOf(url!)) }
   })
 }
@@ -68,7 +72,8 @@ export function undrawn<Stored extends StoredLayer>(map: CorvaneMap | undefined,
 
 /** The parts of a layer's address. */
 export function placeOf(url: string): Required<Pick<StoredLayer, 'url' | 'baseURL' | 'layerId'>> {
-  const baseURL = url.slice(0, url.lastIndexOf('/') + 1)
+  // A token may have slashes, too.
+  const baseURL = url.replace(/[^/?]*(\?.*)?$/s, '')
   return { url, baseURL, layerId: url.slice(baseURL.length) }
 }
 
