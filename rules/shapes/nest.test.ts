@@ -34,6 +34,16 @@ test.each([
   expect(namesOf(nest(rings))).toEqual(namesOf(nested))
 })
 
+test('a part that fills a hole is none, wherever its ring begins', () => {
+  const enclave = [...lake.slice(2), ...lake.slice(1, 3)]
+  const filled = [[land, lake], [enclave, pond], [pond]]
+  const rings = filled.flatMap((rings) => rings.map((ring, index) => (index ? ring.toReversed() : ring)))
+  expect(namesOf(nest(rings))).toEqual(namesOf(filled))
+  expect(namesOf(nest(rings.map((ring) => ring.toReversed())))).toEqual(namesOf(filled))
+  // Nor is an island a hole that was drawn twice, once each way.
+  expect(nest([land, lake.toReversed(), island, island.toReversed()])).toHaveLength(3)
+})
+
 test('where rings cross, a hole is what runs against the largest one', () => {
   const beyond = square(80, 20, 20)
   for (const turn of [(ring: number[][]) => ring, (ring: number[][]) => ring.toReversed()]) {
@@ -66,4 +76,22 @@ test('an area may have tens of thousands of parts, side by side or one above the
     expect(nest(parts, (count) => (steps += count))).toHaveLength(20_000)
     expect(steps).toBeLessThan(5_000_000)
   }
+})
+
+test('land cover with tens of thousands of holes, and a part in each, is soon read', () => {
+  const cells = Array.from({ length: 40_000 }, (_, at) => {
+    const [x, y] = [10 * (at % 200), 10 * Math.floor(at / 200)]
+    return [square(x + 1, y + 1, 8).reverse(), square(x + 2, y + 2, 3)]
+  })
+  const start = process.cpuUsage()
+  expect(nest([square(0, 0, 3000), ...cells.flat()])).toHaveLength(40_001)
+  // Some 1.5 seconds; 25 if each hole is held against each part.
+  expect(process.cpuUsage(start).user / 1e6).toBeLessThan(12)
+})
+
+test('rings that all meet each other cost what they take', () => {
+  let steps = 0
+  const point = Array(4).fill([1, 1])
+  nest(Array(1000).fill(point), (count) => (steps += count))
+  expect(steps).toBeGreaterThan(5_000_000)
 })

@@ -7,7 +7,7 @@ type Spend = (steps: number) => void
 
 /**
  * Rings by polygon, each with its outline first. What lies within an odd number of other rings is a hole: not all
- * programs have holes run against their outline. Where rings cross, that alone tells.
+ * programs have holes run against their outline. Where rings cross, or a part fills a hole, that alone tells.
  */
 export default function nest(rings: Place[][], spend: Spend = () => {}): Place[][][] {
   if (rings.length < 2) return rings.map((ring) => [ring])
@@ -16,21 +16,22 @@ export default function nest(rings: Place[][], spend: Spend = () => {}): Place[]
   const largest = bySize.at(-1)!
   findNear(known, spend)
   // The same ring may come twice.
-  for (const one of known)
-    one.around = one.near.filter(({ size, holds }) => size * (1 - 1e-9) > one.size && holds(one.places[0]!))
+  for (const larger of bySize)
+    for (const one of larger.near)
+      if (larger.size * (1 - 1e-9) > one.size && larger.holds(one.places[0]!)) one.around.push(larger)
   const isHole = (one: Known) => {
     const isWithin = one.around.length % 2 > 0
     const runsBack = one.isClockwise !== largest.isClockwise
-    return isWithin !== runsBack && one.near.some((other) => cross(one, other)) ? runsBack : isWithin
+    const isToldByTurn = (other: Known) => (isWithin && fills(one, other)) || cross(one, other)
+    return isWithin !== runsBack && one.near.some(isToldByTurn) ? runsBack : isWithin
   }
   const holes = known.filter(isHole)
   const areHoles = new Set(holes)
   const outlines = bySize.filter((one) => !areHoles.has(one))
   const polygons = new Map(outlines.map((one) => [one, [one.ring]]))
   for (const hole of holes) {
-    const around = new Set(hole.around)
     const owner =
-      outlines.find((one) => around.has(one)) ?? outlines.find(({ holds }) => hole.places.some(holds))
+      hole.around.find((one) => !areHoles.has(one)) ?? outlines.find(({ holds }) => hole.places.some(holds))
     if (owner) polygons.get(owner)!.push(hole.ring)
     else polygons.set(hole, [hole.ring])
   }
@@ -47,7 +48,7 @@ interface Known {
   holds(place: Place): boolean
   /** Those whose boxes meet its own. */
   near: Known[]
-  /** Larger ones that it lies in. */
+  /** Larger ones that it lies in, the smallest first. */
   around: Known[]
 }
 
@@ -96,6 +97,8 @@ function findNear(known: Known[], spend: Spend) {
         const south = Math.max(one.box.ymin, other.box.ymin)
         // Those that meet in several strips count once.
         if (south > Math.min(one.box.ymax, other.box.ymax) || stripOf(south) !== strip) continue
+        // To note a pair takes longer than to look at it.
+        spend(10)
         one.near.push(other)
         other.near.push(one)
       }
@@ -110,6 +113,12 @@ function cross(one: Known, other: Known): boolean {
     return places.some((place) => holds(place) !== isIn)
   }
   return isPartOf(one, other) || isPartOf(other, one)
+}
+
+/** Whether one is a hole and the other the part that fills it: the same ring, the other way round. */
+function fills(one: Known, other: Known): boolean {
+  const isAsLarge = Math.abs(one.size - other.size) <= one.size * 1e-9
+  return isAsLarge && one.isClockwise !== other.isClockwise && one.places.some(other.holds)
 }
 
 /** Sides of a ring that are looked at. */

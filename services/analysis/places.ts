@@ -141,8 +141,9 @@ function held(overlay: typeof restOf, dimension: 1 | 2 | 3): string {
   const whole = overlay('part.shape', 'met')
   if (dimension !== 2) return whole
   const sides = `SELECT ST_CollectionExtract(ST_Collect(${overlay('side.geom', 'met')}), 2) FROM ST_DumpSegments(part.shape) AS side`
-  return `CASE WHEN ST_Length(ST_UnaryUnion(part.shape, ${grid})) < ST_Length(part.shape) - ${grid}
-    THEN ST_LineMerge((${sides})) ELSE ${whole} END`
+  // A long line may merely cross hundreds of others.
+  return `(SELECT CASE WHEN ST_Length(whole) > 0 AND ST_Length(ST_UnaryUnion(part.shape, ${grid})) < ST_Length(part.shape) - ${grid}
+    THEN ST_LineMerge((${sides})) ELSE whole END FROM ${once(whole, 'whole')})`
 }
 
 /** What some pieces have in common with the shape of `part`: nothing where they don't meet. */
