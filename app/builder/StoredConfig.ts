@@ -93,7 +93,12 @@ function elementsOf(config: Pick<AppConfig, 'widgetOnScreen' | 'widgetPool'>): C
 
 /** The menu's places count for all of it or for none, also where a theme shows its tools on the map. */
 function orderOf(config: AppConfig): unknown {
-  return elementsOf(config).flatMap(({ id, index }) => (index === undefined ? [] : [[id, index]]))
+  const places: unknown[] = []
+  shared.visitElement(config, ({ id, index }, { isOnScreen }) => {
+    // What refers to the map counts without a place, too: once it is gone, the others need theirs.
+    if (index !== undefined || id !== onMap(id)) places.push([id, index, isOnScreen])
+  })
+  return places
 }
 
 function isRecord(value: unknown): value is Keyed {

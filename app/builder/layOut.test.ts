@@ -11,7 +11,7 @@ import freshPage from 'kesto/testPage'
 import { beforeEach, expect, test } from 'vitest'
 import Bench, { layouts } from './Bench.fixture'
 import layOut, { type Layout, putOnMap, showOnMap } from './layOut'
-import { hasMenu, moveUp, remove, waitingIn } from './made'
+import { hasMenu, moveUp, notInMenu, remove, waitingIn } from './made'
 
 beforeEach(() => void freshPage())
 
@@ -113,18 +113,30 @@ const widget = (name: string, more: object = {}) =>
   ({ id: name, uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
 
 test('a file that names the menu’s tools a second time where a theme shows them has each of them once', () => {
-  const [legend, draw] = [widget('Legend', { config: { a: 1 } }), widget('Draw')]
+  const [legend, draw, print] = [widget('Legend', { config: { a: 1 } }), widget('Draw'), widget('Print')]
   const bench = new Bench({
     portalUrl: '/portal',
     theme: { name: 'BillboardTheme' },
     map: {},
-    widgetOnScreen: { widgets: [{ ...legend, id: 'b' }, { ...draw, id: 'c' }, widget('Scalebar')] },
-    widgetPool: { widgets: [legend], groups: [{ id: 'tools', widgets: [draw] } as GroupElement] },
+    widgetOnScreen: {
+      widgets: [
+        { ...legend, id: 'b' },
+        { ...draw, id: 'c' },
+        { ...print, id: 'd', index: 1 },
+        widget('Scalebar'),
+      ],
+    },
+    widgetPool: { widgets: [legend, print], groups: [{ id: 'tools', widgets: [draw] } as GroupElement] },
   })
+  expect(waitingIn(bench.live)).toEqual([])
   bench.changeElement('b', { label: 'Mine' })
+  bench.open(withoutIds(bench.saved))
   bench.layOut('FoldableTheme')
   const { widgetOnScreen, widgetPool } = bench.saved
-  expect(widgetPool.widgets).toMatchObject([{ uri: legend.uri, label: 'Mine', config: { a: 1 } }])
+  expect(widgetPool.widgets).toMatchObject([
+    { uri: legend.uri, label: 'Mine', config: { a: 1 } },
+    { uri: print.uri },
+  ])
   expect(widgetPool.groups).toMatchObject([{ widgets: [{ uri: draw.uri }] }])
   const onMap = widgetOnScreen.widgets!.flatMap(({ uri = '' }) => (uri.startsWith('widgets/') ? uri : []))
   expect(onMap).toEqual(['widgets/Scalebar/Widget'])
@@ -179,9 +191,9 @@ test.each([
   expect(bench.saved).toEqual(file)
   const [waiting] = waitingIn(bench.live)
   if (waiting) bench.edit((live) => showOnMap(live, waiting.id))
-  for (const title of ['One', 'Two']) {
-    bench.edit((live) => Object.assign(live, { title }))
-    bench.open(bench.saved)
+  for (const store of [structuredClone<AppConfig>, withoutIds]) {
+    bench.edit((live) => Object.assign(live, { title: store.name }))
+    bench.open(store(bench.saved))
   }
   bench.layOut('FoldableTheme')
   expect(contentOf(bench.saved).menu).toMatchObject([
@@ -239,15 +251,71 @@ test('tools that a file has on the map of a theme without a menu are in the next
   expect(urisOf(widgetOnScreen)).toEqual(['HeaderController', 'Scalebar'])
 })
 
-test('a tool on the map is another one than its like that is hidden in the menu', () => {
-  const [shown, hidden] = [widget('Legend', { id: 'a' }), widget('Legend', { id: 'b', visible: false })]
-  const bench = new Bench({ ...billboard([shown]), widgetPool: { widgets: [hidden] } })
+test.each([
+  ['that is hidden', {}, { visible: false }],
+  ['where it is noted not to be the menu’s', { index: notInMenu }, {}],
+])('a tool on the map is another one than its like in the menu %s', (_, shown, inMenu) => {
+  const [one, other] = [widget('Legend', { id: 'a', ...shown }), widget('Legend', { id: 'b', ...inMenu })]
+  const bench = new Bench({ ...billboard([one]), widgetPool: { widgets: [other] } })
   bench.layOut('FoldableTheme')
   const { widgetOnScreen, widgetPool } = bench.saved
   expect([widgetOnScreen.widgets!.map(({ id }) => id), widgetPool.widgets]).toMatchObject([
     expect.arrayContaining(['a']),
-    [{ id: 'b', visible: false }],
+    [{ id: 'b', ...inMenu }],
   ])
+})
+
+test('another tool of a kind that waits for the map is there after saving, too', () => {
+  const pool = { widgets: [widget('Legend'), widget('Query')] }
+  const bench = new Bench({ ...billboard([widget('Legend')]), widgetPool: pool })
+  bench.edit((live) => putOnMap(live, { uri: 'widgets/Query/Widget' }))
+  bench.open(bench.saved)
+  bench.layOut('FoldableTheme')
+  expect(urisOf(bench.saved.widgetPool)).toEqual(['Legend', 'Query', 'Query'])
+})
+
+test('the menu’s tools on the map of an older file are still the menu’s after one of a group was removed', () => {
+  const group = { id: 'tools', widgets: [widget('Legend'), widget('Chart')] } as GroupElement
+  const tools = [widget('Scalebar'), widget('Legend', { id: 'a' }), widget('Draw')]
+  const bench = new Bench({ ...billboard(tools), widgetPool: { groups: [group] } })
+  bench.edit((live) => remove(live, 'a'))
+  bench.open(bench.saved)
+  bench.layOut('FoldableTheme')
+  expect(urisOf(bench.saved.widgetPool)).toEqual(['Draw'])
+})
+
+test('a tool that somebody renames by hand on the map of a saved file is still the menu’s', () => {
+  const bench = new Bench(begun)
+  bench.layOut('BillboardTheme')
+  const file = bench.saved
+  file.widgetOnScreen.widgets!.find(({ uri }) => uri === 'widgets/Draw/Widget')!.label = 'Mine'
+  bench.open(file)
+  bench.layOut('FoldableTheme')
+  const { widgetOnScreen, widgetPool } = bench.saved
+  expect(widgetPool.groups).toMatchObject([{ widgets: [{ label: 'Mine' }, {}] }])
+  expect(urisOf(widgetOnScreen)).not.toContain('Draw')
+})
+
+test('a tool that somebody adds by hand to the map of a saved file stays there', () => {
+  const bench = new Bench(billboard([widget('Scalebar'), widget('Legend')]))
+  bench.layOut('FoldableTheme')
+  bench.open(bench.saved)
+  bench.layOut('BillboardTheme')
+  const file = bench.saved
+  file.widgetOnScreen.widgets!.push(widget('Chart'))
+  bench.open(file)
+  bench.layOut('FoldableTheme')
+  expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar', 'Chart'])
+})
+
+test('a menu without places comes back from a theme that shows it on the map, however it is saved there', () => {
+  const tools = [widget('Legend'), widget('Draw'), widget('Print', { visible: false })]
+  const bench = new Bench({ ...billboard([]), widgetPool: { widgets: tools } })
+  for (const theme of ['FoldableTheme', 'BillboardTheme', 'FoldableTheme']) {
+    bench.layOut(theme)
+    bench.open(bench.saved)
+  }
+  expect(urisOf(bench.saved.widgetPool)).toEqual(['Legend', 'Draw', 'Print'])
 })
 
 test('a theme brings what it has of its own, in panels and in the menu, and takes it along again', () => {

@@ -76,9 +76,11 @@ export function renew<Config extends Sections>(config: Config): Config {
  */
 export function link(config: AppConfig): void {
   const tools = toolsIn(config.widgetOnScreen)
-  if (hasMenu(config) || tools.some(({ index }) => index === notInMenu)) return
   const pool = toolsIn(config.widgetPool)
   const shown = new Map(tools.map((tool) => [inPool(tool.id), taskOf(tool)]))
+  const isNoted = tools.some(({ index }) => index === notInMenu)
+  // Somebody may have taken out the ids since.
+  if (hasMenu(config) || (isNoted && pool.some(({ id }) => shown.has(id)))) return
   // Some were saved without the ids that the pool refers to, and others have got those.
   for (const tool of pool)
     if (tool.id !== onMap(tool.id) && shown.get(tool.id) !== taskOf(tool))
@@ -86,18 +88,26 @@ export function link(config: AppConfig): void {
   const known = new Set(pool.map(({ id }) => id))
   let isOlder = !pool.length
   for (const tool of tools) {
-    const isSame = (other: WidgetElement) => !shown.has(other.id) && taskOf(other) === taskOf(tool)
+    // What is noted to stand elsewhere is there twice on purpose.
+    const isSame = (other: WidgetElement) =>
+      !shown.has(other.id) &&
+      taskOf(other) === taskOf(tool) &&
+      (!isNoted || (tool.index ?? other.index) === other.index)
     const same = known.has(inPool(tool.id)) ? undefined : pool.find(isSame)
     if (!same) continue
     same.id = inPool(tool.id)
     known.add(same.id)
     isOlder = true
   }
+  if (isNoted) return
   const icons = tools.filter((tool) => tool.uri && isIcon(tool))
   const first = icons.findIndex(({ index }) => index !== undefined)
   for (const tool of isOlder ? icons.slice(Math.max(0, first)) : [])
     if (!known.has(inPool(tool.id))) tool.index ??= lastPlace(config)
-  for (const tool of config.widgetOnScreen.widgets ?? []) if (tool.uri) tool.index ??= notInMenu
+  const left = (config.widgetOnScreen.widgets ?? []).filter(({ uri, index }) => uri && index === undefined)
+  const others = left.filter(({ id }) => !known.has(inPool(id)))
+  // Without any note it would be looked for again.
+  for (const tool of others.length ? others : left) tool.index = notInMenu
 }
 
 function taskOf(tool: WidgetElement): string {
