@@ -277,14 +277,19 @@ test.each([
 
 test('on a phone, a tool keeps the taps that was folded to use it, not one that made room for another', async () => {
   const { widgetOnScreen, ...config } = sideBySide('DartTheme', 'DartPanel')
-  const group = widgetOnScreen.groups.find(({ label }) => label === 'Measurement')!
-  const legend = { ...group, id: 'of-legend', label: 'Legend', widgets: [{ uri: 'widgets/Legend/Widget' }] }
+  const tools = widgetOnScreen.groups.filter(({ label }) => ['Draw', 'NearMe'].includes(label))
+  const legend = {
+    ...tools[0],
+    id: 'of-legend',
+    label: 'Legend',
+    widgets: [{ uri: 'widgets/Legend/Widget' }],
+  }
   const { page } = await openApplication('', {
     ...phone,
     reducedMotion: 'reduce',
-    config: { ...config, widgetOnScreen: { widgets: [], groups: [legend, group] } },
+    config: { ...config, widgetOnScreen: { widgets: [], groups: [legend, ...tools] } },
   })
-  await prepare(page, ['Measurement'])
+  await prepare(page, ['Draw', 'NearMe'])
   const tap = async () => {
     await inPage(page, 'done.length = 0; _viewerMap.navigationManager.setImmediateClick(true)')
     await page.touchscreen.tap(200, 620)
@@ -292,15 +297,26 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
   }
   const folded = (name: string) => page.locator('.minimized').getByRole('button', { name })
   // Only one of them is open from the start.
-  await pressIfThere(folded('Measurement'))
-  await press(page, 'Measurement')
+  await pressIfThere(folded('Draw'))
+  await press(page, 'NearMe')
+  await press(page, 'Draw')
   await page.locator('.dart-panel:not(.minimized) .min-btn').tap()
-  expect(await tap()).toBe('Measurement')
+  expect(await tap()).toBe('Draw')
   await folded('Legend').tap()
   expect(await tap()).toBe('nothing')
-  await folded('Measurement').tap()
+  await folded('Draw').tap()
   await folded('Legend').tap()
   expect(await tap()).toBe('nothing')
+  await folded('Draw').tap()
+  await page.locator('.dart-panel:not(.minimized) .min-btn').tap()
+  for (const way of ['.min-btn', '.close-btn']) {
+    await folded('Legend').tap()
+    await page.locator(`.dart-panel:not(.minimized) ${way}`).tap()
+    expect(await tap()).toBe('Draw')
+  }
+  await folded('NearMe').tap()
+  await page.locator('.dart-panel:not(.minimized) .min-btn:visible').tap()
+  expect(await tap()).toBe('NearMe')
 })
 
 test('the map answers clicks while its tools are still on their way', async () => {

@@ -170,6 +170,22 @@ test('a form beside a panel that leaves a strip of the map has the whole page', 
   await expect.poll(() => page.evaluate(isWhole)).toBe(true)
 })
 
+test('what ends a panel that leaves a strip of the map can be scrolled out from under a notice', async () => {
+  const viewport = { width: 390, height: 480 }
+  const { page } = await openApplication('?find=nowhere', { ...still, config: analysis, viewport })
+  const notice = page.locator('.corvaneMapNotices')
+  await notice.waitFor()
+  await openTool(page, 'Legend')
+  const last = page.getByText('Up to 1', { exact: true })
+  await last.waitFor()
+  const isFree = async () => {
+    await page.evaluate('document.querySelector(".kesto-ldockable-panel > .kesto-container").scrollTop = 1e6')
+    const [end, over] = await Promise.all([last.boundingBox(), notice.boundingBox()])
+    return end!.y + end!.height <= over!.y
+  }
+  await expect.poll(isFree).toBe(true)
+})
+
 test('of several tools in the DartTheme, a phone shows one, and the others as icons that bring them back', async () => {
   const names = ['Demo', 'Simple', 'WidgetCommunication/WidgetA']
   const widgets = names.map((name) => ({ uri: `widgets/samplewidgets/${name}/Widget`, label: name }))

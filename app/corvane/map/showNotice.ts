@@ -44,6 +44,8 @@ function addBox(map: CorvaneMap) {
         bottom: Math.max(...notices.map(({ bottom }) => bottom)) - around.top,
       }),
     )
+    // For what scrolls beneath them.
+    document.documentElement.style.setProperty('--notices', `${node.offsetHeight}px`)
   }
   const sizes = new ResizeObserver(() => requestAnimationFrame(place))
   sizes.observe(node)

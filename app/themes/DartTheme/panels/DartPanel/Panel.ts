@@ -1,3 +1,4 @@
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
 import type { Box, Size } from 'kesto/MovablePanel'
@@ -15,10 +16,13 @@ const [icon, gap] = [60, 10]
 export default class DartPanel extends FloatingPanel {
   /** Among the icons of folded panels on a phone. */
   private slot = 0
+  /** Whether the user folded it, to use its tool on the map. */
+  private isInUse = false
 
   constructor(options: PanelOptions) {
     super(options, { baseClass: 'dart-panel', size: { w: 320, h: 450 }, foldedSize: icon })
     this.on('opening', () => this.foldOthers())
+    this.on('close', () => this.takeMap(this.othersThat(false).length > 0))
   }
 
   override onNormalize(): void {
@@ -36,20 +40,30 @@ export default class DartPanel extends FloatingPanel {
   /** A phone has one place for all panels: the others wait as icons, side by side. */
   private foldOthers(): void {
     if (!appInfo.isRunInMobile) return
-    const folded = this.othersThat(true)
+    this.takeMap(true)
     for (const panel of this.othersThat(false)) {
       panel.setWindowState('minimized')
       panel.isAside = true
       panel.onMinimize()
     }
-    // Also one that the user folded to use its tool leaves the map to the next.
-    for (const panel of folded) {
-      panel.isAside = true
+  }
+
+  /** Also one that the user folded to use its tool leaves the map to another, as long as that is open. */
+  private takeMap(isTaken: boolean): void {
+    for (const panel of this.othersThat(true)) {
+      panel.isAside = isTaken || !panel.isInUse
       panel.resize()
     }
   }
 
   override onMinimize(): void {
+    this.isInUse = !this.isAside
+    if (this.isInUse) {
+      // Its own tool goes on, if it has one; else the one before.
+      if (this.map && areClicksTaken(this.map))
+        for (const panel of this.othersThat(true)) panel.isInUse = false
+      this.takeMap(false)
+    }
     const taken = this.othersThat(true).map(({ slot }) => slot)
     this.slot = taken.findIndex((_, slot) => !taken.includes(slot))
     if (this.slot < 0) this.slot = taken.length

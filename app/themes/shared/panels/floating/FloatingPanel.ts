@@ -42,7 +42,7 @@ export default abstract class FloatingPanel extends MovablePanel {
   _originalBox: Size
   /** While the user drags it, and for a moment after. */
   moving = false
-  /** Whether it was folded to make room for another one, not to use its tool on the map. */
+  /** Whether it leaves the map to others while it is folded on a phone; else its tool is in use there. */
   protected isAside = false
   #isOnPhone = appInfo.isRunInMobile
   #foldedSize: number
