@@ -290,7 +290,7 @@ test.each([
   await page.waitForFunction(
     'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
   )
-  const offers = async (id: string) => {
+  const offers = async (id: string, isOffered = false) => {
     const [x, y] = (await page.evaluate(`(async () => {
       _viewerMap.infoWindow.hide()
       const place = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
@@ -301,10 +301,11 @@ test.each([
     })()`)) as [number, number]
     await page.mouse.click(x, y)
     await page.locator('.actionList .zoomTo').waitFor()
-    await page.waitForTimeout(300)
-    return page.locator('.actionList .edit').isVisible()
+    const button = page.locator('.actionList .edit')
+    await (isOffered ? button.waitFor() : page.waitForTimeout(300))
+    return button.isVisible()
   }
-  expect([await offers('projects'), await offers('requests')]).toEqual(offered)
+  expect([await offers('projects', offered[0]), await offers('requests', offered[1])]).toEqual(offered)
 })
 
 test('on a phone a feature is found, gets a photograph, and stands after a reload', async () => {
