@@ -64,7 +64,7 @@ export default function ownFiles(): Plugin {
           const before = known[name] ?? ''
           const digest = digestOf(file.source)
           // Whoever changed it again since the last build knows the newest.
-          const start = statSync(inPlace(name)).mtimeMs > notedAt ? before.length - digest.length : 0
+          const start = statSync(inPlace(name)).mtimeMs >= notedAt ? before.length - digest.length : 0
           const seen = before.substring(start, start + digest.length) || digest
           kept[name] = seen === digest ? digest : seen + digest
           if (seen !== digest) outdated.push(name)

@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
@@ -102,6 +111,9 @@ test('what people have put into the built application outlasts every build, and 
     said.mock.calls.filter(([text]) => /newer ones: config\.json\. Delete/.test(text)).length
   expect(outdated()).toBe(2)
   write('config.json', 'mine and ours')
+  // Within one tick of the clock.
+  const now = new Date()
+  for (const name of ['.built-files.json', 'config.json']) utimesSync(join(dist, name), now, now)
   await buildAll('console.log(4)', { ...next, 'texts.json': 'third' })
   expect(outdated()).toBe(2)
   write('config.json', 'mine')

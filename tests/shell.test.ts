@@ -1,4 +1,4 @@
-import type { Route } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
@@ -265,14 +265,17 @@ test('with many widgets in the pool and none open, none of their code is read an
     label: `${i}`,
   }))
   const config = configWith({ widgetOnScreen: {}, widgetPool: { widgets: pool } })
-  const { page, asked } = await openApplication('', { config })
+  const asked: string[] = []
+  // What comes late is fetched first, and its import then takes it from the browser's store.
+  const serve = async (page: Page) =>
+    page.on('request', (request) => asked.push(`${request.resourceType()} ${request.url()}`))
+  const { page } = await openApplication('', { config, serve })
   await page.waitForFunction('globalThis._viewerMap?.loaded')
-  // A deployment's own code is brought first, and then taken from the browser's store.
   const files = asked.filter(
-    (url) => url.startsWith(inject('services')) && !/\/(server|portal|demo|dynamic-modules)\//.test(url),
+    (file) => file.includes(` ${inject('services')}`) && !/\/(server|portal|demo)\//.test(file),
   )
-  expect(files.filter((url, index) => files.indexOf(url) !== index)).toEqual([])
-  expect(files.filter((url) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(url))).toEqual([])
+  expect(files.filter((file, index) => files.indexOf(file) !== index)).toEqual([])
+  expect(files.filter((file) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(file))).toEqual([])
 })
 
 test('a deployment hangs in its own code before the start and after it', async () => {
