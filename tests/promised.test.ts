@@ -61,6 +61,16 @@ const promised: [what: string, code: string, answer: unknown][] = [
     [3, 'https://portal.example/content/listings/a/info/b.png', '1.0'],
   ],
   [
+    'corvane/controls/analysis/utils.createPointFeatureCollection, with a picture that any page can show',
+    `const { default: utils } = await import('corvane/controls/analysis/utils')
+    const { layerDefinition } = utils.createPointFeatureCollection('Places')
+    const { symbol } = layerDefinition.drawingInfo.renderer
+    const picture = Object.assign(new Image(), { src: symbol.url })
+    await picture.decode()
+    return [layerDefinition.name, new URL(symbol.url).href === symbol.url, picture.naturalWidth > 0]`,
+    ['Places', true, true],
+  ],
+  [
     "corvane/tasks/Task: a derived task's way to its end",
     `const { default: Task } = await import('corvane/tasks/Task')
     const { default: request } = await import('corvane/request')

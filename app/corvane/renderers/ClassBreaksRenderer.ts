@@ -7,6 +7,8 @@ import type { AttributeField } from './UniqueValueRenderer'
 export interface ClassBreakInfo {
   minValue: number
   maxValue: number
+  /** The same by the name that services use, in classes that a task has made. */
+  classMaxValue?: number
   symbol: MapSymbol | null
   label?: string
   description?: string
@@ -90,7 +92,7 @@ export default class ClassBreaksRenderer extends Renderer {
       classificationMethod,
       defaultLabel,
       defaultSymbol: symbolJson(this.defaultSymbol),
-      classBreakInfos: infos.map(({ minValue, maxValue, symbol, ...rest }) => ({
+      classBreakInfos: infos.map(({ minValue, maxValue, classMaxValue: _, symbol, ...rest }) => ({
         ...rest,
         ...(Number.isFinite(minValue) && { classMinValue: minValue }),
         classMaxValue: maxValue,

@@ -86,7 +86,7 @@ export default class GenerateRendererTask extends Task {
       const rounded = (value: number) => (precision ? Math.round(value / precision) * precision : value)
       for (const info of renderer.infos) {
         info.minValue = rounded(info.minValue)
-        info.maxValue = rounded(info.maxValue)
+        info.maxValue = info.classMaxValue = rounded(info.maxValue)
       }
     }
     writeLabels(renderer, parameters)

@@ -44,7 +44,8 @@ it('makes the same classes in the page as at the service', async () => {
     const definition = breaks({ classificationMethod, breakCount: 4 })
     const endsOf = async (parameters: object) => {
       const renderer = await new GenerateRendererTask(counties).execute(wish(definition, parameters))
-      return (renderer as ClassBreaksRenderer).infos.map(({ maxValue, symbol }) => {
+      return (renderer as ClassBreaksRenderer).infos.map(({ maxValue, classMaxValue, symbol }) => {
+        expect(classMaxValue).toBe(maxValue)
         expect(symbol!.type).toBe('simplefillsymbol')
         return maxValue
       })
@@ -103,7 +104,8 @@ it('rounds and labels classes, which reach as far as the whole field', async () 
   const told = { precision: 1000, prefix: 'from', unitLabel: 'km²', formatLabel: true }
   const rounded = (await task.execute(wish(breaks(), { where, ...told }))) as ClassBreaksRenderer
   const last = rounded.infos.at(-1)!
-  expect(last.maxValue).toBe(Math.round(most / 1000) * 1000)
+  const end = Math.round(most / 1000) * 1000
+  expect(last).toMatchObject({ maxValue: end, classMaxValue: end })
   const format = (value: number) => value.toLocaleString('en')
   expect(last.label).toBe(`from ${format(last.minValue)} - ${format(last.maxValue)} km²`)
 

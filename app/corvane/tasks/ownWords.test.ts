@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import inOwnWords, { rememberDescription } from './ownWords'
+import inOwnWords, { relatedUrl, rememberDescription } from './ownWords'
 
 const field = (name: string, type = 'OID') => ({ name, type: `corvaneFieldType${type}` })
 const answerOf = (key: string, ids: number[], more = {}) => ({
@@ -56,4 +56,16 @@ it('gives records without a key one each, and the same ones again', () => {
   const ids = read()
   expect(new Set(ids).size).toBe(3)
   expect(read(trees.toReversed())).toEqual([ids[0], ids[1], ids[2]])
+})
+
+it.each([
+  ['/districts/10', '/districts/12'],
+  ['/districts/10/', '/districts/12'],
+  ['/districts/10?token=a/b', '/districts/12?token=a/b'],
+  ['/districts/10/?f=html&token=1', '/districts/12?f=html&token=1'],
+  ['/districts/10#a/b', '/districts/12#a/b'],
+])('has what belongs to %s at %s', (url, related) => {
+  const relationships = [{ id: 2, relatedTableId: 12 }]
+  rememberDescription('/districts/10', { fields: [field('NAME', 'String')], relationships })
+  expect([relatedUrl(url, 2), relatedUrl(url, 3)]).toEqual([related, ''])
 })

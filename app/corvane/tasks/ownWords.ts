@@ -28,7 +28,8 @@ const placeOf = (url: string) => urlToObject(url).path.replace(/\/+$/, '')
 /** The address of the table that a relationship leads to, as far as it is known. */
 export function relatedUrl(url: string, relationshipId: number | null): string {
   const related = descriptionOf(url)?.relationships?.find(({ id }) => id === relationshipId)
-  return related ? placeOf(url).replace(/[^/]+$/, String(related.relatedTableId)) : ''
+  // Its parameters, a token maybe, are the service's.
+  return related ? url.replace(/[^/?#]+\/*(?=[?#]|$)/, String(related.relatedTableId)) : ''
 }
 
 /** The field by which a layer's records are told apart; some services keep it to themselves. */

@@ -113,13 +113,21 @@ test('the latest place counts, however late the answers to an earlier one come',
   await member('Clara Reyes').toBeVisible()
 })
 
-test('districts that have moved to another service bring what belongs to them', async () => {
-  const { pollingPlaceLayerInfo } = structuredClone(example)
-  // The former one has something else under the same ids.
-  pollingPlaceLayerInfo!.url = `${services}/server/rest/services/Neighbourhood/MapServer/1`
-  const widget = await open({ pollingPlaceLayerInfo })
+test.each([
+  // The former service has something else under the same ids.
+  ['has moved to another service', 'Neighbourhood/MapServer/1'],
+  ['was stored without parameters', 'Districts/MapServer/3'],
+])('what belongs to districts is asked with their parameters, also where it %s', async (_, stored) => {
+  const { precinctLayerInfo, pollingPlaceLayerInfo } = structuredClone(example)
+  precinctLayerInfo!.url += '?key=7'
+  pollingPlaceLayerInfo!.url = `${services}/server/rest/services/${stored}`
+  const fetched = vi.spyOn(window, 'fetch')
+  const widget = await open({ precinctLayerInfo, pollingPlaceLayerInfo })
   click(widget.map, places.downtown)
   await expect.poll(() => widget.found?.pollingPlace?.attributes.PLACE).toBe('Old City Hall')
+  const asked = fetched.mock.calls.map(([address]) => `${address}`)
+  const ofPlaces = asked.filter((address) => address.includes('Districts/MapServer/3'))
+  expect(ofPlaces.filter((address) => !address.includes('key=7'))).toEqual([])
 })
 
 test('where there is nothing to show the user reads why', async () => {

@@ -206,8 +206,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { relationShipId } = config.pollingPlaceLayerInfo!
     // The service knows best where it has what belongs to its districts.
     const url = relatedUrl(layer.url!, relationShipId)
-    if (url && !isSameAddress(url, this.pollingPlaces.info.url))
-      this.pollingPlaces = new Source({ ...this.pollingPlaces.info, url })
+    const { url: stored = '' } = this.pollingPlaces.info
+    // Stored without parameters, such as a token, it is asked with those of its service.
+    const isKnown = isSameAddress(url, stored) && (stored.includes('?') || !url.includes('?'))
+    if (url && !isKnown) this.pollingPlaces = new Source({ ...this.pollingPlaces.info, url })
     const points = this.pollingPlaces.layer
     const { records } = await findRelated(
       layer,

@@ -113,6 +113,26 @@ test('lines know their layers by id, and each has its own symbol', async () => {
   expect(JSON.parse(JSON.stringify(layerInfos))).toEqual(layerInfos)
 })
 
+test('an uploaded icon stands in the table, and is stored for the legend of clusters', async () => {
+  const setting = await open('control-room')
+  await isFilled()
+  await userEvent.click(page.getByRole('button', { name: 'Edit' }).first())
+  await choose('Upload Custom Icon')
+  const canvas = Object.assign(document.createElement('canvas'), { width: 400, height: 200 })
+  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+  const chooser = document.querySelector('[data-attach-point=customIcon] input[type=file]')!
+  await userEvent.upload(chooser, new File([picture!], 'icon.png', { type: 'image/png' }))
+  await expect
+    .poll(() => document.querySelector('[data-attach-point=customIcon] img[src^=data]'))
+    .toBeTruthy()
+  await userEvent.click(page.getByRole('button', { name: 'OK' }))
+  const drawn = lines()[0]!.querySelector('img')
+  expect(drawn?.src).toMatch(/^data:image/)
+  expect(drawn!.getBoundingClientRect().width).toBeLessThanOrEqual(28)
+  const [{ imageData, symbolData } = {} as never] = saved(setting).layerInfos!
+  expect(imageData).toBe(symbolData!.icon)
+})
+
 test('an interval that is no number keeps the host from taking the page', async () => {
   const setting = await open('control-room')
   const allowed: boolean[] = []

@@ -3,6 +3,7 @@ import type MapSymbol from 'corvane/symbols/MapSymbol'
 import { drawSymbol } from 'corvane/symbols/preview'
 import symbolUtils from 'kesto/symbolUtils'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
 import type { SymbolData } from '../InfoSummaryConfig'
 import { symbolFrom } from '../js/symbolRecords'
 import type { LayerOption } from './layerOptions'
@@ -37,6 +38,7 @@ function sized(symbol: MapSymbol): MapSymbol[] {
 /** The drawing of a symbol, or the markup of a picture, in a box. */
 export function drawIcon(icon: SymbolData['icon'] | MapSymbol, size: number): HTMLElement {
   const box = make('div', 'imageDataGFX')
+  if (typeof icon === 'string' && icon.includes('<')) return showMarkup(box, icon)
   const symbol = icon && typeof icon === 'object' && 'toJson' in icon ? (icon as MapSymbol) : symbolFrom(icon)
   if (symbol) box.append(drawSymbol(symbol, { width: size, height: size }))
   return box

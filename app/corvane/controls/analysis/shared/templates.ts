@@ -1,4 +1,3 @@
-import ownFile from 'toolkit/ownFile'
 import pin from '../images/greenStickpin.png'
 
 const string = 'corvaneFieldTypeString'
@@ -51,8 +50,8 @@ export function createPolygonFeatureCollection(layerName: string) {
 export function createPointFeatureCollection(layerName: string) {
   const symbol = {
     type: 'corvanePMS',
-    // The collection may leave this page.
-    url: ownFile(pin),
+    // The collection may leave this page. A small picture is built into the script, and its address is itself.
+    url: new URL(pin, document.baseURI).href,
     contentType: 'image/png',
     width: 24,
     height: 24,

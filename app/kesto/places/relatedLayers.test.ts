@@ -1,0 +1,11 @@
+import { expect, inject, test, vi } from 'vitest'
+import relatedLayers from './relatedLayers'
+
+test('what belongs to a layer is described with the parameters of its address', async () => {
+  const service = `${inject('services')}/server/rest/services/Districts/MapServer/`
+  const fetched = vi.spyOn(window, 'fetch')
+  const { baseURL, related } = await relatedLayers(`${service}0?key=a/b`, new AbortController().signal)
+  expect([baseURL, ...related.map(({ layerId }) => layerId)]).toEqual([service, 1, 2, 3])
+  const keys = fetched.mock.calls.map(([address]) => new URL(`${address}`).searchParams.get('key'))
+  expect(keys).toEqual(['a/b', 'a/b', 'a/b', 'a/b'])
+})
