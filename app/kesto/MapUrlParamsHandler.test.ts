@@ -64,6 +64,19 @@ it('goes to the place that the address names, in any reference system', async ()
   expect(said).toEqual([])
 })
 
+it('leaves the map to whoever moves or zooms it before the place is known', async () => {
+  const [here, level] = [place(), map.getLevel()]
+  for (const [index, [name, value]] of Object.entries({
+    center: '10,50',
+    extent: '-120;30;-100;40',
+    marker: '10;50',
+  }).entries()) {
+    apply({ [name]: value })
+    await map.setLevel(level + 1 + index)
+    expect([name, place(), map.getLevel()]).toEqual([name, here, level + 1 + index])
+  }
+})
+
 it('says what is wrong with an address, or passes over it, and the map stays', async () => {
   const before = place()
   for (const [name, value, line] of [

@@ -138,19 +138,29 @@ function readPoint(value: string, isMarker = false): Point | null {
 async function showExtent(value: string, map: CorvaneMap): Promise<void> {
   const given = readExtent(value)
   if (!given) console.error('Wrong extent parameters.')
+  const isUnmoved = watch(map)
   const extent = given && (await projectTo(map, given, 'Project extent error.'))
-  if (extent) await map.setExtent(extent, true)
+  if (extent && isUnmoved()) await map.setExtent(extent, true)
 }
 
 async function showCenter(value: string, map: CorvaneMap): Promise<void> {
   const given = readPoint(value)
+  const isUnmoved = watch(map)
   const point = given && (await projectTo(map, given, 'Project center point error.'))
-  if (point) await map.centerAt(point)
+  if (point && isUnmoved()) await map.centerAt(point)
 }
 
 async function showMarker(value: string, map: CorvaneMap): Promise<void> {
+  const isUnmoved = watch(map)
   const point = await drawMarker(value, map)
-  if (point) await map.centerAt(point)
+  if (point && isUnmoved()) await map.centerAt(point)
+}
+
+/** Whoever moves or zooms the map before a link's place is known isn't taken back to it. */
+function watch(map: CorvaneMap): () => boolean {
+  const view = () => JSON.stringify(map.chosenView.extent)
+  const before = view()
+  return () => view() === before
 }
 
 async function drawMarker(value: string, map: CorvaneMap): Promise<Point | undefined> {

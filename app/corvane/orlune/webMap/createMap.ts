@@ -158,6 +158,8 @@ export default async function createMap(
     )
   await nextFrame()
   map.loadNow()
+  // A place that it is to show may be in a coordinate system that it has yet to learn.
+  if (!map.loaded) await new Promise((resolve) => map.once('load', resolve))
   // The first view's tiles are asked for before whoever waits for the map gets to work.
   map.engineMap.drawNow()
   await new Promise((resolve) => setTimeout(resolve))

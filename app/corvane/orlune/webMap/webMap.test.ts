@@ -208,6 +208,15 @@ it('keeps its own coordinate system where it has no base map', async () => {
   expect(layer.drawingError).toBeNull()
 })
 
+it('stands when it is handed out, also at a place in a coordinate system that it has yet to learn', async () => {
+  const box = document.createElement('div')
+  const center = new Point(652_000, 6_862_000, 2154)
+  const response = await orluneUtils.createMap({ operationalLayers: [] }, box, { mapOptions: { center } })
+  map = response.map
+  expect(map.loaded).toBe(true)
+  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(2.35, 1)
+})
+
 it('says what the portal says of an item that is not there', async () => {
   orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
   await expect(open('0123456789abcdef0123456789abcdef')).rejects.toThrow(/exist|access/i)
