@@ -24,7 +24,8 @@ export default function readCsv(
   if (text.includes('\0')) throw new ServiceFault(400, `"${name}" is no text file.`)
   // Where only the heading ends in CRLF, the parser would take all records for one.
   const unquoted = text.slice(0, 2 ** 20).replace(/"[^"]*"?/g, '"')
-  const newline = /^[^\r]*\r\n[^\r]*$/.test(unquoted) ? '\n' : undefined
+  const isHeadingAlone = /^[^\r]*\r\n[^\r]*$/.test(unquoted)
+  const newline = isHeadingAlone || hasRecordsInLF(text, delimiter) ? '\n' : undefined
   checkTable(name, columnsIn(text, delimiter, newline))
   const {
     data: rows,
@@ -74,6 +75,30 @@ export default function readCsv(
     }),
     isOwn,
   )
+}
+
+/**
+ * Whether lines that end in LF among others that end in CRLF are records, as in tables put together, and no parts of cells:
+ * taken for one, they have more cells than any line. The first megabyte from there on tells it.
+ */
+function hasRecordsInLF(text: string, delimiter?: string): boolean {
+  let [heading, record] = ['', 0]
+  for (const marks = /(?<![\w ])"[^"]*"?|\r?\n/g; marks.test(text); ) {
+    const { lastIndex: end } = marks
+    if (text.endsWith('\r\n', end)) {
+      heading ||= text.slice(0, end)
+      record = end
+    } else if (text[end - 1] === '\n') {
+      if (!heading.trim()) return false
+      const part = heading + text.slice(record, record + 2 ** 20)
+      const lines = part.replace(/(?<![\w ])"[^"]*"?/g, "'")
+      const by = Papa.parse(lines.split('\r\n', 1)[0], { delimiter }).meta.delimiter
+      const widest = (newline: string) =>
+        lines.split(newline).reduce((most, line) => Math.max(most, line.split(by).length), 0)
+      return widest('\n') === 1 || widest('\n') < widest('\r')
+    }
+  }
+  return false
 }
 
 /** Of the first record that says anything. */

@@ -69,6 +69,7 @@ test.each([
 test.each([
   ['whose heading alone ends in CRLF', 'a;b\r\n1;x\n2;"y\r\nz"\n3;\n', ['x', 'y\r\nz', null]],
   ['that ends in CRLF, with line breaks in its cells', 'a;b\r\n1;x\ny\r\n2;"y\r\nz"\r\n', ['x\ny', 'y\r\nz']],
+  ['whose last records end in LF', 'a;b;c\r\n1;x;\r\n2;"y\r\n";\n3\n4;"z\nz";\n', ['x', 'y', null, 'z\nz']],
   ['of an old Mac', 'a;b\r1;x\r2;"y\nz"', ['x', 'y\nz']],
   ['of an old Mac under a heading that ends in CRLF', 'a;b\r\n1;x\r2;y\r', ['x', 'y']],
 ])('a table %s keeps its records', (_, text, cells) => {

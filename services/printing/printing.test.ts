@@ -193,6 +193,9 @@ describe('the map as it was sent', () => {
       await pictureOf(await print({ layers: [elsewhere] })),
     ]
     for (const [x, y] of [france, spain, sea]) expect(own.at(x, y)).toEqual(theirs.at(x, y))
+    const lost = { ...named, id: 'lost', templateUrl: `${root}/nothing/{level}/{row}/{col}` }
+    const { messages } = await print({ layers: [lost, light] })
+    expect(JSON.stringify(messages)).toContain('is missing on the map. Its server answers the status 404.')
   })
 
   test('a layer on one side of a swipe ends where it does on the screen', async () => {

@@ -30,19 +30,21 @@ const tiles: Kind = async (layer, { database, reader, view, wording }) => {
       : `${url}/tile/${level}/${row}/${column}`,
   )
   const pictures: [Tile, Image][] = []
-  let failures = 0
+  let reason: unknown
   const rest = wanted.values()
   await Promise.all(
     Array.from({ length: atOnce }, async () => {
       for (const tile of rest) {
-        const picture = await reader.picture(tile.address, { token }).catch(() => undefined)
-        if (picture) pictures.push([tile, picture])
-        else failures++
+        try {
+          pictures.push([tile, await reader.picture(tile.address, { token })])
+        } catch (error) {
+          reason ??= error
+        }
       }
     }),
   )
   // At its edges a map may have no tiles.
-  if (failures && !pictures.length) throw new ServiceFault(400, 'Its tiles can’t be read.')
+  if (reason && !pictures.length) throw reason
   return {
     source: description.copyrightText,
     ...(!templateUrl && { legend: () => legendOf(layer, reader, wording) }),
