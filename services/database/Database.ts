@@ -74,6 +74,11 @@ export function isTooLong(error: unknown): boolean {
   return error instanceof DatabaseError && error.message === tooLong
 }
 
+/** Whether the geometry library failed in the embedded database, which gives no code then. */
+export function isUncomputable(error: unknown): boolean {
+  return error instanceof DatabaseError && !error.code && !isTooLong(error)
+}
+
 /** What whoever sent the parameters is told of a computation that failed. */
 export function explain(error: Error): never {
   throw isTooLong(error) ? takesTooLong() : error

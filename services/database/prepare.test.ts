@@ -49,6 +49,30 @@ test('a newer version renews its own tables, and adds to edited ones what they l
   }
 })
 
+test('an area of neighbours that lack each other’s corners doesn’t keep its table from being made', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  cpSync(await preparePlain(), folder, { recursive: true })
+  const database = new EmbeddedDatabase(folder)
+  const coordinates = JSON.parse(
+    `[[[[0,0],[0.000022,0.000007],[0.000023,0.000007],[0.000056,0.000018],[0.000066,0.000021],[0,0.000119],[0,0]]],
+      [[[0,0],[0.000066,0.000021],[0.000119,0],[0,0]]]]`,
+  )
+  const areas: Table = {
+    name: 'areas',
+    geometryType: 'corvaneGeometryPolygon',
+    fields: [objectId],
+    records: () => [{ attributes: {}, geometry: { type: 'MultiPolygon', coordinates } }],
+  }
+  try {
+    await prepare(database, [areas], () => {})
+    const [{ area }] = await database.query('SELECT ST_Area(shape) AS area FROM areas')
+    expect(area).toBeCloseTo(64.2, 1)
+  } finally {
+    await database.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
+})
+
 test('a table begins with what a file holds, and says what is wrong with it', () => {
   const folder = mkdtempSync(join(tmpdir(), 'file-'))
   const file = join(folder, 'benches.geojson')

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { decoderFor } from '../formats/encodings'
 import { isInDegrees } from '../formats/readGeoJson'
+import { withSharedCorners } from '../geometry/Operation'
 import { columnsOf, quote } from './columns'
 import type Database from './Database'
-import type { Statement } from './Database'
+import { isUncomputable, type Statement } from './Database'
 import { countChangesOf, countingStatements } from './stamps'
 import type Table from './Table'
 import TableUnfit from './TableUnfit'
@@ -88,12 +89,18 @@ export default async function prepare(
       // What is made of other tables begins empty.
       const { completion = [] } = table
       // One that isn't complete yet is made anew after a start that was broken off.
-      const statements = filling(table, data, completion.length ? '' : made).filter(
-        (statement) => statement.data !== '',
-      )
-      // Another program's table of that name stays.
-      const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
-      await database.transaction([...old, ...creation(table), ...statements, ...noteFields(table)])
+      const fill = (shape?: string) => {
+        const statements = filling(table, data, completion.length ? '' : made, shape).filter(
+          (statement) => statement.data !== '',
+        )
+        // Another program's table of that name stays.
+        const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
+        return database.transaction([...old, ...creation(table), ...statements, ...noteFields(table)])
+      }
+      await fill().catch((error) => {
+        if (!isUncomputable(error)) throw error
+        return fill(`CASE WHEN ST_IsValid(shape) THEN shape ELSE ${withSharedCorners('shape')} END`)
+      })
       completions.push(...completion.map((text) => ({ text })))
       if (completion.length)
         completed.push({
@@ -203,7 +210,7 @@ function creation(table: Table): Statement[] {
   return [{ text: `CREATE TABLE ${quote(table.name)} (${columns.join(', ')})` }, countChangesOf(table.name)]
 }
 
-function filling(table: Table, data: string, made: string): Statement[] {
+function filling(table: Table, data: string, made: string, shape = 'shape'): Statement[] {
   const name = quote(table.name)
   const columns = columnsOf(table)
     .filter((column) => !column.automatic)
@@ -213,7 +220,7 @@ function filling(table: Table, data: string, made: string): Statement[] {
     // All of them: the database can't always tell which ones aren't valid, and fails at these later. Its usual method
     // fails at some of the counties.
     statements.push({
-      text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(shape, 'method=structure'), 3))`,
+      text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(${shape}, 'method=structure'), 3))`,
     })
   }
   if (table.geometryType) {

@@ -1,9 +1,9 @@
 import addTo from '../addTo'
 import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
-import { DatabaseError, type Row, type Statement } from '../database/Database'
+import { DatabaseError, isUncomputable, type Row, type Statement } from '../database/Database'
 import faultOf from '../database/faultOf'
-import { sound } from '../geometry/Operation'
+import { sound, withSharedCorners } from '../geometry/Operation'
 import placeShapes, { type GivenShape } from '../geometry/placeShapes'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
@@ -41,7 +41,8 @@ export default async function carryOut(database: Database, layer: LayerEntry, ta
 }
 
 /** Clockwise, and without sides that cross. */
-const outline = `ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(${sound('g')}, 3) END)`
+const outline = (shape = 'g') =>
+  `ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(${sound(shape)}, 3) END)`
 
 /** Those with shapes that can't be stored as they are given, by their system. */
 function unplaced(tasks: Task[]): Task[][] {
@@ -55,10 +56,14 @@ function unplaced(tasks: Task[]): Task[][] {
 }
 
 async function place(database: Database, { geometryType }: LayerEntry, some: Task[]) {
-  const mended = geometryType === 'corvaneGeometryPolygon' ? outline : undefined
+  const isArea = geometryType === 'corvaneGeometryPolygon'
   await tellFaulty(some, async (some) => {
     const given = some.map(({ cells }) => cells!.shape as GivenShape)
-    const shapes = await placeShapes(database, given, mended)
+    const shapes = await placeShapes(database, given, isArea ? outline() : undefined).catch((error) => {
+      // Of many, it is found first: the others are stored as they would be without it.
+      if (!isArea || some.length > 1 || !isUncomputable(error)) throw error
+      return placeShapes(database, given, outline(withSharedCorners('g')))
+    })
     for (const [index, shape] of shapes.entries()) some[index].cells!.shape = shape
   })
 }

@@ -191,6 +191,21 @@ test('a record that was deleted comes back under its global id', async () => {
   }
 })
 
+test('an area of neighbours that lack each other’s corners is kept, whatever comes with it', async () => {
+  const rings = JSON.parse(`[[[0,0],[2.45,0.78],[2.56,0.78],[6.23,2],[7.35,2.34],[0,13.25],[0,0]],
+    [[0,0],[7.35,2.34],[13.25,0],[0,0]]]`)
+  const adds = [rings, rings.slice(1)].map((rings) => ({ attributes: { NAME: 'Test' }, geometry: { rings } }))
+  const { addResults } = await post(`${projects}/applyEdits`, { adds })
+  expect(addResults).toMatchObject([{ success: true }, { success: true }])
+  const objectIds = addResults.map(({ objectId }: Answer) => objectId).join()
+  const { features } = await post(`${projects}/query`, { objectIds, outSR: '102100' })
+  expect(features.map(({ geometry }: Answer) => geometry.rings[0])).toEqual([
+    JSON.parse('[[13.25,0],[0,0],[0,13.25],[7.35,2.34],[13.25,0]]'),
+    JSON.parse('[[0,0],[7.35,2.34],[13.25,0],[0,0]]'),
+  ])
+  await post(`${projects}/applyEdits`, { deletes: objectIds })
+})
+
 test('attachments are kept with their record', async () => {
   const { addResults } = await post(`${requests}/applyEdits`, { adds: [{ attributes: {}, geometry: place }] })
   const record = `${requests}/${addResults[0].objectId}`

@@ -76,6 +76,14 @@ export function sound(geometry: string): string {
   return `ST_MakeValid(${geometry}, 'method=structure keepcollapsed=false')`
 }
 
+/**
+ * An area in metres whose parts have each other's corners, to a centimetre, on their common sides. Where they lack them,
+ * the sides lie a hair beside one another, and the embedded database may fail to make the area sound.
+ */
+export function withSharedCorners(geometry: string): string {
+  return `ST_Snap(${geometry}, ST_Points(${geometry}), 0.01)`
+}
+
 /** To move or add points takes little for each, and no more the more there are. */
 const evenness = 1 / 50
 
