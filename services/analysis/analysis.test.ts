@@ -375,6 +375,19 @@ test('streets lie on themselves, and who goes one twice has it twice', async () 
   const park = squares('Park', [[0.4, -1, 2, 1]])
   expect(await lengthOf(round, park, 'Erase')).toBeCloseTo(800, 0)
   expect(await lengthOf(round, park, 'Intersect')).toBeCloseTo(200, 0)
+  // Another way goes partly along an outline that lacks its corners.
+  const outline = (part: number) => [4000.3 + 302.7 * part, 2000.7 + 698.3 * part]
+  const shore = { rings: [[outline(0), outline(1), [5000, 1500], outline(0)]] }
+  const areas = collection('Areas', 'Polygon', [...park.featureSet.features, { geometry: shore }])
+  const lengthsIn = async (paths: number[][][]) => {
+    const parameters = { sumWithinLayer: areas, summaryLayer: streets('Ways', paths) }
+    const { resultLayer } = await run('SummarizeWithin', parameters)
+    return rowsOf(resultLayer).map(({ SUM_LENGTH }: Answer) => SUM_LENGTH)
+  }
+  const ways = [there, [[4300, 1950], ...[0.1, 0.3, 0.5, 0.7, 0.9].map(outline)]]
+  const once = await lengthsIn(ways)
+  const twice = await lengthsIn(ways.map((way) => [...way, ...way.toReversed().slice(1)]))
+  for (const place of [0, 1]) expect(twice[place]).toBeCloseTo(2 * once[place], 4)
 })
 
 /** An island on both sides of the date line, and towns: two beside it, one at each side, and one on the other half of the earth. */

@@ -146,6 +146,18 @@ function held(overlay: typeof restOf, dimension: 1 | 2 | 3): string {
     THEN ST_LineMerge((${sides})) ELSE whole END FROM ${once(whole, 'whole')})`
 }
 
+/** Whether a line goes somewhere twice, as there and back; each corner that moves to the grid also takes or gives a little. */
+export function goesTwice(line: string): string {
+  return `ST_Length(ST_UnaryUnion(${line}, ${grid})) < ST_Length(${line}) - ${grid} * sqrt(ST_NPoints(${line}))`
+}
+
+/** What of a line lies within an area, as often as it goes there. */
+export function sidesWithin(area: string, line: string): string {
+  // Most sides meet no outline, and that is seen sooner; one that lies on it may miss it by its last digits.
+  return `(SELECT ST_Collect(CASE WHEN ST_Covers(${area}, side.geom) THEN side.geom ELSE ${overlapOf(area, 'side.geom')} END)
+    FROM ST_DumpSegments(${line}) AS side WHERE ST_Intersects(${area}, ST_Expand(side.geom, ${2 * grid})))`
+}
+
 /** What some pieces have in common with the shape of `part`: nothing where they don't meet. */
 export function coverOf(pieces: Sheet, dimension: 1 | 2 | 3, condition?: string): string {
   const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, met) THEN part.shape

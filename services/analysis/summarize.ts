@@ -7,12 +7,14 @@ import { columnsIn, dataFields, readSummaries } from './fields'
 import {
   areaUnits,
   dimensionOf,
+  goesTwice,
   ground,
   lengthUnits,
   metresIn,
   once,
   onlyOf,
   overlapOf,
+  sidesWithin,
   squareMetresIn,
 } from './places'
 import { renamed } from './readLayer'
@@ -55,18 +57,31 @@ export default async function summarize(
     dimension === 1
       ? 'SELECT things.*, 1 AS share, 0 AS amount'
       : `SELECT things.*, amount, coalesce(amount / nullif(things.whole_size, 0), 1) AS share`
+  const overlap = size(onlyOf(dimension, overlapOf('part.shape', 'things.shape')))
+  // An overlay keeps one of two lines that lie on each other: who goes somewhere twice is measured side by side.
+  const common =
+    dimension === 2
+      ? `(SELECT CASE WHEN things.is_twice AND single > 0 THEN ${size(sidesWithin('part.shape', 'things.shape'))} ELSE single END
+          FROM ${once(overlap, 'single')})`
+      : overlap
   const measured =
     dimension === 1
       ? ''
       : `, ${once(
-          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size
-          ELSE ${size(onlyOf(dimension, overlapOf('part.shape', 'things.shape')))} END`,
+          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size ELSE ${common} END`,
           'amount',
         )}`
   if (dimension > 1) {
     // Many areas may have the same thing in them.
     await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN whole_size float8`)
     await work.database.query(`UPDATE ${things.table} SET whole_size = ${size('shape')}`)
+  }
+  if (dimension === 2) {
+    await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN is_twice boolean`)
+    const mark = `UPDATE ${things.table} SET is_twice = true WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int`
+    await work.inParts(things, async (...range) => {
+      await work.database.query(`${mark} AND ${goesTwice('shape')}`, range)
+    })
   }
   const sheet = await work.make({
     name: wanted.name,
