@@ -277,7 +277,7 @@ test.each([
 
 test('on a phone, a tool keeps the taps that was folded to use it, not one that made room for another', async () => {
   const { widgetOnScreen, ...config } = sideBySide('DartTheme', 'DartPanel')
-  const tools = widgetOnScreen.groups.filter(({ label }) => ['Draw', 'NearMe'].includes(label))
+  const tools = widgetOnScreen.groups.filter(({ label }) => ['Draw', 'NearMe', 'Edit'].includes(label))
   const legend = {
     ...tools[0],
     id: 'of-legend',
@@ -289,7 +289,7 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
     reducedMotion: 'reduce',
     config: { ...config, widgetOnScreen: { widgets: [], groups: [legend, ...tools] } },
   })
-  await prepare(page, ['Draw', 'NearMe'])
+  await prepare(page, ['Draw', 'NearMe', 'Edit'])
   const tap = async () => {
     await inPage(page, 'done.length = 0; _viewerMap.navigationManager.setImmediateClick(true)')
     await page.touchscreen.tap(200, 620)
@@ -317,6 +317,9 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
   await folded('NearMe').tap()
   await page.locator('.dart-panel:not(.minimized) .min-btn:visible').tap()
   expect(await tap()).toBe('NearMe')
+  // Nothing in the editor has to be pressed first.
+  await folded('Edit').tap()
+  expect(await tap()).toBe('Edit')
 })
 
 test('the map answers clicks while its tools are still on their way', async () => {

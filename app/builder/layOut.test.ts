@@ -205,6 +205,27 @@ test.each([
   expect(urisOf(bench.saved.widgetOnScreen)).toEqual(['HeaderController', 'Scalebar'])
 })
 
+test.each([
+  ['along the edge', { left: 0, right: 0, bottom: 0 }],
+  ['none', undefined],
+])('no other tool gets the place that the attribute table had, also in an older file: %s', (_, position) => {
+  const scale = { left: 12, bottom: 12 }
+  const [table, scalebar] = [widget('AttributeTable', { position }), widget('Scalebar', { position: scale })]
+  const mobileLayout = { widgetOnScreen: { widgets: [{ position }, { position: { left: 12, bottom: 76 } }] } }
+  for (const first of [table, { position } as WidgetElement]) {
+    const bench = new Bench({ ...billboard([first, scalebar]), mobileLayout })
+    if (first === table) bench.edit((live) => remove(live, table.id))
+    bench.edit((live) => putOnMap(live, { uri: 'widgets/Legend/Widget' }))
+    const { widgetOnScreen, mobileLayout: onPhone } = bench.saved as Layout
+    const next = { left: 10, top: 10, relativeTo: 'map' }
+    expect(widgetOnScreen.widgets).toMatchObject([{ position: scale }, { position: next }])
+    expect(onPhone!.widgetOnScreen!.widgets).toEqual([
+      { position: { left: 12, bottom: 76 } },
+      { position: next },
+    ])
+  }
+})
+
 test('what stands on the map stays there when the menu is empty, also after a theme without one', () => {
   const bench = new Bench({ ...billboard([]), theme: { name: 'FoldableTheme' } })
   bench.layOut('FoldableTheme')

@@ -2,6 +2,7 @@ import type { AppConfig, ConfigElement, GroupElement, Position, WidgetElement } 
 import shared from 'kesto/shared/utils'
 import { reCreateObject } from 'kesto/utils/values'
 import read, {
+  dropUnfit,
   hasMenu,
   inOrder,
   inPool,
@@ -119,6 +120,8 @@ function setPlaces({ widgetOnScreen, mobileLayout }: Layout, places: Place[]): v
 
 /** Puts one more tool on the map: into the first free place, or in line with the buttons at the edge. */
 export function putOnMap(config: Layout, tool: Partial<WidgetElement>): void {
+  // Older files may still have some.
+  dropUnfit(config)
   const places = placesOf(config)
   // Where the theme has no menu, the map's tools are those of the next one.
   const index = hasMenu(config) ? {} : { index: lastPlace(config) }

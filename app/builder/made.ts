@@ -123,8 +123,9 @@ export function waitingIn({ widgetOnScreen, widgetPool }: Sections): WidgetEleme
     .filter(({ id }) => !shown.has(onMap(id)))
 }
 
-/** Takes a tool out of the application; what it leaves on the map is a free place. */
-export function remove({ widgetOnScreen, widgetPool }: AppConfig, id: string): void {
+/** Takes a tool out of the application; what it leaves on the map is a free place, if another one fits there. */
+export function remove(config: AppConfig, id: string): void {
+  const { widgetOnScreen, widgetPool } = config
   const isLeft = (tool: WidgetElement) => onMap(tool.id) !== onMap(id)
   for (const { groups = [] } of [widgetOnScreen, widgetPool])
     for (const group of groups) group.widgets = group.widgets.filter(isLeft)
@@ -132,6 +133,21 @@ export function remove({ widgetOnScreen, widgetPool }: AppConfig, id: string): v
     isLeft(tool) ? tool : ({ position: tool.position } as WidgetElement),
   )
   widgetPool.widgets = widgetPool.widgets?.filter(isLeft)
+  dropUnfit(config)
+}
+
+/** A place along an edge, or none, as the attribute table leaves it, would put the next tool into the corner. */
+export function dropUnfit(config: Pick<AppConfig, 'widgetOnScreen' | 'mobileLayout'>): void {
+  const { widgetOnScreen, mobileLayout } = config
+  const { widgets = [] } = widgetOnScreen
+  const onPhone = (mobileLayout?.['widgetOnScreen'] as Section | undefined)?.widgets
+  const isUnfit = ({ uri, position }: WidgetElement) =>
+    !uri && (position?.left === undefined) === (position?.right === undefined)
+  for (const place of widgets.filter(isUnfit)) {
+    const index = widgets.indexOf(place)
+    // The places on a phone are known by their numbers.
+    for (const places of [widgets, onPhone]) if (Array.isArray(places)) places.splice(index, 1)
+  }
 }
 
 /** Has an entry of the menu change places with the one before it. */

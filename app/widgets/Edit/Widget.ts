@@ -102,6 +102,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onNormalize(): void {
     this.resize()
+    // On a phone, whoever unfolds it is back at it, unless another tool still has the taps once the panels made room.
+    setTimeout(() => {
+      if (appInfo.isRunInMobile && this.state === 'opened' && !areClicksTaken(this.map))
+        this.widgetManager?.activateWidget(this)
+    })
   }
 
   override onMaximize(): void {
