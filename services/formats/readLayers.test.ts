@@ -70,6 +70,14 @@ test.each([
   ['whose heading alone ends in CRLF', 'a;b\r\n1;x\n2;"y\r\nz"\n3;\n', ['x', 'y\r\nz', null]],
   ['that ends in CRLF, with line breaks in its cells', 'a;b\r\n1;x\ny\r\n2;"y\r\nz"\r\n', ['x\ny', 'y\r\nz']],
   ['whose last records end in LF', 'a;b;c\r\n1;x;\r\n2;"y\r\n";\n3\n4;"z\nz";\n', ['x', 'y', null, 'z\nz']],
+  ['whose last record alone ends in LF', 'a;b\r\n1;x\r\n2;"y"\n', ['x', 'y']],
+  [
+    'put together, with bare quotation marks',
+    'a;b\r\n0;w\r\n1;ת"ד 1\r\n2;x\n3;ת"ד 2\n',
+    ['w', 'ת"ד 1', 'x', 'ת"ד 2'],
+  ],
+  ['of one column whose last records end in LF', 'b\r\nx\r\ny\nz\n', ['x', 'y', 'z']],
+  ['of one column, with line breaks in its cells', 'b\r\nx\ny\r\nz\r\n', ['x\ny', 'z']],
   ['of an old Mac', 'a;b\r1;x\r2;"y\nz"', ['x', 'y\nz']],
   ['of an old Mac under a heading that ends in CRLF', 'a;b\r\n1;x\r2;y\r', ['x', 'y']],
 ])('a table %s keeps its records', (_, text, cells) => {

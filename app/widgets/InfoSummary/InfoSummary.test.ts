@@ -293,11 +293,15 @@ test('markup of a configuration shows, without what could do harm', async () => 
   const record = { ...recordOf('crews'), label: '<b>Crews</b><img src="x" onerror="alert(1)">' }
   const symbolData = { icon: null }
   const panelImageData = `<div class="imageDataGFX">${svg}</div>`
-  const widget = await open([{ ...record, symbolData, panelImageData }])
+  const clustered = recordOf('requests')
+  const icon = '<img class="customPlaceholder" src="data:image/gif;base64,R0lGODlhAQABAAAAACw=" alt="">'
+  const uploaded = { ...clustered, imageData: '<div></div>', symbolData: { ...clustered.symbolData, icon } }
+  const widget = await open([{ ...record, symbolData, panelImageData }, uploaded])
   await expect.element(page.getByText('Crews', { exact: true })).toBeVisible()
   const { domNode } = widget
   expect(domNode.querySelector('.recIcon circle')).not.toBeNull()
   expect(domNode.querySelector('.recLabel b')).not.toBeNull()
+  expect(domNode.querySelector('.clusterSymbol img')).not.toBeNull()
   expect(domNode.querySelector('header img')?.getAttribute('src')).toMatch(/^data:image/)
   expect(domNode.querySelector('[onclick], [onerror]')).toBeNull()
 })

@@ -8,7 +8,7 @@ import showMarkup from 'toolkit/showMarkup'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import type texts from '../nls/strings.json'
 import { discOf } from './clusterSymbols'
-import { pictureOf, symbolFrom } from './symbolRecords'
+import { drawingOf, pictureOf, symbolFrom } from './symbolRecords'
 
 interface Options {
   /** Tells this line's elements from those of the others. */
@@ -59,7 +59,8 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     else if (icon) this.#icon.append(drawSymbol(icon, { width: 45, height: 45 }))
   }
 
-  private addLegend(key: string, { symbolData = {}, imageData }: LayerRecord, text: string): void {
+  private addLegend(key: string, record: LayerRecord, text: string): void {
+    const { symbolData = {} } = record
     this.domNode.insertAdjacentHTML('beforeend', legendTemplate)
     const legend = this.domNode.lastElementChild as HTMLElement
     legend.id = `legend_${key}`
@@ -67,7 +68,8 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#legend = legend
     const symbol = legend.querySelector('.clusterSymbol')!
     const icon = symbolFrom(symbolData.icon)
-    if (imageData) showMarkup(symbol, imageData)
+    const drawing = drawingOf(record)
+    if (drawing) showMarkup(symbol, drawing)
     else if (icon) symbol.append(drawSymbol(icon, { width: 28, height: 28 }))
     this.showClusterColor(discOf(symbolData, 0, new Color('#ff0000')).color!)
     const label = this.attached('label')

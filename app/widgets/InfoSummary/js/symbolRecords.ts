@@ -6,7 +6,7 @@ import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SimpleFillSymbol, { type FillStyle } from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol, { type LineStyle } from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol, { type MarkerStyle } from 'corvane/symbols/SimpleMarkerSymbol'
-import type { IconRecord, SymbolData } from '../InfoSummaryConfig'
+import type { IconRecord, LayerRecord, SymbolData } from '../InfoSummaryConfig'
 
 /** Reads a symbol from the services' record, or from what JSON leaves of a symbol object. */
 export function symbolFrom(record: IconRecord | string | null | undefined): MapSymbol | null {
@@ -39,6 +39,12 @@ function styleOf<Style extends string>({ style }: IconRecord): Style | null {
         .replace(/^corvane[A-Z]{3}/, '')
         .toLowerCase() as Style)
     : null
+}
+
+/** The drawing of a layer's icon. Older settings have an empty one for an uploaded icon, which is markup itself. */
+export function drawingOf({ imageData, symbolData }: LayerRecord): string | undefined {
+  const { icon } = symbolData ?? {}
+  return imageData === '<div></div>' && typeof icon === 'string' ? icon : imageData
 }
 
 /** Where the picture lies that stands for a layer; null where it is a drawing. */

@@ -7,6 +7,7 @@ import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import type { LayerRecord, SymbolData } from '../InfoSummaryConfig'
+import { drawingOf } from '../js/symbolRecords'
 import type { LayerOption } from './layerOptions'
 import type texts from './nls/strings.json'
 import { drawIcon, sizes, usualSymbol } from './symbolChoices'
@@ -82,9 +83,9 @@ export default class LayerLine extends Control<{ change: [] }> {
   }
 
   private showIcon(): void {
-    const { imageData, symbolData } = this.#record
-    const drawing = drawIcon(symbolData?.icon, sizes.table)
-    if (imageData) showMarkup(drawing, imageData)
+    const stored = drawingOf(this.#record)
+    const drawing = drawIcon(this.symbolData?.icon, sizes.table)
+    if (stored) showMarkup(drawing, stored)
     drawing.title = this.#nls.iconColumnText
     this.imageNode.replaceChildren(drawing)
   }

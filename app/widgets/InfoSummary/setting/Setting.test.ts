@@ -118,7 +118,7 @@ test('an uploaded icon stands in the table, and is stored for the legend of clus
   await isFilled()
   await userEvent.click(page.getByRole('button', { name: 'Edit' }).first())
   await choose('Upload Custom Icon')
-  const canvas = Object.assign(document.createElement('canvas'), { width: 400, height: 200 })
+  const canvas = Object.assign(document.createElement('canvas'), { width: 200, height: 400 })
   const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
   const chooser = document.querySelector('[data-attach-point=customIcon] input[type=file]')!
   await userEvent.upload(chooser, new File([picture!], 'icon.png', { type: 'image/png' }))
@@ -126,11 +126,19 @@ test('an uploaded icon stands in the table, and is stored for the legend of clus
     .poll(() => document.querySelector('[data-attach-point=customIcon] img[src^=data]'))
     .toBeTruthy()
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
-  const drawn = lines()[0]!.querySelector('img')
-  expect(drawn?.src).toMatch(/^data:image/)
-  expect(drawn!.getBoundingClientRect().width).toBeLessThanOrEqual(28)
-  const [{ imageData, symbolData } = {} as never] = saved(setting).layerInfos!
-  expect(imageData).toBe(symbolData!.icon)
+  const drawn = () => lines()[0]!.querySelector('img')
+  expect(drawn()?.src).toMatch(/^data:image/)
+  expect(drawn()!.getBoundingClientRect().height).toBeLessThanOrEqual(28)
+  const { layerInfos = [], ...others } = saved(setting)
+  const [first, ...rest] = layerInfos
+  expect(first!.imageData).toBe(first!.symbolData!.icon)
+  setting.destroy()
+  // Once such icons were stored without a drawing.
+  const older = { ...others, layerInfos: [{ ...first!, imageData: '<div></div>' }, ...rest] }
+  const again = await open('control-room', older)
+  await isFilled()
+  expect(drawn()?.src).toMatch(/^data:image/)
+  expect(saved(again)).toEqual(older)
 })
 
 test('an interval that is no number keeps the host from taking the page', async () => {
