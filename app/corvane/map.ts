@@ -1,7 +1,6 @@
 import './css/map.css'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import within from 'toolkit/within'
 import Popup from './controls/Popup'
 import type Point from './geometry/Point'
 import type ScreenPoint from './geometry/ScreenPoint'
@@ -31,8 +30,6 @@ export type { LevelOfDetail } from './map/Scales'
 
 /** Milliseconds for which the other layers wait for the lowest one to say what the map is like. */
 const patience = 5000
-/** Those in which it can learn the coordinate systems of the places that it is to show. */
-const patienceForSystems = 10_000
 
 /** What the map follows as its time: a time slider. */
 export interface TimeSource {
@@ -229,16 +226,16 @@ export default class CorvaneMap extends NavigableMap {
     const places = [this.#options, firstView].flatMap((view) => [view?.extent, view?.center])
     const others = [...places, whole].map((place) => (Array.isArray(place) ? null : place?.spatialReference))
     const start = () => {
-      if (this.destroyed || this.loaded) return
+      if (this.destroyed) return
       this.takePlace(reference, lods ?? levelsOf(base, reference), whole)
       this.#loaded()
     }
     const done = whenKnown([reference, ...others], start)
-    // An option in a system that nobody knows, or that takes too long to learn, is passed over.
+    // An option in a system that nobody knows is passed over.
     if (done instanceof Promise)
-      within(patienceForSystems, done)
+      done
         .catch((error) => console.error('The map has no such place.', error))
-        .then(start)
+        .then(() => this.loaded || start())
   }
 
   #loaded(): void {

@@ -50,7 +50,9 @@ export async function loadGrids(ways: DatumWay[]): Promise<void> {
 }
 
 async function loadGrid(name: string): Promise<void> {
-  const answer = await fetch(await grids[`./grids/${name}.gsb`]!())
+  // No map waits longer for it.
+  const signal = AbortSignal.timeout(60_000)
+  const answer = await fetch(await grids[`./grids/${name}.gsb`]!(), { signal })
   if (!answer.ok) throw new Error(`The server answered with status ${answer.status}.`)
   proj4.nadgrid(name, await answer.arrayBuffer())
 }

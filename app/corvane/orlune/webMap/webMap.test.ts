@@ -210,11 +210,12 @@ it('keeps its own coordinate system where it has no base map', async () => {
 
 it('stands when it is handed out, also at a place in a coordinate system that it has yet to learn', async () => {
   const box = document.createElement('div')
-  const center = new Point(652_000, 6_862_000, 2154)
+  // Its grid of shifts comes from the server, whatever was learned before.
+  const center = new Point(3_500_000, 5_800_000, 31467)
   const response = await orluneUtils.createMap({ operationalLayers: [] }, box, { mapOptions: { center } })
   map = response.map
   expect(map.loaded).toBe(true)
-  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(2.35, 1)
+  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(9, 1)
 })
 
 it('says what the portal says of an item that is not there', async () => {
