@@ -79,30 +79,21 @@ export default function readCsv(
 
 /**
  * Whether lines that end in LF among others that end in CRLF are records, as in tables put together, and no parts of cells:
- * taken for one, they have more cells than any line, or go on after a closing quotation mark. The first megabyte from there
- * on tells it.
+ * taken for one, they have more cells than any line, or go on after a closing quotation mark.
  */
 function hasRecordsInLF(text: string, delimiter?: string): boolean {
-  let [heading, record] = ['', 0]
-  for (const marks = /(?<![\p{L}\p{N} ])"[^"]*"?|\r?\n/gu; marks.test(text); ) {
-    const { lastIndex: end } = marks
-    if (text.endsWith('\r\n', end)) {
-      heading ||= text.slice(0, end)
-      record = end
-    } else if (text[end - 1] === '\n') {
-      if (!heading.trim()) return false
-      const part = heading + text.slice(record, record + 2 ** 20)
-      const lines = part.replace(/(?<![\p{L}\p{N} ])"[^"]*"?/gu, "'")
-      const [first, ...others] = lines.split('\r\n')
-      const by = Papa.parse(first, { delimiter }).meta.delimiter
-      const widest = (newline: string) =>
-        lines.split(newline).reduce((most, line) => Math.max(most, line.split(by).length), 0)
-      // In a single column, lines before others that end in CRLF may as well be parts of a cell.
-      const isRest = widest('\n') === 1 && others.length === 1
-      return text.endsWith('"\n', end) || isRest || widest('\n') < widest('\r')
-    }
-  }
-  return false
+  const all = text.replace(/(?<![\p{L}\p{N} ])"[^"]*"?/gu, '\0')
+  const [heading] = all.split('\r\n', 1)
+  const end = all.search(/[^\r]\n/)
+  if (end < heading.length || !heading.trim()) return false
+  const start = all.lastIndexOf('\r\n', end) + 2
+  const lines = all.slice(start, start + 2 ** 20)
+  const by = Papa.parse(heading, { delimiter }).meta.delimiter
+  const widest = (newline: string) =>
+    [heading, ...lines.split(newline)].reduce((most, line) => Math.max(most, line.split(by).length), 0)
+  // In a single column, lines before others that end in CRLF may as well be parts of a cell.
+  const isRest = widest('\n') === 1 && !lines.includes('\r\n')
+  return all[end] === '\0' || isRest || widest('\n') < widest('\r')
 }
 
 /** Of the first record that says anything. */
