@@ -284,6 +284,9 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
     label: 'Legend',
     widgets: [{ uri: 'widgets/Legend/Widget' }],
   }
+  tools
+    .find(({ label }) => label === 'Edit')!
+    .widgets.push({ ...tools[0]!.widgets[0]!, ...legend.widgets[0]!, id: 'beside' })
   const { page } = await openApplication('', {
     ...phone,
     reducedMotion: 'reduce',
@@ -320,6 +323,11 @@ test('on a phone, a tool keeps the taps that was folded to use it, not one that 
   // Nothing in the editor has to be pressed first.
   await folded('Edit').tap()
   expect(await tap()).toBe('Edit')
+  // Whoever was at the legend beside it still is.
+  await page.locator('#beside').tap()
+  await page.locator('.dart-panel:not(.minimized) .min-btn:visible').tap()
+  await folded('Edit').tap()
+  expect(await tap()).toBe('nothing')
 })
 
 test('the map answers clicks while its tools are still on their way', async () => {

@@ -226,6 +226,15 @@ test.each([
   }
 })
 
+test('places that made room for a search box on the other side stay free for the next tools', () => {
+  const bench = new Bench(billboard([{ left: 10 }, { right: 10 }, { right: 55 }].map(freeAt)))
+  for (const name of ['Search', 'Legend', 'Draw'])
+    bench.edit((live) => putOnMap(live, { uri: `widgets/${name}/Widget` }))
+  expect(bench.saved.widgetOnScreen.widgets).toMatchObject(
+    [10, 10, 55].map((left) => ({ position: { left } })),
+  )
+})
+
 test('what stands on the map stays there when the menu is empty, also after a theme without one', () => {
   const bench = new Bench({ ...billboard([]), theme: { name: 'FoldableTheme' } })
   bench.layOut('FoldableTheme')
@@ -260,6 +269,7 @@ const billboard = (tools: WidgetElement[]): AppConfig => ({
   widgetOnScreen: { widgets: tools },
   widgetPool: {},
 })
+const freeAt = (side: Position) => ({ position: { ...side, top: 10 } }) as WidgetElement
 const urisOf = ({ widgets = [] }: Section) => widgets.flatMap(({ uri = '' }) => uri.split('/').at(-2) || [])
 
 test('tools that a file has on the map of a theme without a menu are in the next menu, with those added since', () => {

@@ -141,8 +141,9 @@ export function dropUnfit(config: Pick<AppConfig, 'widgetOnScreen' | 'mobileLayo
   const { widgetOnScreen, mobileLayout } = config
   const { widgets = [] } = widgetOnScreen
   const onPhone = (mobileLayout?.['widgetOnScreen'] as Section | undefined)?.widgets
+  // What makes room for a search box may have two sides, too, but stands off them.
   const isUnfit = ({ uri, position }: WidgetElement) =>
-    !uri && (position?.left === undefined) === (position?.right === undefined)
+    !uri && !position?.left && position?.left === position?.right
   for (const place of widgets.filter(isUnfit)) {
     const index = widgets.indexOf(place)
     // The places on a phone are known by their numbers.

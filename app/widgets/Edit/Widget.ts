@@ -102,10 +102,12 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onNormalize(): void {
     this.resize()
-    // On a phone, whoever unfolds it is back at it, unless another tool still has the taps once the panels made room.
+    // On a phone, whoever unfolds it is back at it, unless another tool still has the taps once the panels made room,
+    // or they were at one beside it.
     setTimeout(() => {
-      if (appInfo.isRunInMobile && this.state === 'opened' && !areClicksTaken(this.map))
-        this.widgetManager?.activateWidget(this)
+      const { widgetManager, map } = this
+      if (!appInfo.isRunInMobile || this.destroyed || this.state !== 'opened' || areClicksTaken(map)) return
+      if (widgetManager?.activeWidget?.getPanel() !== this.getPanel()) widgetManager?.activateWidget(this)
     })
   }
 
