@@ -194,12 +194,16 @@ test('a record that was deleted comes back under its global id', async () => {
 test('an area of neighbours that lack each other’s corners is kept, whatever comes with it', async () => {
   const rings = JSON.parse(`[[[0,0],[2.45,0.78],[2.56,0.78],[6.23,2],[7.35,2.34],[0,13.25],[0,0]],
     [[0,0],[7.35,2.34],[13.25,0],[0,0]]]`)
-  const adds = [rings, rings.slice(1)].map((rings) => ({ attributes: { NAME: 'Test' }, geometry: { rings } }))
+  // Sides that are straight in an office's own system aren't quite so in ours.
+  const bent = JSON.parse(`[[[562262.63,5761426.55],[562378.3,5760672.21],[562275.55,5761320.72]],
+    [[562262.63,5761426.55],[562275.55,5761320.72],[562273.52,5761337.35],[562263.9,5761416.11],[562263.67,5761418.04]]]`)
+  const shapes = [{ rings }, { rings: rings.slice(1) }, { rings: bent, spatialReference: { wkid: 32633 } }]
+  const adds = shapes.map((geometry) => ({ attributes: { NAME: 'Test' }, geometry }))
   const { addResults } = await post(`${projects}/applyEdits`, { adds })
-  expect(addResults).toMatchObject([{ success: true }, { success: true }])
+  expect(addResults).toMatchObject(adds.map(() => ({ success: true })))
   const objectIds = addResults.map(({ objectId }: Answer) => objectId).join()
   const { features } = await post(`${projects}/query`, { objectIds, outSR: '102100' })
-  expect(features.map(({ geometry }: Answer) => geometry.rings[0])).toEqual([
+  expect(features.slice(0, 2).map(({ geometry }: Answer) => geometry.rings[0])).toEqual([
     JSON.parse('[[13.25,0],[0,0],[0,13.25],[7.35,2.34],[13.25,0]]'),
     JSON.parse('[[0,0],[7.35,2.34],[13.25,0],[0,0]]'),
   ])

@@ -77,11 +77,11 @@ export function sound(geometry: string): string {
 }
 
 /**
- * An area in metres whose parts have each other's corners, to a centimetre, on their common sides. Where they lack them,
- * the sides lie a hair beside one another, and the embedded database may fail to make the area sound.
+ * An area in metres whose parts have each other's corners, in whole centimetres, on their common sides. Where they lack
+ * them, the sides lie a hair beside one another, and the embedded database may fail to make the area sound.
  */
 export function withSharedCorners(geometry: string): string {
-  return `ST_Snap(${geometry}, ST_Points(${geometry}), 0.01)`
+  return `ST_SnapToGrid(ST_Snap(${geometry}, ST_Points(${geometry}), 0.01), 0.01)`
 }
 
 /** To move or add points takes little for each, and no more the more there are. */
