@@ -53,20 +53,23 @@ test('an area of neighbours that lack each other’s corners doesn’t keep its 
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
-  const coordinates = JSON.parse(
-    `[[[[0,0],[0.000022,0.000007],[0.000023,0.000007],[0.000056,0.000018],[0.000066,0.000021],[0,0.000119],[0,0]]],
-      [[[0,0],[0.000066,0.000021],[0.000119,0],[0,0]]]]`,
+  const shapes: number[][][][][] = JSON.parse(
+    `[[[[[0,0],[0.000022,0.000007],[0.000023,0.000007],[0.000056,0.000018],[0.000066,0.000021],[0,0.000119],[0,0]]],
+        [[[0,0],[0.000066,0.000021],[0.000119,0],[0,0]]]],
+      [[[[-96.668351,40.794151],[-96.668531,40.794163],[-96.668561,40.794387],[-96.668631,40.794454],[-96.668351,40.794151]]],
+        [[[-96.668531,40.794163],[-96.668597,40.794366],[-96.668561,40.794387],[-96.668531,40.794163]]]]]`,
   )
   const areas: Table = {
     name: 'areas',
     geometryType: 'corvaneGeometryPolygon',
     fields: [objectId],
-    records: () => [{ attributes: {}, geometry: { type: 'MultiPolygon', coordinates } }],
+    records: () =>
+      shapes.map((coordinates) => ({ attributes: {}, geometry: { type: 'MultiPolygon', coordinates } })),
   }
   try {
     await prepare(database, [areas], () => {})
-    const [{ area }] = await database.query('SELECT ST_Area(shape) AS area FROM areas')
-    expect(area).toBeCloseTo(64.2, 1)
+    const made = await database.query('SELECT ST_Area(shape) AS area FROM areas ORDER BY "OBJECTID"')
+    expect(made.map(({ area }) => Math.round(Number(area)))).toEqual([64, 388])
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })

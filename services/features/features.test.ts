@@ -204,7 +204,7 @@ test('an area of neighbours that lack each other’s corners is kept, whatever c
   const objectIds = addResults.map(({ objectId }: Answer) => objectId).join()
   const { features } = await post(`${projects}/query`, { objectIds, outSR: '102100' })
   expect(features.slice(0, 2).map(({ geometry }: Answer) => geometry.rings[0])).toEqual([
-    JSON.parse('[[13.25,0],[0,0],[0,13.25],[7.35,2.34],[13.25,0]]'),
+    JSON.parse('[[0,0],[0,13.25],[7.35,2.34],[13.25,0],[0,0]]'),
     JSON.parse('[[0,0],[7.35,2.34],[13.25,0],[0,0]]'),
   ])
   await post(`${projects}/applyEdits`, { deletes: objectIds })

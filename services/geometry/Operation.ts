@@ -78,10 +78,12 @@ export function sound(geometry: string): string {
 
 /**
  * An area in metres whose parts have each other's corners, in whole centimetres, on their common sides. Where they lack
- * them, the sides lie a hair beside one another, and the embedded database may fail to make the area sound.
+ * them, the sides lie a hair beside one another, and the embedded database may fail to make the area sound. Parts that
+ * overlap as well it can only join one by one.
  */
 export function withSharedCorners(geometry: string): string {
-  return `ST_SnapToGrid(ST_Snap(${geometry}, ST_Points(${geometry}), 0.01), 0.01)`
+  const shared = `ST_SnapToGrid(ST_Snap(${geometry}, ST_Points(${geometry}), 0.01), 0.01)`
+  return `(SELECT ST_Union(${sound('geom')}, 0.01) FROM ST_Dump(${shared}))`
 }
 
 /** To move or add points takes little for each, and no more the more there are. */
