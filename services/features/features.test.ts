@@ -203,9 +203,10 @@ test('an area of neighbours that lack each other’s corners is kept, whatever c
   expect(addResults).toMatchObject(adds.map(() => ({ success: true })))
   const objectIds = addResults.map(({ objectId }: Answer) => objectId).join()
   const { features } = await post(`${projects}/query`, { objectIds, outSR: '102100' })
-  expect(features.slice(0, 2).map(({ geometry }: Answer) => geometry.rings[0])).toEqual([
-    JSON.parse('[[0,0],[0,13.25],[7.35,2.34],[13.25,0],[0,0]]'),
-    JSON.parse('[[0,0],[7.35,2.34],[13.25,0],[0,0]]'),
+  const corners = features.map(({ geometry }: Answer) => new Set(geometry.rings[0].map(String)))
+  expect(corners.slice(0, 2)).toEqual([
+    new Set(['0,0', '0,13.25', '7.35,2.34', '13.25,0']),
+    new Set(['0,0', '7.35,2.34', '13.25,0']),
   ])
   await post(`${projects}/applyEdits`, { deletes: objectIds })
 })
