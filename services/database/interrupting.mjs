@@ -1,3 +1,4 @@
+import { randomFillSync } from 'node:crypto'
 import sharing, { mostPages } from './sharing.mjs'
 
 /** PostgreSQL's functions, and the places of its variables. */
@@ -24,6 +25,8 @@ export const interrupting = {
     }
     WebAssembly.Module = new Proxy(Module, { construct: (_, [code]) => new Module(sharing(code)) })
     const wasmMemory = new WebAssembly.Memory({ initial: 2048, maximum: mostPages, shared: true })
+    // Newer versions of Node refuse to fill such a memory in the way that the database asks for it.
+    crypto.getRandomValues = randomFillSync
     const keep = (module) => {
       postgres = module
     }
