@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
+import { normalizePath } from 'vite'
 import { defineConfig } from 'vitest/config'
 import compressedFiles from './build/compressedFiles.ts'
 import directImports from './build/directImports.ts'
@@ -21,7 +22,8 @@ import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 import SlowestFirst from './tests/slowestFirst.ts'
 
-const app = fileURLToPath(new URL('./app/', import.meta.url))
+/** As the build names its modules: with slashes on Windows, too. */
+const app = normalizePath(fileURLToPath(new URL('./app/', import.meta.url)))
 const rules = fileURLToPath(new URL('./rules/', import.meta.url))
 
 /** What the development server hands out. Other pages on this machine may ask it, too, and beside these lies `data`. */

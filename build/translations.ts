@@ -56,8 +56,9 @@ function serve(app: string, url: string): string | undefined {
 
 /** By their names, from the plain files of an application. */
 export function firstTextsOf(app: string): Record<string, string> {
+  const bundles = toolBundles(app)
   return Object.fromEntries(
-    ['en', ...languages(app)].map((name) => [`nls/${name}.json`, firstTexts(app, name)]),
+    ['en', ...languages(app)].map((name) => [`nls/${name}.json`, firstTexts(app, name, bundles)]),
   )
 }
 
@@ -76,22 +77,26 @@ function translationsOf(file: string): string[] {
     .sort()
 }
 
-function firstTexts(app: string, name: string): string {
+/** The texts of all tools and themes. To find them takes longer than to read them, above all on Windows. */
+function toolBundles(app: string): string[] {
+  return ['widgets', 'themes'].flatMap((place) =>
+    readdirSync(app + place, { recursive: true, encoding: 'utf8' })
+      .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
+      .filter((path) => path.endsWith('/nls/strings.json')),
+  )
+}
+
+function firstTexts(app: string, name: string, bundles = toolBundles(app)): string {
   const first = ['main', 'weather'].map((file) => `kesto/nls/${file}.json`)
   first.push(...['jsapi', 'analysis'].map((file) => `corvane/nls/${file}.json`))
   const start = foldersAtStart(app).map((folder) => `${folder}nls/strings.json`)
   const texts: Record<string, Texts> = {}
   for (const path of [...first, ...start.filter((path) => existsSync(app + path))])
     texts[path] = mergeTexts(readTexts(app + path), readTranslation(app + path, name))
-  const names = ['widgets', 'themes'].flatMap((place) =>
-    readdirSync(app + place, { recursive: true, encoding: 'utf8' })
-      .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
-      .filter((path) => path.endsWith('/nls/strings.json'))
-      .map((path) => {
-        const { _widgetLabel, _themeLabel } = readTranslation(app + path, name)
-        return [path.replace('nls/strings.json', ''), _widgetLabel ?? _themeLabel]
-      }),
-  )
+  const names = bundles.map((path) => {
+    const { _widgetLabel, _themeLabel } = readTranslation(app + path, name)
+    return [path.replace('nls/strings.json', ''), _widgetLabel ?? _themeLabel]
+  })
   return JSON.stringify({ texts, names: Object.fromEntries(names.filter(([, label]) => label)) })
 }
 

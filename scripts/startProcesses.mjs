@@ -28,6 +28,8 @@ export default async function startProcesses(count) {
   let isEnding = false
   const end = (signal) => {
     isEnding = true
+    // To Windows that is an end by force. There each of them hears the terminal itself, and ends in peace.
+    if (process.platform === 'win32' && signal !== 'SIGTERM') return
     for (const { process: child } of Object.values(cluster.workers)) child.kill(signal)
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)

@@ -3,9 +3,11 @@ import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import lockFolder, { FolderInUse } from './lockFolder'
+
+/** Windows has no sockets in folders, and lets no program stand still. */
+const onUnix = test.skipIf(process.platform === 'win32')
 
 function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'lock-'))
@@ -15,7 +17,7 @@ function newFolder(): string {
 
 /** A program that takes the folder and then does something. */
 function taking(folder: string, then: string): string[] {
-  const module = fileURLToPath(new URL('./lockFolder.ts', import.meta.url))
+  const module = new URL('./lockFolder.ts', import.meta.url).href
   const script = `import lock from ${JSON.stringify(module)}\nlock(${JSON.stringify(folder)}).then(() => ${then})`
   return ['--import', 'tsx', '--input-type=module', '-e', script]
 }
@@ -32,7 +34,7 @@ test('a folder belongs to one program at a time, also after one was ended by for
   ;(await lockFolder(folder))()
 })
 
-test('it belongs to a program with temporary files of its own, also while that stands still', async () => {
+onUnix('it belongs to a program with temporary files of its own, also while that stands still', async () => {
   const folder = newFolder()
   const holding = taking(folder, "process.stdout.write('held') && setInterval(() => {}, 1000)")
   const program = spawn(process.execPath, holding, { env: { ...process.env, TMPDIR: newFolder() } })
@@ -47,13 +49,13 @@ test('it belongs to a program with temporary files of its own, also while that s
 test('who deletes it under a program that goes on gets no new one in its place', async () => {
   const folder = join(newFolder(), 'data')
   const release = await lockFolder(folder)
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, force: true })
   await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
   release()
   ;(await lockFolder(folder))()
 })
 
-test('a copy of it is free, with whatever else a copying program leaves there', async () => {
+onUnix('a copy of it is free, with whatever else a copying program leaves there', async () => {
   const [folder, copy] = [newFolder(), join(newFolder(), 'copy')]
   const release = await lockFolder(folder)
   execFileSync('cp', ['-r', folder, copy])

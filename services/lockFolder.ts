@@ -21,9 +21,11 @@ export class FolderInUse extends Error {
  * what lets go of the folder.
  */
 export default async function lockFolder(folder: string): Promise<() => void> {
-  const name = `services-${createHash('sha1').update(resolve(folder)).digest('hex').slice(0, 16)}`
-  if (process.platform === 'win32')
-    return listen(`\\\\.\\pipe\\${name}`).catch(() => Promise.reject(new FolderInUse(folder)))
+  const isWindows = process.platform === 'win32'
+  // Some prompts there begin with c:, others with C:, and it's the same folder.
+  const path = isWindows ? resolve(folder).toLowerCase() : resolve(folder)
+  const name = `services-${createHash('sha1').update(path).digest('hex').slice(0, 16)}`
+  if (isWindows) return listen(`\\\\.\\pipe\\${name}`).catch(() => Promise.reject(new FolderInUse(folder)))
   // Whoever deletes the folder under a program that goes on, and begins anew, finds none of its sockets there.
   const releasePath = await hold(folder, join(tmpdir(), name)).catch((error) => {
     if (error instanceof FolderInUse) throw error

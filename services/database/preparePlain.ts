@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import rename from '../stores/rename'
 import EmbeddedDatabase from './EmbeddedDatabase'
 
 const modules = fileURLToPath(new URL('../../node_modules/', import.meta.url))

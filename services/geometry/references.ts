@@ -37,7 +37,7 @@ const sameAs: Record<number, number> = {
 const names = new Map(
   readFileSync(new URL('./systemNames.txt', import.meta.url), 'utf8')
     .trim()
-    .split('\n')
+    .split(/\r?\n/)
     .flatMap((line) => {
       const [id, ...names] = line.split(' ')
       return names.map((name) => [name, Number(id)] as const)

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import rename from './rename'
 import type { Archive } from './Store'
 import { sync } from './sync'
 
@@ -27,7 +28,7 @@ export default class FolderStore implements Archive {
     for (const name of await readdir(this.passage)) {
       const place = join(this.passage, name)
       if (name.endsWith(complete)) await this.#moveIn(place)
-      await rm(place, { recursive: true, force: true })
+      await this.#clear(place)
     }
   }
 
@@ -50,7 +51,7 @@ export default class FolderStore implements Archive {
       }
       await this.#moveIn(place)
     } finally {
-      await rm(place, { recursive: true, force: true })
+      await this.#clear(place)
     }
   }
 
@@ -78,7 +79,7 @@ export default class FolderStore implements Archive {
       ),
     )
     await this.#sync(this.folder)
-    await rm(place, { recursive: true, force: true })
+    await this.#clear(place)
   }
 
   async list() {
@@ -92,6 +93,11 @@ export default class FolderStore implements Archive {
 
   #newPlace(): string {
     return join(this.passage, randomBytes(8).toString('hex'))
+  }
+
+  /** Windows keeps what somebody still reads: that goes at the next start. */
+  async #clear(place: string) {
+    await rm(place, { recursive: true, force: true }).catch(() => {})
   }
 
   async #moveIn(place: string) {

@@ -13,7 +13,7 @@ export interface DatumWay {
 /** Reads the table of all datums; systems on the same one share their list. */
 export function readDatumWays(text: string): Map<number, DatumWay[]> {
   const table = new Map<number, DatumWay[]>()
-  for (const line of text.trim().split('\n')) {
+  for (const line of text.trim().split(/\r?\n/)) {
     const [ids = '', ...parts] = line.split(' ')
     const ways = parts.map((part) => {
       const [west, south, east, north, ...shift] = part.split(',')

@@ -155,7 +155,7 @@ async function readTable(): Promise<Map<number, string>> {
   ])
   datumWays = readDatumWays(ways)
   const table = new Map<number, string>()
-  for (const line of text.split('\n')) {
+  for (const line of text.split(/\r?\n/)) {
     const at = line.indexOf(' ')
     const definition = `+${line.slice(at + 1).replaceAll(' ', ' +')} +no_defs`
     for (const id of line.slice(0, at).split(',')) table.set(Number(id), definition)

@@ -8,7 +8,7 @@ export interface Named {
 /** Reads the table of the names in texts, and finds by it what a text speaks of. */
 export default function systemNames(table: string): (text: string) => Named {
   const ids = new Map<string, number>()
-  for (const line of table.trim().split('\n')) {
+  for (const line of table.trim().split(/\r?\n/)) {
     const [id, ...names] = line.split(' ')
     for (const name of names) ids.set(name, Number(id))
   }
