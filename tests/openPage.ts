@@ -70,6 +70,8 @@ export async function openApplication(
     if (message.type() === 'error') note(message.text())
   })
   await page.addInitScript(paintNothing)
+  // Some of the browsers that the page is for have neither.
+  await page.addInitScript(() => ['parse', 'canParse'].map((name) => Reflect.deleteProperty(URL, name)))
   if (before) await page.addInitScript(before)
   const asked: string[] = []
   const awaited = new Set<Request>()

@@ -36,6 +36,8 @@ test('of a configuration that the address brings with it, nobody is asked for an
   const data = `data:application/json,{"portalUrl":"${other}/portal","map":{"itemId":"any"}}`
   const { page, asked } = await openApplication(`?config=${encodeURIComponent(data)}`)
   await page.getByText('lies on another server').waitFor()
+  // Some browsers drop the import map where a module was asked for before it.
+  expect(await page.locator('[rel=modulepreload] ~ [type=importmap]').count()).toBe(0)
   expect(asked.filter((url) => url.startsWith(other))).toEqual([])
 })
 

@@ -1,4 +1,5 @@
 import onPage from 'kesto/utils/onPage'
+import absolute from 'toolkit/absolute'
 
 /** Members that hold addresses. What stands in any other, such as a value to search for, is meant as it is. */
 const ofAddresses = /(ur[li]|src|href|link|service|icon|image|picture|photo|thumbnail|logo)s?$/i
@@ -13,7 +14,7 @@ export default function asWritten<T>(edited: T, before: unknown, bases: string[]
   const written = new Map<string, string>()
   const note = (text: string) => {
     for (const base of bases) {
-      const address = URL.parse(text, base)?.href
+      const address = absolute(text, base)?.href
       if (address && !written.has(address)) written.set(address, text)
     }
     written.set(text, text)

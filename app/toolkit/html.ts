@@ -1,4 +1,5 @@
 import createPurifier, { type Config, type DOMPurify } from 'dompurify'
+import absolute from './absolute'
 import { escapeHTML, type Markup } from './template'
 
 /** What a page in a frame may do: play, and show itself in full. It reaches neither this page nor its data. */
@@ -54,7 +55,7 @@ function secureLink(node: Element): void {
 function secureFrame(node: Node): void {
   if (!(node instanceof Element) || node.tagName !== 'IFRAME') return
   const source = node.getAttribute('src')
-  const url = source ? URL.parse(source, document.baseURI) : null
+  const url = source ? absolute(source) : null
   if (!url || !/^https?:$/.test(url.protocol)) {
     node.remove()
     return

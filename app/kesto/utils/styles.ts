@@ -17,7 +17,8 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
   }
   if (text !== undefined) {
     const style = document.createElement('style')
-    style.textContent = rebase(text, toUrl(path))
+    // Some browsers know masks by their former name alone, which all others take as well.
+    style.textContent = rebase(text, toUrl(path)).replace(/^( +)(?=mask(-\w+)?:)/gm, '$1-webkit-')
     insert(style)
     return 'load'
   }

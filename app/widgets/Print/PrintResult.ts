@@ -1,5 +1,6 @@
 import type { CancellablePromise } from 'corvane/request'
 import type DataFile from 'corvane/tasks/DataFile'
+import absolute from 'toolkit/absolute'
 import Control from 'toolkit/Control'
 import type texts from './nls/strings.json'
 
@@ -42,7 +43,7 @@ export default class PrintResult extends Control {
   }
 
   _onPrintComplete(file: DataFile | null): void {
-    const address = file?.url ? URL.parse(file.url, document.baseURI) : null
+    const address = file?.url ? absolute(file.url) : null
     if (!address || !/^https?:$/.test(address.protocol)) {
       this._onPrintError(null)
       return

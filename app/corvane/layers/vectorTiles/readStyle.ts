@@ -130,9 +130,8 @@ async function readSprite({ sprite }: StyleJSON, styleUrl: string): Promise<Spri
 
 /** The address that one names beside another; the places in it stay. */
 export function within(address: string, base: string): string {
-  const from = absolute(base)?.href
   // Beside a document that the page itself holds lies nothing.
-  return URL.canParse(address, from) ? new URL(address, from).href.replace(/%7B(\w+)%7D/gi, '{$1}') : address
+  return absolute(address, absolute(base)?.href)?.href.replace(/%7B(\w+)%7D/gi, '{$1}') ?? address
 }
 
 const edge = 20037508.342787
