@@ -281,6 +281,12 @@ test('signing out changes who works at that page, and nothing else', async () =>
   await page.locator('.signin-section').getByText('Sign In').waitFor()
   expect(await other.locator('.signin-section').innerText()).toContain('viewer')
 
+  await signInAtPortal(page, 'publisher')
+  const name = page.locator('.signin-section').getByText('publisher')
+  const [account] = await Promise.all([page.context().waitForEvent('page'), name.click()])
+  await Promise.all([page.waitForEvent('load'), account.getByText('Sign out').click()])
+  await page.locator('.signin-section').getByText('Sign In').waitFor()
+
   // Many sign out and close the window at once, however long the portal takes to hear of it. What an author has open
   // stays as it is, and whoever saves it next is asked who they are.
   const status = async () => {

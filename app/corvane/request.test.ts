@@ -178,7 +178,7 @@ describe('signed in', () => {
     expect(prompt).not.toHaveBeenCalled()
     await expect(IdentityManager.checkSignInStatus(portal)).rejects.toBeInstanceOf(SignInCancelled)
     await expect(self()).rejects.toMatchObject({ code: 499 })
-    await expect(self()).rejects.toMatchObject({ code: 499 })
+    await expect(self()).rejects.toThrow(/ asks who you are/)
     expect(prompt).toHaveBeenCalledTimes(1)
     IdentityManager.askAgain()
     await expect(self()).rejects.toMatchObject({ code: 499 })

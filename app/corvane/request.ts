@@ -3,6 +3,8 @@ import type { AnswerKind } from './io/answer'
 import ServiceError, { needsToken } from './io/ServiceError'
 import { prepare, send } from './io/send'
 import kernel from './kernel'
+import jsapi from './nls/jsapi'
+import { absolute } from './urlUtils'
 
 export { type RequestPreCallback, setRequestPreCallback } from './io/send'
 export { ServiceError }
@@ -61,6 +63,9 @@ export default function request<T = unknown>(
       return value
     },
     (error) => {
+      // Servers say in a word of their own that nobody has signed in.
+      if (error instanceof ServiceError && error.code === 499)
+        error.message = jsapi.identity.explanation.replace('${host}', absolute(all.url)?.host ?? '')
       callBack(all.error, error)
       throw error
     },

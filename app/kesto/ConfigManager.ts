@@ -104,6 +104,7 @@ export default class ConfigManager {
     try {
       return await this.configLoader.loadConfig()
     } catch (error) {
+      tokenUtils.leaveRefused(error)
       if (!(error instanceof Redirect)) throw error
       // The page ends here.
       return new Promise(() => {})

@@ -176,6 +176,7 @@ export default class MapManager {
       const infoWindow = mapOptions['infoWindow'] as InfoWindow | undefined
       if (!infoWindow?.map) infoWindow?.destroy()
       if (!signal.aborted) topic.publish('mapCreatedFailed')
+      tokenUtils.leaveRefused(error)
       throw new Error(this.whyNoMap(error as Error), { cause: error })
     }
   }

@@ -78,6 +78,12 @@ const tokenUtils = {
     })
   },
 
+  /** Whoever may not see what the page is for is asked, once they try again, who they are. */
+  leaveRefused(error: unknown): void {
+    const isRefused = error instanceof ServiceError && error.code === 403
+    if (isRefused && !this.isInConfigOrPreviewWindow()) IdentityManager.destroyCredentials()
+  },
+
   signOutAll(): void {
     this.removePfbAuthCookie()
     IdentityManager.signOut().catch(({ message }: Error) => {

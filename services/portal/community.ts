@@ -58,7 +58,7 @@ export function userRecord(portal: Portal, user: User, asking: User | undefined)
     access: 'public',
     culture: null,
     region: null,
-    units: null,
+    units: 'metric',
     thumbnail: null,
     tags: [],
     groups: groupsOf(portal, user)

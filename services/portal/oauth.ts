@@ -98,8 +98,8 @@ const oauth: Operation = (server, portal) => {
     if (!isOthers) dropSession(reply)
     for (const { signIn } of [named, isOthers ? null : session].flatMap((grant) => grant ?? []))
       if (signIn) await portal.signOuts.add(signIn)
-    if (redirect && (isOwnPage(request, redirect) || isCallback(portal, request, redirect)))
-      return reply.redirect(new URL(redirect).href, 303)
+    if (redirect && isCallback(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)
+    if (redirect && isOwnPage(request, redirect)) return sayGoodbye(request, reply, session)
     const texts = textsFor(request)
     return sendPage(reply, messagePage(texts, texts.signedOut))
   })
@@ -199,6 +199,26 @@ function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<str
   if (isForServer && text) url.search += (url.search ? '&' : '?') + text
   if (!isForServer) url.hash = text
   return reply.header('cache-control', 'no-store').redirect(url.href, 303)
+}
+
+/**
+ * Leads back to a page of the portal's. The application's pages in this browser go by tokens of their own and hear here
+ * who has left: nothing runs in the portal's pages.
+ */
+function sayGoodbye(request: FastifyRequest, reply: FastifyReply, session: Grant | null) {
+  const userId = session?.username.toLowerCase()
+  const farewell = JSON.stringify({ portalUrl: `${originOf(request)}/portal`, userId, who: 'nobody' })
+  const script = `new BroadcastChannel('pfb_user').postMessage(${farewell.replaceAll('<', '\\u003c')})`
+  const hash = createHash('sha256').update(script).digest('base64')
+  return reply
+    .type('text/html; charset=utf-8')
+    .header('cache-control', 'no-store')
+    .header(
+      'content-security-policy',
+      `default-src 'none'; script-src 'sha256-${hash}'; frame-ancestors 'none'`,
+    )
+    .header('refresh', `0; url=${new URL(parametersOf(request).redirect_uri).href}`)
+    .send(`<!doctype html><script>${script}</script>`)
 }
 
 function answers(challenge: string | undefined, verifier = ''): boolean {
