@@ -8,6 +8,7 @@ const portal = `${root}/portal/sharing/rest`
 const analysis = `${root}/server/rest/services/Utilities/Analysis/GPServer`
 const world = `${root}/server/rest/services/World/MapServer`
 const counties = { url: `${root}/demo/server/rest/services/UnitedStatesCounties/FeatureServer/0` }
+const reports = { url: `${root}/server/rest/services/DataReview/FeatureServer/2` }
 const trees = { url: `${root}/server/rest/services/Planning/LandAndBuildings/FeatureServer/3` }
 
 // biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
@@ -509,7 +510,7 @@ test('merged layers keep all their fields', async () => {
 test('places are found by conditions, and new ones are cut out', async () => {
   const wells = points('Wells', [[1, 1]])
   const near = { selectingLayer: 0, spatialRel: 'withinDistance', distance: 1.5, units: 'Kilometers' }
-  const asked = { analysisLayer: blocks, inputLayers: [wells] }
+  const asked = { analysisLayer: blocks, inputLayers: [wells, points('Springs', [[90, 90]])] }
   const found = async (...expressions: object[]) =>
     rowsOf((await run('FindExistingLocations', { ...asked, expressions })).resultLayer).map(
       ({ VALUE }: Answer) => VALUE,
@@ -517,6 +518,7 @@ test('places are found by conditions, and new ones are cut out', async () => {
   expect(await found(near)).toEqual([10, 20])
   expect(await found(near, { where: 'VALUE > 10' })).toEqual([20])
   expect(await found({ ...near, spatialRel: 'notWithinDistance' })).toEqual([30])
+  expect(await found({ selectingLayer: 1, spatialRel: 'notIntersects' })).toEqual([10, 20, 30])
   expect(await found({ where: 'VALUE = 10' }, { operator: 'or', where: "KIND = 'b'" })).toEqual([10, 30])
   await expect(found({ where: 'VALUE = 1; DROP TABLE cities' })).rejects.toThrow('The clause is not valid')
   const { resultLayer } = await run('DeriveNewLocations', {
@@ -838,7 +840,17 @@ test.each([
     'JoinFeatures',
     (layer: object) => ({ targetLayer: layer, joinLayer: layer, spatialRelationship: 'intersects' }),
   ],
+  [
+    'JoinFeatures',
+    (layer: object) => ({
+      targetLayer: layer,
+      joinLayer: reports,
+      targetField: 'value',
+      joinField: 'reviewdateutc',
+    }),
+  ],
   ['MergeLayers', (layer: object) => ({ inputLayer: layer, mergeLayer: layer })],
+  ['MergeLayers', (layer: object) => ({ inputLayer: layer, mergeLayer: reports })],
 ])('%s works with fields of any name', async (tool, parameters) => {
   const attributes = Object.fromEntries(workingNames.split(' ').map((name) => [name, 1]))
   const { featureSet } = blocks

@@ -222,7 +222,8 @@ const longestName = 60
  */
 export function renamed(fields: Column[]): Column[] {
   const taken = new Set(['OBJECTID', 'SHAPE'])
-  return fields.map((field) => {
+  // What a table computes is taken as it is.
+  return fields.map(({ computed, ...field }) => {
     const given = field.outside ?? field.name
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
     let own = given.slice(0, longestName).replace(/[\0-\x1f]/g, '') || 'FIELD'

@@ -26,7 +26,8 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
 
 /** The condition that two shapes lie so; a distance is in metres. */
 export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
-  if (relation !== 'withinDistance') return `${functions[relation]}(${one}, ${other})`
+  // Cast, since between two columns the database compares where their layers lie, and fails if that's apart.
+  if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
   return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${ground(one)}, ${ground(other)}, ${metres}))`
 }
 

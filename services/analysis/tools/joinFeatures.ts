@@ -53,8 +53,11 @@ export default tool({
     if (targetField && joinField) {
       const own = findField(dataFields(target), targetField, 'targetField')
       const its = findField(dataFields(other), joinField, 'joinField')
-      conditions.push(`part.${quote(own.name)}::text = other.${quote(its.name)}::text`)
-      await work.database.query(`CREATE INDEX ON ${other.table} ((${quote(its.name)}::text))`)
+      const text = own.type === its.type ? '' : '::text'
+      conditions.push(`part.${quote(own.name)}${text} = other.${quote(its.name)}${text}`)
+      // How a moment reads depends on the database's settings: no index can hold that.
+      if (!text || its.type !== 'corvaneFieldTypeDate')
+        await work.database.query(`CREATE INDEX ON ${other.table} ((${quote(its.name)}${text}))`)
     }
     if (!conditions.length)
       throw new ServiceFault(400, 'Tell how the places lie, or which fields have the same value.')
