@@ -231,10 +231,11 @@ it('goes to places and features in any system', async () => {
 })
 
 it('refuses places and levels that there are none of', async () => {
-  makeMap()
+  makeMap({ firstView: { center: new Point(Number.NaN, 0) } })
   await expect(map.centerAt(new Point(Number.NaN, 0))).rejects.toThrow()
   await expect(map.setLevel(99)).rejects.toThrow('99')
   expect(map.getLevel()).toBe(3)
+  expect(map.extent.getCenter().x).toBeCloseTo(0)
 })
 
 it('takes the nearest level for an extent, or with fit one that shows all of it', async () => {
@@ -501,6 +502,9 @@ it('stands in the coordinate system of its lowest layer, whatever that is', asyn
   await map.setExtent(new Extent(8, 49, 10, 51, 4326), true)
   expect(map.extent.getCenter().x).toBeCloseTo(500_000, 0)
   expect(map._getFrameWidth()).toBe(-1)
+  // Without levels, too, it ends somewhere.
+  await map.setScale(1e12)
+  expect(map.getScale()).toBeLessThan(1e10)
   // Graphics come in whatever system their makers have.
   const place = new Point([9, 50])
   const graphic = map.graphics.add(new Graphic(place, new SimpleMarkerSymbol()))

@@ -97,8 +97,13 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   }
 
   #fromBottom(names: string[]): string[] {
-    const known = this.layerInfos.map(({ name }) => name).reverse()
-    return known.filter((name) => names.includes(name))
+    const known = this.layerInfos.toReversed()
+    const named = known.filter(({ name }) => names.includes(name))
+    // Some lists have the groups of what is on as well.
+    const shown = named.length
+      ? named
+      : known.filter(({ groups }) => groups.some((group) => names.includes(group)))
+    return shown.map(({ name }) => name)
   }
 
   getImageUrl(

@@ -4,6 +4,8 @@ import type Extent from '../geometry/Extent'
 export default class WMSLayerInfo {
   readonly declaredClass = 'corvane.layers.WMSLayerInfo'
   name: string
+  /** Names of the groups that it is in: each stands for all in it. */
+  groups: string[]
   title: string
   description: string
   legendURL: string | null
@@ -16,6 +18,7 @@ export default class WMSLayerInfo {
 
   constructor(info: Partial<Omit<WMSLayerInfo, 'declaredClass'>> & { name: string }) {
     this.name = info.name
+    this.groups = info.groups ?? []
     this.title = info.title || info.name
     this.description = info.description ?? ''
     this.legendURL = info.legendURL ?? null

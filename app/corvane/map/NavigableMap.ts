@@ -605,7 +605,9 @@ export default abstract class NavigableMap extends MapSwitches {
     const reference = this.spatialReference
     const given = shownIn(reference, extent)
     const stand = given ? this.#standFor(given, fitExtent) : before!
-    const middle = (center && attempt(() => placeOf(center, reference))) ?? stand
+    const place = center && attempt(() => placeOf(center, reference))
+    // Coordinates that their own system doesn't reach to lie nowhere.
+    const middle = place && Number.isFinite(place.x + place.y) ? place : stand
     const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
     const level = this.#levels.find((entry) => entry.level === asked)
     const resolution =

@@ -19,6 +19,12 @@ export interface ScaleLimits {
   maxZoom?: number
 }
 
+/**
+ * Where nothing else ends the scales: a small overview of the whole world needs no more, and each step beyond asks for
+ * twice as many pictures of it.
+ */
+const farthest = 5e9
+
 /** The scales that a map can stand at: those of its tile scheme, or any without one. */
 export default class Scales {
   readonly levels: LevelOfDetail[]
@@ -40,8 +46,7 @@ export default class Scales {
       )
       .sort((a, b) => b.resolution - a.resolution)
     this.levels = within.length ? within : levels
-    this.#coarsest =
-      this.levels[0]?.resolution ?? (minScale ? this.resolutionOf(minScale) : Number.POSITIVE_INFINITY)
+    this.#coarsest = this.levels[0]?.resolution ?? this.resolutionOf(minScale || farthest)
     this.#finest = this.levels.at(-1)?.resolution ?? (maxScale ? this.resolutionOf(maxScale) : 0)
   }
 

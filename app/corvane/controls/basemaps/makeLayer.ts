@@ -51,7 +51,7 @@ export function entryOf(record: BasemapLayer): BaseLayerEntry {
 
 function typedEntry(record: BasemapLayer, type: string) {
   const { opacity = 1, isReference, templateUrl, url, copyright, subDomains } = record
-  const { fullExtent, initialExtent, tileInfo, tileServers, styleUrl } = record
+  const { fullExtent, initialExtent, tileInfo, tileServers, styleUrl, visibleLayers } = record
   const isBing = type.includes('BingMaps')
   return {
     id: type === 'OpenStreetMap' ? 'layer_osm' : isBing ? 'layer_bing' : undefined,
@@ -67,5 +67,6 @@ function typedEntry(record: BasemapLayer, type: string) {
     tileInfo,
     tileServers,
     styleUrl,
+    visibleLayers,
   }
 }

@@ -50,17 +50,23 @@ export function parseCapabilities(text: string): WMSDescription {
 }
 
 /** A layer has its parents' coordinate systems, and their extent where it gives none. */
-function leaves(layer: Element, inherited: number[], around: Extent | null): WMSLayerInfo[] {
+function leaves(
+  layer: Element,
+  inherited: number[],
+  around: Extent | null,
+  groups: string[] = [],
+): WMSLayerInfo[] {
   const spatialReferences = [...new Set([...inherited, ...referencesOf(layer)])]
   const extent = extentOf(layer) ?? around
   const inner = children(layer, 'Layer')
-  if (inner.length) return inner.flatMap((sub) => leaves(sub, spatialReferences, extent))
   const name = textOf(layer, 'Name')
+  if (inner.length) return inner.flatMap((sub) => leaves(sub, spatialReferences, extent, [...groups, name]))
   if (!name) return []
   const legend = child(child(layer, 'Style'), 'LegendURL')
   return [
     new WMSLayerInfo({
       name,
+      groups,
       title: textOf(layer, 'Title'),
       description: textOf(layer, 'Abstract'),
       legendURL: linkIn(legend) || null,

@@ -56,6 +56,8 @@ it.each([
   layer.setVisibleLayers([])
   layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = String(url)))
   expect(address).toBe('null')
+  layer.setVisibleLayers(['group'])
+  expect(layer.visibleLayers).toEqual(['rain'])
 })
 
 it('draws the layers in the order that they are stored in, or the service has', () => {

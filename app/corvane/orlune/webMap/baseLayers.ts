@@ -43,6 +43,7 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
       tileServers,
       fullExtent,
       initialExtent,
+      visibleLayers,
     })
   }
   layer.title = entry.title
