@@ -8,6 +8,8 @@ interface Choice {
   map: CorvaneMap
   appConfig: LiveAppConfig
   title: string
+  /** Also tables of the map, in the dialog for feature layers. */
+  showTable?: boolean
 }
 
 /**
@@ -16,13 +18,14 @@ interface Choice {
  */
 export default function chooseLayer(
   SourcePopup: new (options: LayerSourcePopupOptions) => LayerSourcePopup,
-  { map, appConfig, title }: Choice,
+  { map, appConfig, title, showTable }: Choice,
   take: (item: SourcePopupItem, clause: string | null) => void,
 ): LayerSourcePopup {
   const popup = new SourcePopup({
     title,
     controlArgs: {
       multiple: false,
+      showTable,
       createMapResponse: map.webMapResponse as LayerChooserOptions['createMapResponse'],
       portalUrl: appConfig.portalUrl,
       style: { height: '100%' },

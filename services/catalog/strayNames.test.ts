@@ -3,11 +3,19 @@ import type Database from '../database/Database'
 import { objectId, text } from '../database/fields'
 import Catalog from './Catalog'
 import strayNames from './strayNames'
+import { uniqueValues } from './symbols'
 
 test('a title that names a column which is not there is told, with those that are', () => {
   const fields = [objectId, text('Grosse', 'Größe')]
   const layersNamedBy = (displayField: string) => [
-    { id: 0, name: 'Benches', type: 'Feature Layer' as const, fields, displayField },
+    {
+      id: 0,
+      name: 'Benches',
+      type: 'Feature Layer' as const,
+      fields,
+      displayField,
+      renderer: uniqueValues(displayField, []),
+    },
   ]
   const common = { name: 'Benches', description: '', kinds: [] }
   const services = [
@@ -20,6 +28,7 @@ test('a title that names a column which is not there is told, with those that ar
   const maps = [{ id: 'benches', layers: [layer('Bench {Grosse}'), layer('{name}'), elsewhere] }]
   expect(strayNames(new Catalog(services, {} as Database), maps)).toEqual([
     'The displayField of "Benches" in the service "Benches" names "Größe", which is no column. There are OBJECTID, Grosse.',
+    'The renderer of "Benches" in the service "Benches" names "Größe", which is no column. There are OBJECTID, Grosse.',
     'The title of a pop-up of "{name}" in the map "benches" names "name", which is no column. There are OBJECTID, Grosse.',
   ])
 })

@@ -14,14 +14,17 @@ interface MapEntry {
   tables?: MapLayer[]
 }
 
-/** Says which titles name a column that isn't there: people would read nothing in its place. */
+/** Says which titles and symbols name a column that isn't there: people would see nothing in its place. */
 export default function strayNames(catalog: Catalog, maps: MapEntry[]): string[] {
   const titles = catalog.services.flatMap(({ name, layers }) =>
-    layers.map((layer) => ({
-      where: `The displayField of "${layer.name}" in the service "${name}"`,
-      names: layer.displayField ? [layer.displayField] : [],
-      layer: layer as LayerEntry | undefined,
-    })),
+    layers.flatMap((layer) => {
+      const { field, field1 = field } = (layer.renderer ?? {}) as { field?: string; field1?: string }
+      return Object.entries({ displayField: layer.displayField, renderer: field1 }).map(([part, column]) => ({
+        where: `The ${part} of "${layer.name}" in the service "${name}"`,
+        names: column ? [column] : [],
+        layer: layer as LayerEntry | undefined,
+      }))
+    }),
   )
   for (const { id: map, layers, tables = [] } of maps)
     for (const { id, url = '', popupInfo, layers: parts = [] } of [...layers, ...tables])

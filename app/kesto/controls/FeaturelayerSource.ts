@@ -8,9 +8,11 @@ export default class FeaturelayerSource extends LayerSource {
   declaredClass = 'kesto.controls.FeaturelayerSource'
 
   constructor(options: LayerSourceOptions = {}, node?: HTMLElement | string | null) {
-    const { multiple = false, createMapResponse, portalUrl } = options
+    const { multiple = false, showTable, createMapResponse, portalUrl } = options
     super(
-      new FeaturelayerChooserWithButtons({ featureLayerChooserArgs: { multiple, createMapResponse } }),
+      new FeaturelayerChooserWithButtons({
+        featureLayerChooserArgs: { multiple, showTable, createMapResponse },
+      }),
       new FeaturelayerChooserFromPortal({ multiple, portalUrl }),
       new FeaturelayerServiceChooserContent({ multiple }),
       options,

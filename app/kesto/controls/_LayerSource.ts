@@ -8,6 +8,7 @@ import type { LayerChooserItem, LayerChooserOptions } from './LayerChooserFromMa
 
 export interface LayerSourceOptions extends WidgetOptions {
   multiple?: boolean
+  showTable?: boolean
   /** What the map was created with. */
   createMapResponse?: LayerChooserOptions['createMapResponse']
   portalUrl?: string

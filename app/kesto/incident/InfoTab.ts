@@ -110,6 +110,8 @@ export default abstract class InfoTab extends Control {
     const open = (info: LayerInfo) => Source.open(info).catch((error) => this.miss({ info }, error))
     const opened = await Promise.all(layers.map(open))
     const sources = opened.filter((source) => !!source)
+    // What only a picture shows may well be near.
+    if (!sources.length) this.#silent = layers.map(({ title = '' }) => title)
     if (this.failure && !(isPartOfUse && sources.length)) throw new Error(this.failure)
     if (!this.destroyed) this.#follow(sources)
     return sources

@@ -295,8 +295,10 @@ export default class FeatureTable extends RecordsTable {
   /** The configured fields that are shown, or the layer's own; with them the one that tells records apart. */
   _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
     const { fields = [] } = this.layer ?? {}
-    const configured = withOwnNames(this.configedInfo.layer, fields).fields
-    const records: FieldRecord[] = configured?.length ? configured : fields
+    const configured = withOwnNames(this.configedInfo.layer, fields).fields ?? []
+    // A service refuses to answer where it is asked for a field that is gone.
+    const known = configured.filter(({ name }) => fields.some((field) => field.name === name))
+    const records: FieldRecord[] = known.length ? known : fields
     const own = records.find(({ name }) => name === objectIdField) ?? { name: objectIdField, show: false }
     const all = records.includes(own) || !objectIdField ? records : [...records, own]
     return all

@@ -119,6 +119,8 @@ test('filter and extent limit the records; what is selected stays as far as it i
 
 test('a service that hands out fewer than it says still shows all, also of a few', async () => {
   const made = await open('monuments', 'monuments-4')
+  // It has lost a column since.
+  made.configedInfo.layer.fields = [{ name: 'OBJECTID' }, { name: 'GONE' }]
   made.setFilterObj(filterBy('OBJECTID <= 130'))
   await made.startQuery()
   await expect.poll(() => made.grid!.rowCount).toBe(130)

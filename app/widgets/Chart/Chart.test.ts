@@ -294,7 +294,8 @@ async function open(...charts: ChartTask[]): Promise<{ widget: Widget; map: Corv
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
 it('charts more than the service hands out at once, and leads to the places of a column', async () => {
-  const { widget, map } = await open(task)
+  // The layer has lost a column since.
+  const { widget, map } = await open({ ...task, mode: 'category', valueFields: ['LAND_VALUE', 'GONE'] })
   const moves = vi.spyOn(map, 'setExtent')
   await press('Land by zone')
   await press('APPLY')
@@ -337,6 +338,7 @@ it('says what is missing: an area, features, a service', async () => {
   const failing = land.replace('/server/', '/switch/status:503/server/')
   const { widget } = await open(
     { ...task, name: 'None', filter: { expr: '1=0' } },
+    { ...task, name: 'Lost', categoryField: 'GONE' },
     { ...task, name: 'Broken', url: `${failing}/6` },
     { ...task, name: 'Refused', url: `${land.replace('/server/', '/switch/error:403/server/')}/6` },
   )
@@ -354,6 +356,12 @@ it('says what is missing: an area, features, a service', async () => {
   await press('APPLY')
   await expect.element(page.getByText('No feature found.')).toBeVisible()
   expect(widget.tempResultLayer!.graphics).toEqual([])
+
+  await press('Clear')
+  await press('Back')
+  await press('Lost')
+  await press('APPLY')
+  await expect.element(page.getByText('Query failed.')).toBeVisible()
 })
 
 test.each([

@@ -17,6 +17,7 @@ import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
+import { fieldOf } from 'rules/fields/codeName'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type ChartConfig from './ChartConfig'
@@ -124,10 +125,11 @@ export default class Widget extends BaseWidget<typeof texts> {
       (signal) => this.definitions.get(task) ?? this.readDefinition(task, signal),
       (layerInfo) => {
         this.definitions.set(task, layerInfo)
-        this.currentAttrs = {
-          config: wholeChart(withOwnNames(structuredClone(task), layerInfo.fields), layerInfo),
-          layerInfo,
-        }
+        const config = wholeChart(withOwnNames(structuredClone(task), layerInfo.fields), layerInfo)
+        // One that has left the layer takes no other with it.
+        const known = config.valueFields?.filter((name) => fieldOf(layerInfo.fields, name))
+        if (known?.length) config.valueFields = known
+        this.currentAttrs = { config, layerInfo }
         this.attached('paramsTitle').textContent = stripHTML(task.name)
         const liesNowhere = layerInfo.type === 'Table'
         if (liesNowhere) this.cbxUseSpatial.checked = false

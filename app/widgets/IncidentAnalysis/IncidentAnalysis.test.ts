@@ -281,14 +281,17 @@ test('no part of a sum is taken for the whole', async () => {
 test('a tab tells of all the layers that it names, or which of them isn’t there', async () => {
   const both = 'Cities, Countries'
   const count = [{ type: 'count', expression: 'OBJECTID' }] as never
-  const widget = await open({
-    tabs: [
-      { type: 'closest', layers: both, label: 'Nearest' },
-      { type: 'summary', layers: both, label: 'Count', advConfig: { fields: count } },
-      { type: 'closest', layers: 'Cities,Lakes', label: 'Gone' },
-      { type: 'summary', layers: 'Cities,Lakes', label: 'No sum' },
-    ],
-  })
+  const tabs: TabConfig[] = [
+    { type: 'closest', layers: both, label: 'Nearest' },
+    { type: 'summary', layers: `${both}, Picture`, label: 'Count', advConfig: { fields: count } },
+    { type: 'closest', layers: 'Cities,Lakes', label: 'Gone' },
+    { type: 'summary', layers: 'Cities,Lakes', label: 'No sum' },
+    { type: 'closest', layers: 'Picture', label: 'Unasked' },
+  ]
+  const url = `${services}/server/rest/services/Population/ImageServer`
+  const picture = { id: 'picture', title: 'Picture', layerType: 'OrluneImageServiceLayer', url }
+  const { operationalLayers } = world()
+  const widget = await open({ tabs }, { baseMap: {}, operationalLayers: [...operationalLayers, picture] })
   await widget.setIncident(oslo)
   await userEvent.click(tab('Nearest'))
   await expect.poll(() => panel().querySelectorAll('.IMTcolRec')).toHaveLength(2)
@@ -309,6 +312,8 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
   await userEvent.click(tab('No sum'))
   await expect.poll(text).toContain(failure)
   expect(figures()).toEqual([])
+  await userEvent.click(tab('Unasked'))
+  await expect.poll(text).toContain('The layer “Picture” can’t be reached.')
 })
 
 test('of several layers with one title, a tab tells of the one that it was set up at, once', async () => {

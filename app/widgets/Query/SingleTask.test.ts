@@ -95,7 +95,7 @@ test('a list of ids that fails for once isn’t taken for one that the service d
 test('results come in their order, with the records that belong to them', async () => {
   const { task, state } = await prepare('Planning/LandAndBuildings/FeatureServer/1', {
     where: 'STOREYS >= 14',
-    orderByFields: ['BUILDING_NO DESC'],
+    orderByFields: ['GONE ASC', 'BUILDING_NO DESC'],
   })
   const { features, relatedResults, relatedTableIds } = await task.executeQueryForFirstTime()
   const numbers = features.map(({ attributes }) => attributes['BUILDING_NO'] as number)

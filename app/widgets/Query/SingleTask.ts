@@ -143,10 +143,14 @@ export default class SingleTask {
   }
 
   private async readPage(): Promise<QueryResult> {
-    const { config, query } = this.currentAttrs
+    const { config, layerInfo, query } = this.currentAttrs
     const { where, geometry, nextIndex: start, maxRecordCount: num } = query
-    const orderByFields = config!.orderByFields?.length ? config!.orderByFields : null
-    const sorted = (orderByFields ?? []).map((entry) => entry.split(' ')[0]!)
+    const fieldIn = (entry: string) => entry.split(' ')[0]!
+    // By a field that is gone, a service sorts nothing and refuses to answer.
+    const isThere = (entry: string) => layerInfo?.fields?.some(({ name }) => name === fieldIn(entry))
+    const order = (config!.orderByFields ?? []).filter(isThere)
+    const orderByFields = order.length ? order : null
+    const sorted = order.map(fieldIn)
     const outFields = [...new Set([...this._getOutputFields(), ...sorted])]
     const page = this.question({
       where,

@@ -82,8 +82,12 @@ it('offers templates of layers and types, and selects by mouse and by keyboard',
     { id: 'bin', name: 'Bins', templates: [template('Small bin', 'bin'), template('Lost', null)] },
   ]
   const furniture = layer('Furniture', ['bench', 'bin'], { types })
-  const bare = layer('Signs', ['stop'], { templates: [] })
-  const { changes } = open({ featureLayers: [furniture, bare] })
+  const bare = layer('Signs', ['stop'], { templates: [template('Any', '')] })
+  const typed = layer('Lamps', ['lamp'], {
+    templates: [],
+    types: [{ ...types[0]!, templates: [template('Lost', '')] }],
+  })
+  const { changes } = open({ featureLayers: [furniture, bare, typed] })
   await expect.poll(headings).toEqual(['Furniture', 'Signs'])
   expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops'])
 

@@ -114,7 +114,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private add(): void {
     if (!this.takeCurrent()) return
     const { map, appConfig, nls } = this
-    const choice = { map, appConfig, title: nls.setDataSource }
+    const choice = { map, appConfig, title: nls.setDataSource, showTable: true }
     this.popup = chooseLayer(FeaturelayerSourcePopup, choice, ({ name = '', url, definition }, clause) => {
       const { tr: row } = this.table.keep({ url, name, mode: 'count' })
       if (!row) return

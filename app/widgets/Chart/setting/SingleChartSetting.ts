@@ -272,7 +272,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
 
   private chooseSource(): void {
     const { map, appConfig, nls } = this
-    const choice = { map, appConfig, title: nls.setDataSource }
+    const choice = { map, appConfig, title: nls.setDataSource, showTable: true }
     this.popup = chooseLayer(FeaturelayerSourcePopup, choice, ({ name, url, definition }, clause) =>
       this.setNewLayerDefinition(name, url, definition as LayerFields, null, clause),
     )

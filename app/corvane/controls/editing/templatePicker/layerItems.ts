@@ -7,7 +7,10 @@ import { isUnclassed } from '../../legend/classRows'
 import type TemplateItem from './TemplateItem'
 import type { SymbolInfo } from './TemplateItem'
 
-/** What can be added to a layer: its templates and those of its types; without any, the classes of its renderer. */
+/**
+ * What can be added to a layer: its templates and those of its types. Where there are none, or nobody would see what
+ * they add, the classes of its renderer.
+ */
 export default function layerItems(layer: FeatureLayer): TemplateItem[] {
   const renderer = rendererOf(layer)
   if (!renderer) return []
@@ -15,11 +18,14 @@ export default function layerItems(layer: FeatureLayer): TemplateItem[] {
     ...layer.templates.map((template) => ({ template, type: undefined })),
     ...layer.types.flatMap((type) => type.templates.map((template) => ({ template, type }))),
   ]
-  if (!templates.length) return classesOf(renderer).map((info) => classItem(layer, info))
-  return templates.flatMap(({ template, type }) => {
+  const items = templates.flatMap(({ template, type }): TemplateItem[] => {
     const symbol = symbolOf(template, renderer)
     return symbol ? [{ label: template.name, symbol, layer, type, template, source: template }] : []
   })
+  // A range names no value that a feature could begin with, and a class of another field leaves its type open.
+  const isOpen = renderer.type === 'classBreaks' || layer.types.length > 0
+  if (items.length || (templates.length && isOpen)) return items
+  return classesOf(renderer).map((info) => classItem(layer, info))
 }
 
 /** Where things are is told apart from where they were; what is added, is. */
