@@ -56,6 +56,8 @@ export interface Field {
   format?: ValueFormat
   /** An expression of the record's other columns, which the database keeps up by itself. */
   computed?: string
+  /** The coordinate of its point that it tells, in degrees: it follows the point, and nobody else fills it in. */
+  axis?: 'X' | 'Y'
 }
 
 export type FieldTypeName =

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
-import { basename, resolve } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ValueFormat } from '../../rules/fields/fieldText'
 import { placeColumns } from '../../rules/places/table'
@@ -16,9 +16,44 @@ const project = fileURLToPath(new URL('../../', import.meta.url))
 
 /** A table of what a GeoJSON file holds, or a CSV whose columns tell latitudes and longitudes. */
 export default function fromFile(name: string, path: string): Table {
+  // Each start asks for the columns, and to read a large file takes minutes.
+  const note = noteOf(name, resolve(project, path))
+  let table: Omit<Table, 'records'>
+  try {
+    table = JSON.parse(readFileSync(note, 'utf8'))
+  } catch {
+    // There is none, or a power cut has left half of it.
+    table = read(name, path)
+    keep(note, JSON.stringify(table))
+  }
+  // Once more, where the table has to be made: a large city's trees would fill the memory for as long as all runs.
+  return { ...table, records: () => read(name, path).records() }
+}
+
+function keep(note: string, text: string) {
+  try {
+    mkdirSync(dirname(note), { recursive: true })
+    writeFileSync(note, text)
+  } catch {
+    // It only saves time.
+  }
+}
+
+/** Another file, or another way to read it, has another note. */
+function noteOf(name: string, file: string): string {
+  const { ctimeMs, size } = statSync(file, { throwIfNoEntry: false }) ?? {}
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
+  const hash = createHash('sha1').update(JSON.stringify([name, file, ctimeMs, size, timeZone]))
+  for (const folder of ['rules', 'services/formats', 'services/database'])
+    for (const entry of readdirSync(join(project, folder), { recursive: true, encoding: 'utf8' }).sort())
+      if (/^(?!tables).*\.ts$/.test(entry)) hash.update(readFileSync(join(project, folder, entry)))
+  return join(project, 'node_modules/.cache/files', `${hash.digest('hex')}.json`)
+}
+
+function read(name: string, path: string): Table {
   const file = resolve(project, path)
   const refuse = (reason: string) => new TableUnfit(name, `${file}: ${reason}`)
-  const read = () => {
+  const open = () => {
     try {
       const data = readFileSync(file)
       const layers = readLayers(basename(path), data, undefined, true)
@@ -29,7 +64,7 @@ export default function fromFile(name: string, path: string): Table {
       throw refuse(code === 'ENOENT' ? 'There is no such file.' : message)
     }
   }
-  const { data, layers } = read()
+  const { data, layers } = open()
   const [{ kind, reference, fields: columns, features }] = layers
   if (layers.length > 1) throw refuse('It has shapes of several kinds; each kind needs a file of its own.')
   const { latitude, longitude } = placeColumns(columns.map(({ name }) => name))
@@ -37,6 +72,14 @@ export default function fromFile(name: string, path: string): Table {
   if (reference || (!kind && latitude && longitude))
     throw refuse('Its places have to be in degrees (WGS 84).')
   const fields = fieldsOf(columns, features)
+  // Else they would go on telling where a point lay before it was moved, also to whoever makes the next file of them.
+  const [x, y] = [longitude, latitude].map((column) =>
+    fields.find(({ alias, type }) => alias === column && type === 'corvaneFieldTypeDouble'),
+  )
+  const isTold = ({ geometry, attributes }: (typeof features)[number]) =>
+    !geometry || String(geometry.coordinates) === `${attributes[longitude!]},${attributes[latitude!]}`
+  // Groups have no coordinate of their own, not even those of one point.
+  if (kind === 'corvaneGeometryPoint' && x && y && features.every(isTold)) [x.axis, y.axis] = ['X', 'Y']
   const hasTimes = fields.some(({ format }) => format?.dateFormat?.includes('Time'))
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   return {
@@ -48,9 +91,8 @@ export default function fromFile(name: string, path: string): Table {
       .update(data)
       .update(hasTimes ? timeZone : '')
       .digest('hex'),
-    // Once more, where the table has to be made: a large city's trees would fill the memory for as long as all runs.
     *records() {
-      for (const { geometry, attributes } of read().layers[0].features)
+      for (const { geometry, attributes } of features)
         yield {
           geometry: (geometry as Shape | null) ?? undefined,
           attributes: Object.fromEntries(

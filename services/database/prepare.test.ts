@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import fieldText from '../../rules/fields/fieldText'
+import source from '../catalog/source'
 import type { LayerEntry } from '../catalog/types'
-import { markEdited } from '../features/writeRecord'
+import { change, insertion, markEdited } from '../features/writeRecord'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import { globalId, objectId, text } from './fields'
 import fromFile from './fromFile'
@@ -144,10 +145,10 @@ test('headings of all lengths and scripts become names of their own, and values 
     expect(new Set(names).size).toBe(columns.length)
     expect(names.filter((name) => Buffer.byteLength(name) > 63)).toEqual([])
     const [{ attributes }] = records()
-    const wording = { language: 'en', timeZone: 'America/Chicago' }
+    const wording = { language: 'en', timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone }
     const texts = names.map((name) => fieldText(attributes, name, { fields: own }, wording))
     expect(texts.slice(5, 8)).toEqual(['1961', '0.92', '7/31/2018'])
-    expect(texts[8]).toMatch(/\d:30 [AP]M$/)
+    expect(texts[8]).toMatch(/ 2:30 PM$/)
     expect(texts[9]).toBe('2018-07-31')
   } finally {
     rmSync(folder, { recursive: true, force: true })
@@ -210,6 +211,25 @@ test('a file that would hide what people have entered is refused, and names the 
     expect(await database.query('SELECT "Wert_in_", "Skola", "Skola_2" FROM benches')).toEqual([
       { Wert_in_: 6, Skola: 'A', Skola_2: 'B' },
     ])
+
+    // What a file says of its points follows those that are moved.
+    await database.transaction([{ text: 'DROP TABLE benches' }, { text: 'DELETE FROM prepared' }])
+    await begin('name;lat;lon\nA;52,5;13,40000012\nB;52,5;13,4')
+    const layer = source(fromFile('benches', file)) as LayerEntry
+    const shape = '{"type":"Point","coordinates":[0,0]}'
+    const moved = { OBJECTID: 2, shape }
+    await database.transaction([
+      change(layer, [{ OBJECTID: 1, name: 'C' }, moved]),
+      insertion(layer, [{ shape }]),
+    ])
+    const places = await database.query(`SELECT lat || ' ' || lon AS place FROM benches`)
+    expect(places.map(({ place }) => place)).toEqual(['52.5 13.40000012', '0 0', '0 0'])
+    const group = { type: 'MultiPoint', coordinates: [[13.4, 52.5]] }
+    writeFileSync(
+      file,
+      JSON.stringify({ type: 'Feature', geometry: group, properties: { lat: 52.5, lon: 13.4 } }),
+    )
+    expect(fromFile('benches', file).fields.some(({ axis }) => axis)).toBe(false)
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })

@@ -68,8 +68,10 @@ export default async function prepare(
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
     const data = copyText(table)
+    // What becomes of a column later doesn't make the table another one.
+    const known = (name: string, value: unknown) => (name === 'axis' ? undefined : value)
     const made = createHash('sha1')
-      .update(JSON.stringify([table, creation(table), filling(table, '', '')]))
+      .update(JSON.stringify([table, creation(table), filling(table, '', '')], known))
       .update(data)
       .digest('hex')
     const before = prepared.get(table.name)

@@ -61,11 +61,11 @@ export function changedCells(edit: Edit, stored: State): Cells {
 
 /** The statement that adds records; it answers the ids of each, in their order. */
 export function insertion(layer: LayerEntry, records: Cells[]): Statement {
-  const columns = columnsOf(records)
+  const [columns, values] = columnsOf(layer, records)
   const table = quote(layer.table!)
   return {
     text: `INSERT INTO ${table} ("OBJECTID", ${columns})
-      SELECT coalesce("OBJECTID", nextval((SELECT pg_get_serial_sequence($2::text, 'OBJECTID')))), ${columns}
+      SELECT coalesce("OBJECTID", nextval((SELECT pg_get_serial_sequence($2::text, 'OBJECTID')))), ${values}
       FROM json_populate_recordset(NULL::${table}, $1::text::json) RETURNING ${idsOf(layer)}`,
     parameters: [JSON.stringify(records), table],
     required: records.length,
@@ -74,9 +74,9 @@ export function insertion(layer: LayerEntry, records: Cells[]): Statement {
 
 /** The statement that changes what is given of each record, and leaves the rest. */
 export function change(layer: LayerEntry, records: Cells[]): Statement {
-  const columns = columnsOf(records)
+  const [columns, values] = columnsOf(layer, records)
   const text = `UPDATE ${quote(layer.table!)} AS record
-      SET (${columns}) = (SELECT ${columns} FROM jsonb_populate_record(record, list.value))
+      SET (${columns}) = (SELECT ${values} FROM jsonb_populate_record(record, list.value))
       FROM ${given} RETURNING ${idsOf(layer)}`
   const isOdd = records.some((cells) => cells['']?.state)
   return writing(layer, text, records, isOdd)
@@ -135,11 +135,23 @@ function plainTime(time: Date): string {
   return time.toISOString().replace(/^\+0*/, '').slice(0, -1)
 }
 
-/** The key alone says which record it is. */
-function columnsOf(records: Cells[]): string {
+/** With what is written into them. The key alone says which record it is. */
+function columnsOf({ fields = [] }: LayerEntry, records: Cells[]): [columns: string, values: string] {
   const names = new Set(records.flatMap((cells) => Object.keys(cells)))
   for (const name of ['OBJECTID', '']) names.delete(name)
-  return [...names].map(quote).join(', ')
+  const columns = [...names].map(quote)
+  const places = names.has('shape') ? fields.filter(({ axis }) => axis) : []
+  return [
+    [...columns, ...places.map(({ name }) => quote(name))].join(', '),
+    [...columns, ...places.map(degreesIn)].join(', '),
+  ]
+}
+
+/** What a file says of a point stays to the letter until the point is moved. */
+function degreesIn({ name, axis }: Field): string {
+  const [column, degrees] = [quote(name), `ST_${axis}(ST_Transform(shape, 4326))`]
+  return `CASE WHEN ${column} IS NULL OR abs(${column} - ${degrees}) > 1e-7
+    THEN round(${degrees}::numeric, 7) ELSE ${column} END`
 }
 
 /** Those that may not hold everything. */
@@ -175,7 +187,7 @@ function cellsOf({ layer, feature, reference, user, time, former }: Edit, stored
     const name = field.name.toUpperCase()
     let value = given.get(name)
     given.delete(name)
-    if (field.editable === false) continue
+    if (field.editable === false || field.axis) continue
     if (value === undefined && !stored) value = field.defaultValue ?? null
     const domain = domainOf(field, kind)
     const left = stored?.[field.name] ?? null

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import hasMoreThan from '../hasMoreThan'
 import ServiceFault from '../ServiceFault'
 
@@ -95,13 +96,4 @@ function decode(data: Uint8Array, languages: string): string {
 export function decoderFor(encoding: string): (data: Uint8Array) => string {
   const decoder = new TextDecoder(encoding)
   return (data) => decoder.decode(data, { stream: true }) + decoder.decode()
-}
-
-function isUtf8(data: Uint8Array): boolean {
-  try {
-    new TextDecoder('utf-8', { fatal: true }).decode(data)
-    return true
-  } catch {
-    return false
-  }
 }

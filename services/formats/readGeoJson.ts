@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer'
 import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import { readText } from './encodings'
@@ -13,11 +14,13 @@ interface Feature {
 }
 
 export default function readGeoJson(name: string, data: Uint8Array, isOwn = false): FileLayer[] {
-  const text = readText(name, data, undefined, isOwn)
   let root: Feature
   try {
-    root = JSON.parse(keepDigits(text))
+    const parse = (part: Uint8Array) => JSON.parse(keepDigits(readText(name, part, undefined, isOwn)))
+    const isLong = data.length > constants.MAX_STRING_LENGTH
+    root = isLong ? { type: 'FeatureCollection', features: featuresIn(data).map(parse) } : parse(data)
   } catch (error) {
+    if (error instanceof ServiceFault) throw error
     throw new ServiceFault(400, `"${name}" is broken: ${(error as Error).message}`)
   }
   const list = root?.type === 'FeatureCollection' ? root.features : [root]
@@ -35,6 +38,28 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
     return { geometry: { ...geometry, coordinates }, attributes }
   })
   return layersOf(name, features, isOwn)
+}
+
+/** The features of a file that is longer than a text can be. */
+function featuresIn(data: Uint8Array): Uint8Array[] {
+  const features: Uint8Array[] = []
+  let [depth, start, isList, isText] = [0, 0, false, false]
+  for (let place = 0; place < data.length; place++) {
+    const sign = String.fromCharCode(data[place])
+    if (isText && sign === '\\') place++
+    else if (sign === '"') isText = !isText
+    else if (isText) continue
+    else if (sign === '{' || sign === '[') {
+      depth++
+      if (depth === 2) isList = sign === '['
+      if (depth === 3) start = place
+    } else if (sign === '}' || sign === ']') {
+      if (depth === 3 && isList) features.push(data.subarray(start, place + 1))
+      depth--
+    }
+  }
+  if (depth) throw new Error('it ends too soon.')
+  return features
 }
 
 export function isInDegrees(coordinates: unknown): boolean {

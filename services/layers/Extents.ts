@@ -2,13 +2,16 @@ import spanOf from '../../rules/time/spanOf'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
+import { objectId } from '../database/fields'
 import { type Reference, readReference } from '../geometry/references'
 import { askFor } from '../turns/askers'
 import { coalesce } from './conditionOf'
 import type { Extent, TimeExtent } from './describe'
+import inSlices from './inSlices'
 import { queryExtent } from './query'
 
 const world = { xmin: -20037508.34, ymin: -20037508.34, xmax: 20037508.34, ymax: 20037508.34 }
+const worldInDegrees = { xmin: -180, ymin: -90, xmax: 180, ymax: 90 }
 
 /** Where the layers' records lie, and when: measured once, and anew when records have changed. */
 export default class Extents {
@@ -25,24 +28,24 @@ export default class Extents {
   async layer(service: ServiceEntry, layer: LayerEntry): Promise<Extent | null> {
     if (!layer.geometryType || layer.broken) return null
     const reference = await this.reference(service)
-    const { extent } = await this.#once(layer.table!, `${reference.srid}`, () =>
-      queryExtent(this.database, layer, {}, reference),
+    // Of a large table in slices, or others who wait would have it stopped.
+    const extents = await this.#once(layer.table!, `${reference.srid}`, () =>
+      inSlices(this.database, layer.table!, 0, async (first, last) => {
+        const where = [`OBJECTID BETWEEN ${first} AND ${last}`]
+        // Not every layer shows its ids.
+        const asked = { ...layer, fields: [objectId] }
+        const { extent } = await queryExtent(this.database, asked, { where }, reference)
+        return typeof extent.xmin === 'number' ? [extent as Extent] : []
+      }),
     )
-    return typeof extent.xmin === 'number' ? (extent as Extent) : null
+    return extents.length ? around(extents) : null
   }
 
   async service(service: ServiceEntry): Promise<Extent> {
     const extents = await Promise.all(service.layers.map((layer) => this.layer(service, layer)))
     const found = extents.filter((extent) => extent !== null)
-    const { json } = await this.reference(service)
-    if (!found.length) return { ...world, spatialReference: json }
-    return {
-      xmin: Math.min(...found.map(({ xmin }) => xmin)),
-      ymin: Math.min(...found.map(({ ymin }) => ymin)),
-      xmax: Math.max(...found.map(({ xmax }) => xmax)),
-      ymax: Math.max(...found.map(({ ymax }) => ymax)),
-      spatialReference: json,
-    }
+    const { json, geographic } = await this.reference(service)
+    return found.length ? around(found) : { ...(geographic ? worldInDegrees : world), spatialReference: json }
   }
 
   async time({ table, timeInfo }: LayerEntry): Promise<TimeExtent | undefined> {
@@ -69,5 +72,15 @@ export default class Extents {
     this.#known.set(key, { stamp, answer })
     answer.catch(() => this.#known.delete(key))
     return answer
+  }
+}
+
+function around(extents: Extent[]): Extent {
+  return {
+    xmin: Math.min(...extents.map(({ xmin }) => xmin)),
+    ymin: Math.min(...extents.map(({ ymin }) => ymin)),
+    xmax: Math.max(...extents.map(({ xmax }) => xmax)),
+    ymax: Math.max(...extents.map(({ ymax }) => ymax)),
+    spatialReference: extents[0].spatialReference,
   }
 }

@@ -36,8 +36,8 @@ function abilitiesOf({ version = currentVersion, lacksPages, lacksOrder }: Limit
   return { ...queryAbilities, supportsPagination: !lacksPages, supportsOrderBy: !lacksOrder }
 }
 
-export function describeField({ defaultValue, computed, ...field }: Field) {
-  return { domain: null, ...field }
+export function describeField({ defaultValue, computed, axis, ...field }: Field) {
+  return { domain: null, ...field, ...(axis && { editable: false }) }
 }
 
 export const isObjectId = ({ type }: Field) => type === 'corvaneFieldTypeOID'

@@ -16,6 +16,8 @@ interface Layer extends Named {
   copyrightText: string
   capabilities: string
   geometryType?: string
+  /** Nothing where no record has a place. */
+  extent?: object | null
   fields?: Field[]
   subLayers: Named[]
   relationships?: (Named & { relatedTableId: number })[]
@@ -43,7 +45,7 @@ const layerPage: Page = (layer: Layer, request) => {
     <p class="soft">${type}</p>
     <p>${description}</p>
     ${
-      layer.geometryType &&
+      layer.extent &&
       html`<img class="picture" src="${linkTo(request, `${address}/info/thumbnail`)}"
       width="640" height="400" alt="A map of the layer">`
     }

@@ -121,15 +121,15 @@ function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
   }
 }
 
-/** The service notes by itself who changed a feature, and when. */
+/** The service notes by itself who changed a feature, and when, or where a point lies. */
 async function readTracked(layer: FeatureLayer, results: EditResults): Promise<void> {
-  const { editFieldsInfo, objectIdField } = layer
-  if (!layer.isServed || !editFieldsInfo) return
+  const { objectIdField, globalIdField } = layer
   const objectIds = [...results.adds, ...results.updates].flatMap((result) =>
     result.success ? result.objectId : [],
   )
   const tracked = layer.fields.filter(({ editable }) => !editable).map(({ name }) => name)
-  if (!objectIds.length) return
+  const isKey = (name: string) => name === objectIdField || name === globalIdField
+  if (!layer.isServed || !objectIds.length || tracked.every(isKey)) return
   try {
     const { features } = await layer.queryFeatures({
       objectIds,
