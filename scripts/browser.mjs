@@ -20,7 +20,15 @@ const places = [
 
 /** The browser that the tests drive: the one named in BROWSER_PATH, else one that is installed. */
 export function findBrowser() {
-  if (process.env.BROWSER_PATH) return process.env.BROWSER_PATH
+  return process.env.BROWSER_PATH || findCommand(names) || places.find((place) => existsSync(place))
+}
+
+/** The other browser that people use, as Debian has it: some systems shut theirs off from the folders of tests. */
+export function findFirefox() {
+  return findCommand(['firefox-esr'])
+}
+
+function findCommand(names) {
   const lookup = process.platform === 'win32' ? 'where' : 'which'
   for (const name of names) {
     try {
@@ -29,5 +37,5 @@ export function findBrowser() {
         .trim()
     } catch {}
   }
-  return places.find((place) => existsSync(place))
+  return undefined
 }

@@ -1,9 +1,11 @@
-import { findBrowser } from './browser.mjs'
+import { findBrowser, findFirefox } from './browser.mjs'
 import installPackages from './installPackages.mjs'
 import Trouble from './Trouble.mjs'
 
 /** Sees to a browser for the tests: one that is there, else Debian's, where we may install it. */
 export default async function installBrowser() {
+  // Without it, one file of tests is left out.
+  if (!findFirefox()) await installPackages('a second browser', 'firefox-esr')
   // Older systems only have the whole browser.
   for (const name of ['chromium-headless-shell', 'chromium']) {
     if (findBrowser()) return

@@ -6,6 +6,7 @@ import startDatabaseServer from './databaseServer.mjs'
 import { execute, root } from './execute.mjs'
 import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
+import newestNode from './newestNode.mjs'
 
 /** Not where a running application is served from. */
 const built = join(root, 'node_modules/.cache/tested-application')
@@ -24,15 +25,16 @@ export default async function test() {
   const steps = []
   const failed = []
   /**
-   * Begins a step as soon as `ready` answers what its environment has besides; answers whether it went well. Where it
-   * didn't, it counts whether what `again` names does.
+   * Begins a step as soon as `ready` answers what its environment has besides, and which `node` runs it if not this one;
+   * answers whether it went well. Where it didn't, it counts whether what `again` names does.
    */
   const check = async (name, args, ready, again) => {
     // What it says waits for its turn.
     const output = new PassThrough({ highWaterMark: 2 ** 30 })
     steps.push({ name, output })
-    const env = { ...process.env, ...(await ready) }
-    const run = async (args) => (await execute(process.execPath, args, { env, output })) === 0
+    const { node = process.execPath, ...more } = { ...(await ready) }
+    const env = { ...process.env, ...more }
+    const run = async (args) => (await execute(node, args, { env, output })) === 0
     let isRight = await run(args)
     const rest = !isRight && again?.()
     if (rest) isRight = await run(rest)
@@ -41,14 +43,25 @@ export default async function test() {
     return isRight
   }
 
+  // Most people have this one: it makes the data, and answers whole pages.
+  const newest = newestNode().catch((error) => {
+    // The command, and what npm says first.
+    console.error(`\nAll is tested under this Node alone. ${error.message.split('\n', 2).join(': ')}`)
+    // On one's own machine that is no fault of the project's.
+    if (process.env.CI) failed.push('the newest Node')
+  })
+
   // Side by side, and the quickest speaks first.
   check('format', [`${modules}/@biomejs/biome/bin/biome`, 'format', '.'])
   check('lint', [`${modules}/@biomejs/biome/bin/biome`, 'lint', '.'])
   check('types', [`${modules}/typescript/bin/tsc`, '-b', 'rules', 'app', 'services', 'tests'])
   const build = check('build', [`${modules}/vite/bin/vite.js`, 'build', '--logLevel=warn', '--outDir', built])
-  const page = build.then((isBuilt) => isBuilt && { BUILT_APPLICATION: built })
+  const page = build.then(async (isBuilt) => ({
+    ...(await newest),
+    ...(isBuilt && { BUILT_APPLICATION: built }),
+  }))
   // All services begin with the same data: two that began at once would each make them.
-  const data = check('data', ['tests/serviceProcess.mjs', '{ "port": 0, "folder": null }'])
+  const data = check('data', ['tests/serviceProcess.mjs', '{ "port": 0, "folder": null }'], newest)
 
   const counted = []
   let before
