@@ -1,3 +1,5 @@
+import { fieldNamed } from '../../rules/where/readClause'
+import { fieldsOf } from '../maps/drawing/rendering'
 import type Catalog from './Catalog'
 import type { LayerEntry } from './types'
 
@@ -18,10 +20,12 @@ interface MapEntry {
 export default function strayNames(catalog: Catalog, maps: MapEntry[]): string[] {
   const titles = catalog.services.flatMap(({ name, layers }) =>
     layers.flatMap((layer) => {
-      const { field, field1 = field } = (layer.renderer ?? {}) as { field?: string; field1?: string }
-      return Object.entries({ displayField: layer.displayField, renderer: field1 }).map(([part, column]) => ({
+      const { displayField, renderer = {}, fields = [] } = layer
+      // A renderer may write them in another case.
+      const symbols = fieldsOf(renderer).filter((field) => !fieldNamed(fields, field))
+      return Object.entries({ displayField: displayField || [], renderer: symbols }).map(([part, names]) => ({
         where: `The ${part} of "${layer.name}" in the service "${name}"`,
-        names: column ? [column] : [],
+        names: [names].flat(),
         layer: layer as LayerEntry | undefined,
       }))
     }),

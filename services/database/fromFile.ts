@@ -76,8 +76,12 @@ function read(name: string, path: string): Table {
   const [x, y] = [longitude, latitude].map((column) =>
     fields.find(({ alias, type }) => alias === column && type === 'corvaneFieldTypeDouble'),
   )
-  const isTold = ({ geometry, attributes }: (typeof features)[number]) =>
-    !geometry || String(geometry.coordinates) === `${attributes[longitude!]},${attributes[latitude!]}`
+  const isTold = ({ geometry, attributes }: (typeof features)[number]) => {
+    const [east, north] = (geometry?.coordinates ?? []) as number[]
+    const aside = [Number(attributes[longitude!]) - east, Number(attributes[latitude!]) - north]
+    // Programs round the one or the other, to a metre at worst.
+    return !geometry || Math.hypot(...aside) < 1e-5
+  }
   // Groups have no coordinate of their own, not even those of one point.
   if (kind === 'corvaneGeometryPoint' && x && y && features.every(isTold)) [x.axis, y.axis] = ['X', 'Y']
   const hasTimes = fields.some(({ format }) => format?.dateFormat?.includes('Time'))

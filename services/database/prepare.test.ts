@@ -224,12 +224,18 @@ test('a file that would hide what people have entered is refused, and names the 
     ])
     const places = await database.query(`SELECT lat || ' ' || lon AS place FROM benches`)
     expect(places.map(({ place }) => place)).toEqual(['52.5 13.40000012', '0 0', '0 0'])
-    const group = { type: 'MultiPoint', coordinates: [[13.4, 52.5]] }
-    writeFileSync(
-      file,
-      JSON.stringify({ type: 'Feature', geometry: group, properties: { lat: 52.5, lon: 13.4 } }),
-    )
-    expect(fromFile('benches', file).fields.some(({ axis }) => axis)).toBe(false)
+    const isFollowed = (type: string, coordinates: unknown) => {
+      const feature = {
+        type: 'Feature',
+        geometry: { type, coordinates },
+        properties: { lat: 52.5, lon: 13.4 },
+      }
+      writeFileSync(file, JSON.stringify(feature))
+      return fromFile('benches', file).fields.some(({ axis }) => axis)
+    }
+    expect(isFollowed('Point', [13.400004, 52.499996, 34])).toBe(true)
+    expect(isFollowed('Point', [13.41, 52.5])).toBe(false)
+    expect(isFollowed('MultiPoint', [[13.4, 52.5]])).toBe(false)
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })

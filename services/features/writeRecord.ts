@@ -147,7 +147,7 @@ function columnsOf({ fields = [] }: LayerEntry, records: Cells[]): [columns: str
   ]
 }
 
-/** What a file says of a point stays to the letter until the point is moved. */
+/** What stands there stays to the letter as long as it tells the place. */
 function degreesIn({ name, axis }: Field): string {
   const [column, degrees] = [quote(name), `ST_${axis}(ST_Transform(shape, 4326))`]
   return `CASE WHEN ${column} IS NULL OR abs(${column} - ${degrees}) > 1e-7

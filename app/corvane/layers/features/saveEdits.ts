@@ -92,7 +92,7 @@ export default async function saveEdits(
     layer.onError(failure)
     throw failure
   }
-  void readTracked(layer, results)
+  void readTracked(layer, edits, results)
   return results
 }
 
@@ -121,15 +121,18 @@ function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
   }
 }
 
-/** The service notes by itself who changed a feature, and when, or where a point lies. */
-async function readTracked(layer: FeatureLayer, results: EditResults): Promise<void> {
-  const { objectIdField, globalIdField } = layer
+/** The service notes by itself who changed a feature, and when, and in some columns where a point lies. */
+async function readTracked(layer: FeatureLayer, { adds, updates }: Edits, results: EditResults) {
+  const { editFieldsInfo, objectIdField } = layer
+  const isPlaced =
+    layer.fields.some(({ type, editable }) => type === 'corvaneFieldTypeDouble' && !editable) &&
+    [...adds, ...updates].some(({ geometry }) => geometry?.type === 'point')
+  if (!layer.isServed || !(editFieldsInfo || isPlaced)) return
   const objectIds = [...results.adds, ...results.updates].flatMap((result) =>
     result.success ? result.objectId : [],
   )
   const tracked = layer.fields.filter(({ editable }) => !editable).map(({ name }) => name)
-  const isKey = (name: string) => name === objectIdField || name === globalIdField
-  if (!layer.isServed || !objectIds.length || tracked.every(isKey)) return
+  if (!objectIds.length) return
   try {
     const { features } = await layer.queryFeatures({
       objectIds,
