@@ -308,6 +308,21 @@ test('signing out changes who works at that page, and nothing else', async () =>
   await builder.locator('#sign-in').waitFor()
 })
 
+test('whoever may not see the map is asked at the next try who they are', async () => {
+  const serve = async (page: Page) => {
+    page.once('popup', (popup) => answerPortal(popup, 'viewer'))
+    await page.route('**/content/items/where-people-live?*', (route) => {
+      const code = route.request().url().includes('token=') ? 403 : 499
+      return route.fulfill({ json: { error: { code, message: 'Not for you' } } })
+    })
+  }
+  const { page } = await openApplication('', { serve })
+  await page.getByText("can't be opened").waitFor()
+  const again = page.getByRole('button', { name: 'Try again' })
+  const [popup] = await Promise.all([page.waitForEvent('popup'), again.click()])
+  await popup.getByText('Use another account').waitFor()
+})
+
 test('work for a service that is down when the next page opens is saved as soon as its layer is there', async () => {
   const spot = emptySpot()
   const { page } = await openApplication(address)

@@ -155,6 +155,8 @@ export default class ConfigLoader {
   /** Signs in once: left in the address, it would go with bookmarks and links, and outlast signing out. */
   private async takeToken(token: string): Promise<void> {
     await tokenUtils.registerToken(token)
+    // Whoever it was refused to is asked, once they try again, who they are.
+    delete this.urlParams['token']
     const { pathname, search, hash } = location
     const others = search
       .slice(1)

@@ -58,6 +58,7 @@ export function userRecord(portal: Portal, user: User, asking: User | undefined)
     access: 'public',
     culture: null,
     region: null,
+    // Without them pages go by their language, whatever the portal's are.
     units: 'metric',
     thumbnail: null,
     tags: [],

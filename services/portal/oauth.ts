@@ -99,7 +99,7 @@ const oauth: Operation = (server, portal) => {
     for (const { signIn } of [named, isOthers ? null : session].flatMap((grant) => grant ?? []))
       if (signIn) await portal.signOuts.add(signIn)
     if (redirect && isCallback(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)
-    if (redirect && isOwnPage(request, redirect)) return sayGoodbye(request, reply, session)
+    if (redirect && isOwnPage(request, redirect)) return sayGoodbye(request, reply, named ?? session)
     const texts = textsFor(request)
     return sendPage(reply, messagePage(texts, texts.signedOut))
   })
@@ -205,8 +205,8 @@ function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<str
  * Leads back to a page of the portal's. The application's pages in this browser go by tokens of their own and hear here
  * who has left: nothing runs in the portal's pages.
  */
-function sayGoodbye(request: FastifyRequest, reply: FastifyReply, session: Grant | null) {
-  const userId = session?.username.toLowerCase()
+function sayGoodbye(request: FastifyRequest, reply: FastifyReply, left: Grant | null) {
+  const userId = left?.username.toLowerCase()
   const farewell = JSON.stringify({ portalUrl: `${originOf(request)}/portal`, userId, who: 'nobody' })
   const script = `new BroadcastChannel('pfb_user').postMessage(${farewell.replaceAll('<', '\\u003c')})`
   const hash = createHash('sha256').update(script).digest('base64')

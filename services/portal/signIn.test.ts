@@ -85,8 +85,9 @@ test('a page signs out its own user, not whoever has signed in with the same bro
   const first = await leadsTo(post('authorize', { ...asked, ...viewer }))
   const token = new URLSearchParams(first!.hash.slice(1)).get('access_token')!
   const cookie = cookieOf(await post('authorize', { ...asked, ...publisher }))
-  const left = await post('signout', { token }, cookie)
+  const left = await post('signout', { token, redirect_uri: `${services}/portal/` }, cookie)
   expect(left.headers.get('set-cookie')).toBeNull()
+  expect(await left.text()).toContain(`"userId":"${viewer.username}"`)
   expect(await silently(cookie)).toMatchObject({ username: publisher.username })
 })
 
