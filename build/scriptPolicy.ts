@@ -28,7 +28,9 @@ export default function scriptPolicy(): Plugin {
 }
 
 /** Templates are no pages: they have no head. */
-function withPolicy(markup: string): string {
+function withPolicy(source: string): string {
+  // As browsers read it: line ends of Windows would give scripts other hashes.
+  const markup = source.replaceAll('\r\n', '\n')
   const inline = [...markup.matchAll(/<script(?![^>]*\ssrc=)[^>]*>(.*?)<\/script>/gs)]
   const hashes = inline.map(([, text]) => ` 'sha256-${createHash('sha256').update(text!).digest('base64')}'`)
   const policy = `script-src 'self'${hashes.join('')}; worker-src 'self' blob:; object-src 'none'; base-uri 'self'`

@@ -97,7 +97,9 @@ export default class FolderStore implements Archive {
 
   /** Windows keeps what somebody still reads: that goes at the next start. */
   async #clear(place: string) {
-    await rm(place, { recursive: true, force: true }).catch(() => {})
+    await rm(place, { recursive: true, force: true }).catch((error) => {
+      if (process.platform !== 'win32') throw error
+    })
   }
 
   async #moveIn(place: string) {

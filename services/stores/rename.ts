@@ -2,13 +2,13 @@ import { rename as renameOnce } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** Windows refuses while somebody reads what would be replaced, or a virus scanner what is new. Neither takes long. */
-export default async function rename(from: string, to: string, tries = 50): Promise<void> {
+export default async function rename(from: string, to: string, tries = 500): Promise<void> {
   try {
     await renameOnce(from, to)
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
     if (process.platform !== 'win32' || !tries || !/^(EACCES|EBUSY|EPERM)$/.test(code)) throw error
-    await wait(100)
+    await wait(10)
     await rename(from, to, tries - 1)
   }
 }
