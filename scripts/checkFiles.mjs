@@ -29,7 +29,6 @@ export default async function checkFiles() {
 
 /** The same in a process of its own: large files take much memory. */
 export async function checkFilesApart() {
-  if (!own.length) return
-  console.log('Reading your own data ...')
-  if ((await execute(process.execPath, ['scripts/run.mjs', 'checkFiles'])) !== 0) process.exit(1)
+  if (own.length && (await execute(process.execPath, ['scripts/run.mjs', 'checkFiles'])) !== 0)
+    process.exit(1)
 }

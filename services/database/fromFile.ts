@@ -23,6 +23,7 @@ export default function fromFile(name: string, path: string): Table {
     table = JSON.parse(readFileSync(note, 'utf8'))
   } catch {
     // There is none, or a power cut has left half of it.
+    console.log(`Reading ${path} ...`)
     table = read(name, path)
     keep(note, JSON.stringify(table))
   }
@@ -41,9 +42,9 @@ function keep(note: string, text: string) {
 
 /** Another file, or another way to read it, has another note. */
 function noteOf(name: string, file: string): string {
-  const { ctimeMs, size } = statSync(file, { throwIfNoEntry: false }) ?? {}
+  const { ctimeMs, mtimeMs, size } = statSync(file, { throwIfNoEntry: false }) ?? {}
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
-  const hash = createHash('sha1').update(JSON.stringify([name, file, ctimeMs, size, timeZone]))
+  const hash = createHash('sha1').update(JSON.stringify([name, file, ctimeMs, mtimeMs, size, timeZone]))
   for (const folder of ['rules', 'services/formats', 'services/database'])
     for (const entry of readdirSync(join(project, folder), { recursive: true, encoding: 'utf8' }).sort())
       if (/^(?!tables).*\.ts$/.test(entry)) hash.update(readFileSync(join(project, folder, entry)))

@@ -70,10 +70,11 @@ export default async function prepare(
     const data = copyText(table)
     // What becomes of a column later doesn't make the table another one.
     const known = (name: string, value: unknown) => (name === 'axis' ? undefined : value)
-    const made = createHash('sha1')
-      .update(JSON.stringify([table, creation(table), filling(table, '', '')], known))
-      .update(data)
-      .digest('hex')
+    const hash = createHash('sha1').update(
+      JSON.stringify([table, creation(table), filling(table, [''], '')], known),
+    )
+    for (const text of data) hash.update(text)
+    const made = hash.digest('hex')
     const before = prepared.get(table.name)
     if (before?.edited) {
       if (before.made_from !== made) edited.push(`"${table.name}"`)
@@ -212,12 +213,13 @@ function creation(table: Table): Statement[] {
   return [{ text: `CREATE TABLE ${quote(table.name)} (${columns.join(', ')})` }, countChangesOf(table.name)]
 }
 
-function filling(table: Table, data: string, made: string, shape = 'shape'): Statement[] {
+function filling(table: Table, texts: string[], made: string, shape = 'shape'): Statement[] {
   const name = quote(table.name)
   const columns = columnsOf(table)
     .filter((column) => !column.automatic)
     .map((column) => quote(column.name))
-  const statements: Statement[] = [{ text: `COPY ${name} (${columns.join(', ')}) FROM '/dev/blob'`, data }]
+  const text = `COPY ${name} (${columns.join(', ')}) FROM '/dev/blob'`
+  const statements: Statement[] = texts.map((data) => ({ text, data }))
   if (table.geometryType === 'corvaneGeometryPolygon') {
     // All of them: the database can't always tell which ones aren't valid, and fails at these later. Its usual method
     // fails at some of the counties.
@@ -242,10 +244,13 @@ function filling(table: Table, data: string, made: string, shape = 'shape'): Sta
   return statements
 }
 
-/** The records as the database's own bulk format takes them. */
-function copyText(table: Table): string {
+/** Half of what a text can hold. */
+const longText = 2 ** 28
+
+/** The records as the database's own bulk format takes them. A city's shapes are longer than one text can be. */
+function copyText(table: Table): string[] {
   const fields = table.fields.filter(({ type, computed }) => type !== 'corvaneFieldTypeGlobalID' && !computed)
-  const lines: string[] = []
+  const texts = ['']
   let id = 0
   for (const { attributes, geometry } of table.records()) {
     id++
@@ -264,9 +269,10 @@ function copyText(table: Table): string {
         )
       cells.push(geometry ? toBinary(geometry) : '\\N')
     }
-    lines.push(cells.join('\t'))
+    if (texts[0].length > longText) texts.unshift('')
+    texts[0] += `${cells.join('\t')}\n`
   }
-  return lines.length ? lines.join('\n') + '\n' : ''
+  return texts.reverse()
 }
 
 const escapes: Record<string, string> = { '\\': '\\\\', '\t': '\\t', '\n': '\\n', '\r': '\\r' }

@@ -17,8 +17,7 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
   let root: Feature
   try {
     const parse = (part: Uint8Array) => JSON.parse(keepDigits(readText(name, part, undefined, isOwn)))
-    const isLong = data.length > constants.MAX_STRING_LENGTH
-    root = isLong ? { type: 'FeatureCollection', features: featuresIn(data).map(parse) } : parse(data)
+    root = data.length > constants.MAX_STRING_LENGTH ? parseLong(data, parse) : parse(data)
   } catch (error) {
     if (error instanceof ServiceFault) throw error
     throw new ServiceFault(400, `"${name}" is broken: ${(error as Error).message}`)
@@ -40,10 +39,14 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
   return layersOf(name, features, isOwn)
 }
 
-/** The features of a file that is longer than a text can be. */
-function featuresIn(data: Uint8Array): Uint8Array[] {
-  const features: Uint8Array[] = []
-  let [depth, start, isList, isText] = [0, 0, false, false]
+/**
+ * The root of a file that is longer than a text can be: what its lists hold is parsed one by one, and numbers stand for it
+ * in the rest.
+ */
+function parseLong(data: Uint8Array, parse: (part: Uint8Array) => Feature): Feature {
+  const items: Uint8Array[] = []
+  const rest: Uint8Array[] = []
+  let [depth, start, end, isList, isText] = [0, 0, 0, false, false]
   for (let place = 0; place < data.length; place++) {
     const sign = String.fromCharCode(data[place])
     if (isText && sign === '\\') place++
@@ -54,12 +57,17 @@ function featuresIn(data: Uint8Array): Uint8Array[] {
       if (depth === 2) isList = sign === '['
       if (depth === 3) start = place
     } else if (sign === '}' || sign === ']') {
-      if (depth === 3 && isList) features.push(data.subarray(start, place + 1))
+      if (depth === 3 && isList) {
+        rest.push(data.subarray(end, start), Buffer.from(`[${items.length}]`))
+        end = place + 1
+        items.push(data.subarray(start, end))
+      }
       depth--
     }
   }
-  if (depth) throw new Error('it ends too soon.')
-  return features
+  const root = parse(Buffer.concat([...rest, data.subarray(end)]))
+  const features = root.features?.map?.((item) => (Array.isArray(item) ? parse(items[item[0]]) : item))
+  return { ...root, features }
 }
 
 export function isInDegrees(coordinates: unknown): boolean {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { officeRows, offices } from '../../rules/tables/office.fixture'
 import findDates from './findDates'
 import readLayers from './readLayers'
@@ -133,4 +133,24 @@ test('of GeoJSON, ids come along, long numbers stay whole, and an empty shape is
   ])
   const other = collection([{ type: 'Feature', id: 1, geometry: point, properties: { id: 'x' } }])
   expect(read('places.geojson', other)[0].features[0].attributes).toEqual({ id_1: 1, id: 'x' })
+})
+
+test('GeoJSON that is longer than a text can be reads like any other, whatever lists stand beside its features', async () => {
+  const feature = (name: string) => ({ type: 'Feature', geometry: null, properties: { name } })
+  const root = {
+    links: [{ rel: 'self' }],
+    type: 'FeatureCollection',
+    features: [feature('a "]}\\'), feature('ß')],
+    old: [feature('c')],
+  }
+  const texts = [0, 1].map((indent) => JSON.stringify(root, null, indent))
+  vi.resetModules()
+  vi.doMock('node:buffer', async (original) => ({
+    ...(await original<typeof import('node:buffer')>()),
+    constants: { MAX_STRING_LENGTH: Math.min(...texts.map(({ length }) => length)) - 1 },
+  }))
+  const { default: readLong } = await import('./readGeoJson')
+  for (const text of texts) expect(readLong('places', Buffer.from(text))).toEqual(read('places.json', text))
+  const broken = Buffer.from(`${texts[0]}${texts[0]}`)
+  expect(() => readLong('places', broken)).toThrow('"places" is broken')
 })
