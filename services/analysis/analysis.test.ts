@@ -224,6 +224,8 @@ test('records join by place and by value', async () => {
     { JOIN_COUNT: 1, SUM_VALUE: 20 },
     { JOIN_COUNT: 1, SUM_VALUE: 30 },
   ])
+  const byDate = { targetField: 'reviewdateutc', joinField: 'reviewdateutc' }
+  expect(await joined({ targetLayer: reports, joinLayer: reports, ...byDate })).not.toEqual([])
 })
 
 test('layers lie on each other: what is common, all, and what is left', async () => {

@@ -81,7 +81,9 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   const values = new Values()
   const condition = conditionOf(layer, { where: [filter], area: work.area }, values)
   const text = `SELECT ${recordsOf(layer)} AS records FROM ${quote(table)} WHERE ${condition} AND ${idsAfter(values)}`
-  const described = { name: layer.name, geometryType, renderer, fields: renamed(dataFields(layer)) }
+  // What the table computes is taken as it is.
+  const fields = renamed(dataFields(layer).map(({ computed, ...field }) => field))
+  const described = { name: layer.name, geometryType, renderer, fields }
   const place = geometryType === 'corvaneGeometryPolygon' ? soundArea : undefined
   return work.take({ ...described, place }, (take) =>
     inSlices(database, table, writing, async (...range) => {
@@ -222,8 +224,7 @@ const longestName = 60
  */
 export function renamed(fields: Column[]): Column[] {
   const taken = new Set(['OBJECTID', 'SHAPE'])
-  // What a table computes is taken as it is.
-  return fields.map(({ computed, ...field }) => {
+  return fields.map((field) => {
     const given = field.outside ?? field.name
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
     let own = given.slice(0, longestName).replace(/[\0-\x1f]/g, '') || 'FIELD'

@@ -26,7 +26,7 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
 
 /** The condition that two shapes lie so; a distance is in metres. */
 export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
-  // Cast, since between two columns the database compares where their layers lie, and fails if that's apart.
+  // Cast, since of two columns the embedded database guesses how many records meet, and fails if none can.
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
   return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${ground(one)}, ${ground(other)}, ${metres}))`
 }
