@@ -99,7 +99,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   #fromBottom(names: string[]): string[] {
     const known = this.layerInfos.toReversed()
     const named = known.filter(({ name }) => names.includes(name))
-    // Some lists have the groups of what is on as well.
+    // A group stands for all in it, but not beside layers: some lists have the groups of what is on as well.
     const shown = named.length
       ? named
       : known.filter(({ groups }) => groups.some((group) => names.includes(group)))

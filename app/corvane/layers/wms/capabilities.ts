@@ -60,7 +60,8 @@ function leaves(
   const extent = extentOf(layer) ?? around
   const inner = children(layer, 'Layer')
   const name = textOf(layer, 'Name')
-  if (inner.length) return inner.flatMap((sub) => leaves(sub, spatialReferences, extent, [...groups, name]))
+  if (inner.length)
+    return inner.flatMap((sub) => leaves(sub, spatialReferences, extent, name ? [...groups, name] : groups))
   if (!name) return []
   const legend = child(child(layer, 'Style'), 'LegendURL')
   return [

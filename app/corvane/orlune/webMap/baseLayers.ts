@@ -1,5 +1,6 @@
 import type Layer from '../../layers/layer'
 import { readMapService } from '../../layers/mapService'
+import type WMSLayer from '../../layers/WMSLayer'
 import classOf, { kindOf } from './kinds'
 import type { BaseLayerEntry } from './WebMap'
 
@@ -43,11 +44,18 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
       tileServers,
       fullExtent,
       initialExtent,
-      visibleLayers,
+      // A WMS knows them by name.
+      visibleLayers: visibleLayers?.map(String),
     })
+    if (layer.kind === 'wms') layer.once('load', () => showSome(layer as WMSLayer))
   }
   layer.title = entry.title
   layer._basemapGalleryLayerType = entry.isReference ? 'reference' : 'basemap'
   entry.layerObject = layer
   return layer
+}
+
+/** Where the service has none of the listed layers any more, all it has are better than no ground. */
+function showSome(layer: WMSLayer): void {
+  if (!layer.visibleLayers.length) layer.setVisibleLayers(layer.layerInfos.map(({ name }) => name))
 }

@@ -208,6 +208,14 @@ it('keeps its own coordinate system where it has no base map', async () => {
   expect(layer.drawingError).toBeNull()
 })
 
+it('draws of a WMS as ground what its list says, and all where that names nothing the service has', async () => {
+  const url = `${services}/server/services/World/MapServer/WMSServer`
+  const baseMapLayers = [[1], [7]].map((visibleLayers) => ({ type: 'WMS', url, visibleLayers }))
+  await open({ baseMap: { baseMapLayers } })
+  const drawn = map!.layers.map((layer) => (layer as WMSLayer).visibleLayers)
+  expect(drawn).toEqual([['1'], ['2', '1', '0']])
+})
+
 it('stands when it is handed out, also at a place in a coordinate system that it has yet to learn', async () => {
   const box = document.createElement('div')
   // Its grid of shifts comes from the server, whatever was learned before.
