@@ -78,14 +78,14 @@ export default abstract class FeatureTab extends InfoTab {
   private show(found: Found[], isWhole: boolean): void {
     const isEmpty = !found.length
     const note = this.part('div', 'col')
-    const text = [this.failure, this.doubt].filter(Boolean).join(' ')
-    tellFailure(note, text, this.failure ? () => this.parent.renew(this.tab) : undefined)
+    const { remark } = this
+    tellFailure(note, remark, this.failure ? () => this.parent.renew(this.tab) : undefined)
     if (isEmpty) {
       this.say(this.parent.nls.noFeaturesFound)
       this.domNode.append(note)
     }
     const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
-    if (text && !isEmpty) before.unshift(note)
+    if (remark && !isEmpty) before.unshift(note)
     if (!isWhole) before.unshift(tellPart(this.part('div', 'col'), isWhole))
     const columns = before.length + found.length
     if (!columns) return

@@ -93,9 +93,14 @@ export default abstract class InfoTab extends Control {
   }
 
   /** Says that what is told is of a namesake: a figure of the wrong layer looks like any other. */
-  protected get doubt(): string {
+  private get doubt(): string {
     const { isReplaced, layers: titles } = this.tab
     return isReplaced ? substitute({ titles }, kestoNls.layerChooserFromMap.namesake) : ''
+  }
+
+  /** What is said beside a result. */
+  protected get remark(): string {
+    return [this.failure, this.doubt].filter(Boolean).join(' ')
   }
 
   protected miss({ info }: Pick<Source, 'info'>, error: unknown): void {
@@ -110,9 +115,11 @@ export default abstract class InfoTab extends Control {
     const open = (info: LayerInfo) => Source.open(info).catch((error) => this.miss({ info }, error))
     const opened = await Promise.all(layers.map(open))
     const sources = opened.filter((source) => !!source)
-    // What only a picture shows may well be near.
-    if (!sources.length) this.#silent = layers.map(({ title = '' }) => title)
-    if (this.failure && !(isPartOfUse && sources.length)) throw new Error(this.failure)
+    const isUnfit = !!this.failure && !isPartOfUse
+    // What only a picture shows may well be near, but has no part in a sum.
+    const pictures = layers.filter((_, index) => opened[index] === null)
+    this.#silent.push(...pictures.map(({ title = '' }) => title))
+    if (isUnfit || (this.failure && !sources.length)) throw new Error(this.failure)
     if (!this.destroyed) this.#follow(sources)
     return sources
   }

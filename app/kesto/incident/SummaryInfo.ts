@@ -44,8 +44,8 @@ export default class SummaryInfo extends InfoTab {
       if (!sources.length) return null
       const totals = this.begin(sources, area)
       const sourceOf = new Map<Graphic, Source>()
-      const note = this.part('div', 'colSmall', { hidden: !this.doubt })
-      tellFailure(note.appendChild(make('div')), this.doubt)
+      const note = this.part('div', 'colSmall', { hidden: !this.remark })
+      tellFailure(note.appendChild(make('div')), this.remark)
       content.replaceChildren(first, note, ...this.figures.map((figure) => figure.parentElement!))
       try {
         for (const source of sources)

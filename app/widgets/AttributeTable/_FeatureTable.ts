@@ -296,9 +296,14 @@ export default class FeatureTable extends RecordsTable {
   _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
     const { fields = [] } = this.layer ?? {}
     const configured = withOwnNames(this.configedInfo.layer, fields).fields ?? []
+    const isIn = (records: FieldRecord[], { name }: FieldRecord) => records.some((one) => one.name === name)
     // A service refuses to answer where it is asked for a field that is gone.
-    const known = configured.filter(({ name }) => fields.some((field) => field.name === name))
-    const records: FieldRecord[] = known.length ? known : fields
+    const known = configured.filter((record) => isIn(fields, record))
+    const isAnyShown = known.some(({ show }) => show !== false)
+    // Of a table that has lost all that it showed, what nobody has hidden.
+    const isLost = !isAnyShown && known.length < configured.length
+    const records: FieldRecord[] =
+      isLost || !configured.length ? fields.filter((field) => !isIn(known, field)) : known
     const own = records.find(({ name }) => name === objectIdField) ?? { name: objectIdField, show: false }
     const all = records.includes(own) || !objectIdField ? records : [...records, own]
     return all

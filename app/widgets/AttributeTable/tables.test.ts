@@ -120,13 +120,14 @@ test('filter and extent limit the records; what is selected stays as far as it i
 test('a service that hands out fewer than it says still shows all, also of a few', async () => {
   const made = await open('monuments', 'monuments-4')
   // It has lost a column since.
-  made.configedInfo.layer.fields = [{ name: 'OBJECTID' }, { name: 'GONE' }]
+  made.configedInfo.layer.fields = [{ name: 'OBJECTID', show: false }, { name: 'GONE' }]
   made.setFilterObj(filterBy('OBJECTID <= 130'))
   await made.startQuery()
   await expect.poll(() => made.grid!.rowCount).toBe(130)
   row(0).focus()
   await userEvent.keyboard('{End}')
   await expect.poll(() => cells(129)[0]).toBe('130')
+  expect(cells(129).length).toBeGreaterThan(1)
 })
 
 test('only the selected records: as many as there are, and back', async () => {

@@ -303,6 +303,7 @@ it('charts more than the service hands out at once, and leads to the places of a
   expect(map.graphicsLayerIds).toContain(widget.tempResultLayer!.id)
   const plot = widget.domNode.querySelector<HTMLElement>('.plot')!
   await expect.poll(() => plot.querySelectorAll('path').length).toBeGreaterThan(5)
+  await expect.element(page.getByText('The layer no longer has the field “GONE”.')).toBeVisible()
   plot.focus()
   const layers = map.graphicsLayerIds.length
   await userEvent.keyboard('{ArrowRight}')
@@ -360,8 +361,7 @@ it('says what is missing: an area, features, a service', async () => {
   await press('Clear')
   await press('Back')
   await press('Lost')
-  await press('APPLY')
-  await expect.element(page.getByText('Query failed.')).toBeVisible()
+  await expect.element(page.getByText('The layer no longer has the field “GONE”.')).toBeVisible()
 })
 
 test.each([

@@ -124,12 +124,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       (signal) => this.definitions.get(task) ?? this.readDefinition(task, signal),
       (layerInfo) => {
+        this.currentAttrs = { config: this.fit(task, layerInfo), layerInfo }
         this.definitions.set(task, layerInfo)
-        const config = wholeChart(withOwnNames(structuredClone(task), layerInfo.fields), layerInfo)
-        // One that has left the layer takes no other with it.
-        const known = config.valueFields?.filter((name) => fieldOf(layerInfo.fields, name))
-        if (known?.length) config.valueFields = known
-        this.currentAttrs = { config, layerInfo }
         this.attached('paramsTitle').textContent = stripHTML(task.name)
         const liesNowhere = layerInfo.type === 'Table'
         if (liesNowhere) this.cbxUseSpatial.checked = false
@@ -139,6 +135,20 @@ export default class Widget extends BaseWidget<typeof texts> {
       },
       this.attached('descriptionNode'),
     )
+  }
+
+  /** What has left the layer would be drawn as zeros: the rest of the chart says so, or nothing is drawn. */
+  private fit(task: ChartTask, layer: LayerDefinition): ChartTask {
+    const chart = withOwnNames(structuredClone(task), layer.fields)
+    const isThere = (name: string) => !layer.fields?.length || !!fieldOf(layer.fields, name)
+    const gone = fieldsOf(chart).filter((name) => !isThere(name))
+    if (gone.length) {
+      const text = this.nls.gone.replace('${field}', () => gone.join(', '))
+      chart.valueFields = chart.valueFields?.filter(isThere)
+      chart.description = `${text} ${chart.description ?? ''}`
+      if (!chart.valueFields?.length || !fieldsOf(chart).every(isThere)) throw new Error(text)
+    }
+    return wholeChart(chart, layer)
   }
 
   private async readDefinition({ url }: ChartTask, signal: AbortSignal): Promise<LayerDefinition> {

@@ -1,9 +1,7 @@
 import type Graphic from 'corvane/graphic'
 import ServiceError from 'corvane/io/ServiceError'
 import readPages, { type Reading } from 'corvane/layers/features/readPages'
-import { descriptionOf } from 'corvane/tasks/ownWords'
 import type Query from 'corvane/tasks/query'
-import { fieldOf } from 'rules/fields/codeName'
 
 interface Course extends Reading {
   /** That many more have come. */
@@ -35,9 +33,6 @@ export default async function readFeatures(
     // Some services refuse single fields, yet hand out all.
     const isRefused = error instanceof ServiceError && error.code === 400
     if (!isRefused || query.outFields?.includes('*') || features.length) throw error
-    const { fields } = descriptionOf(url) ?? {}
-    // What has left the layer would be drawn as zeros.
-    if (fields?.length && query.outFields?.some((name) => !fieldOf(fields, name))) throw error
     return readFeatures(url, { ...query, outFields: ['*'] }, course, most)
   }
   return { features, isWhole: pages.isWhole || features.length >= most }

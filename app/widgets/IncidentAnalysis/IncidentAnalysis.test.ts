@@ -303,8 +303,10 @@ test('a tab tells of all the layers that it names, or which of them isn’t ther
   const [inCities, inCountries] = await Promise.all(numbers)
   expect(inCountries).toBeGreaterThan(0)
   await expect.poll(figures).toEqual([String(inCities! + inCountries!)])
-  await userEvent.click(tab('Gone'))
   const text = () => panel().textContent
+  // What has no part in a sum is named beside it.
+  expect(text()).toContain('The layer “Picture” can’t be reached.')
+  await userEvent.click(tab('Gone'))
   const failure = 'The layer “Lakes” can’t be reached.'
   await expect.poll(text).toContain(failure)
   expect(panel().querySelectorAll('.IMTcolRec')).toHaveLength(1)

@@ -143,15 +143,12 @@ export default class SingleTask {
   }
 
   private async readPage(): Promise<QueryResult> {
-    const { config, layerInfo, query } = this.currentAttrs
+    const { config, query } = this.currentAttrs
     const { where, geometry, nextIndex: start, maxRecordCount: num } = query
     const fieldIn = (entry: string) => entry.split(' ')[0]!
-    // By a field that is gone, a service sorts nothing and refuses to answer.
-    const isThere = (entry: string) => layerInfo?.fields?.some(({ name }) => name === fieldIn(entry))
-    const order = (config!.orderByFields ?? []).filter(isThere)
-    const orderByFields = order.length ? order : null
-    const sorted = order.map(fieldIn)
-    const outFields = [...new Set([...this._getOutputFields(), ...sorted])]
+    // A service refuses to sort by a field that is gone.
+    const orderByFields = (config!.orderByFields ?? []).filter((entry) => this.has(fieldIn(entry)))
+    const outFields = [...new Set([...this._getOutputFields(), ...orderByFields.map(fieldIn)])]
     const page = this.question({
       where,
       geometry,
@@ -189,7 +186,7 @@ export default class SingleTask {
   }
 
   private async readSlice(): Promise<QueryResult> {
-    const { query, config, layerInfo } = this.currentAttrs
+    const { query, config } = this.currentAttrs
     const { nextIndex, objectIds, maxRecordCount } = query
     const ids = objectIds.slice(nextIndex, nextIndex + maxRecordCount)
     if (!ids.length) return nothing()
@@ -199,8 +196,7 @@ export default class SingleTask {
     ])
     const { objectIdField: key } = config!
     // Some services keep to themselves which record is which.
-    const isNamed = !!layerInfo?.fields?.some(({ name }) => name === key)
-    const missing = isNamed ? missingOf(ids, features, key) : []
+    const missing = this.has(key) ? missingOf(ids, features, key) : []
     // A service that gives fewer than its description says is asked for as many as it gives. Those that it cut off
     // come next; records that are gone are asked for once more at most.
     const again = features.length ? missing.filter((id) => !this.#missed.has(id)) : []
@@ -266,11 +262,14 @@ export default class SingleTask {
 
   /** What the rows, the title and the identity of results need, as far as the layer has it. */
   _getOutputFields(): string[] {
-    const { config, layerInfo } = this.currentAttrs
-    const { popup, objectIdField } = config!
+    const { popup, objectIdField } = this.currentAttrs.config!
     const inTitle = [...popup.title.matchAll(/\$\{([^{}]+)\}/g)].map(([, name]) => name!)
     const wanted = new Set([...popup.fields.map(({ name }) => name), objectIdField, ...inTitle])
-    return [...wanted].filter((name) => layerInfo?.fields?.some((field) => field.name === name))
+    return [...wanted].filter((name) => this.has(name))
+  }
+
+  private has(field: string): boolean {
+    return !!this.currentAttrs.layerInfo?.fields?.some(({ name }) => name === field)
   }
 
   /** The layer's description, in which each relationship knows its table. */

@@ -82,14 +82,17 @@ it('offers templates of layers and types, and selects by mouse and by keyboard',
     { id: 'bin', name: 'Bins', templates: [template('Small bin', 'bin'), template('Lost', null)] },
   ]
   const furniture = layer('Furniture', ['bench', 'bin'], { types })
-  const bare = layer('Signs', ['stop'], { templates: [template('Any', '')] })
-  const typed = layer('Lamps', ['lamp'], {
-    templates: [],
-    types: [{ ...types[0]!, templates: [template('Lost', '')] }],
-  })
-  const { changes } = open({ featureLayers: [furniture, bare, typed] })
-  await expect.poll(headings).toEqual(['Furniture', 'Signs'])
-  expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops'])
+  const bare = layer('Signs', ['stop'], { templates: [] })
+  // The templates of these don't say which class a feature begins in.
+  const single = template('Lamp')
+  single.prototype!.attributes = { WATTS: 60 } as never
+  const lamps = layer('Lamps', ['led'], { templates: [single] })
+  const trees = layer('Trees', ['oak'], { templates: [template('Old', ''), template('Young', '')] })
+  const { changes } = open({ featureLayers: [furniture, bare, lamps, trees] })
+  await expect.poll(headings).toEqual(['Furniture', 'Signs', 'Lamps', 'Trees'])
+  expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops', 'leds', 'Old', 'Young'])
+  const [led] = picker!._getItemsFromLayer(lamps, 2)
+  expect(led!.template!.prototype!.attributes).toEqual({ WATTS: 60, KIND: 'led' })
 
   cell('Small bin').click()
   expect(picker!.getSelected()).toMatchObject({

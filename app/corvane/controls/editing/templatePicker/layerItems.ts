@@ -1,5 +1,5 @@
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import type FeatureTemplate from '../../../layers/FeatureTemplate'
+import FeatureTemplate from '../../../layers/FeatureTemplate'
 import type { AnyRenderer } from '../../../renderers/jsonUtils'
 import type MapSymbol from '../../../symbols/MapSymbol'
 import SimpleMarkerSymbol from '../../../symbols/SimpleMarkerSymbol'
@@ -7,10 +7,7 @@ import { isUnclassed } from '../../legend/classRows'
 import type TemplateItem from './TemplateItem'
 import type { SymbolInfo } from './TemplateItem'
 
-/**
- * What can be added to a layer: its templates and those of its types. Where there are none, or nobody would see what
- * they add, the classes of its renderer.
- */
+/** What can be added to a layer: its templates and those of its types; without any, the classes of its renderer. */
 export default function layerItems(layer: FeatureLayer): TemplateItem[] {
   const renderer = rendererOf(layer)
   if (!renderer) return []
@@ -18,14 +15,29 @@ export default function layerItems(layer: FeatureLayer): TemplateItem[] {
     ...layer.templates.map((template) => ({ template, type: undefined })),
     ...layer.types.flatMap((type) => type.templates.map((template) => ({ template, type }))),
   ]
-  const items = templates.flatMap(({ template, type }): TemplateItem[] => {
-    const symbol = symbolOf(template, renderer)
-    return symbol ? [{ label: template.name, symbol, layer, type, template, source: template }] : []
+  if (!templates.length) return classesOf(renderer).map((info) => classItem(layer, info))
+  const itemsWith = (symbolFor: typeof symbolOf) =>
+    templates.flatMap(({ template, type }): TemplateItem[] => {
+      const symbol = symbolFor(template, renderer)
+      return symbol ? [{ label: template.name, symbol, layer, type, template, source: template }] : []
+    })
+  const items = itemsWith(symbolOf)
+  if (items.length) return items
+  // None says how what it adds is drawn: a single one does for each class, and others leave that to the form.
+  const classes = templates.length === 1 ? classTemplates(templates[0]!.template, renderer) : []
+  if (classes.length) return classes.map((item) => ({ ...item, layer, type: templates[0]!.type }))
+  return itemsWith(({ prototype }) => (prototype && classesOf(renderer)[0]?.symbol) ?? null)
+}
+
+/** A template with the value of each class; a range names none, and several fields have no single one. */
+function classTemplates({ prototype, drawingTool }: FeatureTemplate, renderer: AnyRenderer) {
+  if (!prototype || renderer.type !== 'uniqueValue' || renderer.attributeField2) return []
+  return renderer.infos.map((info) => {
+    const { value, symbol, label = String(value), description } = info
+    const attributes = { ...prototype.attributes, [renderer.attributeField as string]: value }
+    const template = new FeatureTemplate({ name: label, description, drawingTool, prototype: { attributes } })
+    return { label, symbol, template, source: info }
   })
-  // A range names no value that a feature could begin with, and a class of another field leaves its type open.
-  const isOpen = renderer.type === 'classBreaks' || layer.types.length > 0
-  if (items.length || (templates.length && isOpen)) return items
-  return classesOf(renderer).map((info) => classItem(layer, info))
 }
 
 /** Where things are is told apart from where they were; what is added, is. */
