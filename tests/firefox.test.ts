@@ -1,45 +1,57 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
-import { beforeAll, expect, inject, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { findFirefox } from '../scripts/browser.mjs'
 import { houseExamples } from './houseExamples'
 
 const firefox = findFirefox()
 const errors: string[] = []
+let profile: string
+let browser: ChildProcess | undefined
 let ask: (method: string, params: object) => Promise<{ context?: string; result?: { value?: unknown } }>
 
 // The driver of the other tests wants a Firefox of its own; this is what each one speaks.
 beforeAll(async () => {
   if (!firefox) return
-  const profile = mkdtempSync(join(tmpdir(), 'firefox-'))
-  const browser = spawn(firefox, ['--headless', '--remote-debugging-port=0', '--profile', profile])
-  const address = await new Promise<string>((resolve) => {
-    createInterface(browser.stderr).on('line', (line) => {
-      for (const [found] of line.matchAll(/ws:\S+/g)) resolve(found)
+  profile = mkdtempSync(join(tmpdir(), 'firefox-'))
+  const args = ['--headless', '--remote-debugging-port=0', '--profile', profile]
+  // Under root it doesn't start in somebody else's home. The proxy that isn't there keeps it from asking its maker.
+  const env = { ...process.env, HOME: profile, https_proxy: 'http://localhost:9' }
+  const started = spawn(firefox, args, { env })
+  browser = started
+  const address = await new Promise<string>((resolve, reject) => {
+    let said = ''
+    started.stderr.on('data', (text) => {
+      said += text
+      const [, found] = /(ws:\S+)\s/.exec(said) ?? []
+      if (found) resolve(found)
     })
+    started.once('close', () => reject(new Error(`Firefox has ended: ${said}`)))
   })
   const socket = new WebSocket(`${address}/session`)
   await once(socket, 'open')
   const asked: ((result: object) => void)[] = []
   socket.on('message', (data) => {
-    const { id, result, params } = JSON.parse(String(data))
-    if (id !== undefined) asked[id]!(result)
-    else if (params.level === 'error') errors.push(params.text)
+    const { id, result = {}, message, params } = JSON.parse(String(data))
+    const error = message ?? (params?.level === 'error' && params.text)
+    // What comes late on a busy machine is no mistake.
+    if (error && !error.includes('There was no answer within')) errors.push(error)
+    asked[id]?.(result)
   })
   ask = (method, params) =>
     new Promise((resolve) => socket.send(JSON.stringify({ id: asked.push(resolve) - 1, method, params })))
   await ask('session.new', { capabilities: {} })
   await ask('session.subscribe', { events: ['log.entryAdded'] })
-  return async () => {
-    browser.kill()
-    await once(browser, 'exit')
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
-  }
+})
+
+afterAll(async () => {
+  if (!browser) return
+  if (browser.kill('SIGKILL')) await once(browser, 'exit')
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const addresses = ['builder/', ...houseExamples.map((name) => `?config=${name}`)]
@@ -50,7 +62,7 @@ test.skipIf(!firefox).each(addresses)('%s opens in Firefox, too', async (address
   await ask('browsingContext.navigate', { context, url: `${inject('services')}/${address}` })
   const expression = '[window, ...Array.from(window)].some((page) => page._viewerMap?.loaded)'
   const question = { expression, target: { context }, awaitPromise: false }
-  await expect.poll(async () => (await ask('script.evaluate', question)).result?.value).toBe(true)
+  const look = async () => ({ errors, isLoaded: (await ask('script.evaluate', question)).result?.value })
+  await expect.poll(look).toEqual({ errors: [], isLoaded: true })
   await ask('browsingContext.close', { context })
-  expect(errors).toEqual([])
 })

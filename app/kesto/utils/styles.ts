@@ -17,8 +17,10 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
   }
   if (text !== undefined) {
     const style = document.createElement('style')
-    // Some browsers know masks by their former name alone, which all others take as well.
-    style.textContent = rebase(text, toUrl(path)).replace(/^( +)(?=mask(-\w+)?:)/gm, '$1-webkit-')
+    const own = rebase(text, toUrl(path))
+    // Some browsers know masks by their former name alone.
+    const knowsMasks = CSS.supports('mask-image', 'none')
+    style.textContent = knowsMasks ? own : own.replace(/(?<=[\s;{])(?=mask(-\w+)?\s*:)/g, '-webkit-')
     insert(style)
     return 'load'
   }
