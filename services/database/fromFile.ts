@@ -46,8 +46,10 @@ function noteOf(name: string, file: string): string {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   const hash = createHash('sha1').update(JSON.stringify([name, file, ctimeMs, mtimeMs, size, timeZone]))
   for (const folder of ['rules', 'services/formats', 'services/database'])
-    for (const entry of readdirSync(join(project, folder), { recursive: true, encoding: 'utf8' }).sort())
-      if (/^(?!tables).*\.ts$/.test(entry)) hash.update(readFileSync(join(project, folder, entry)))
+    for (const entry of readdirSync(join(project, folder), { recursive: true, encoding: 'utf8' }).sort()) {
+      const path = join(folder, entry)
+      if (/^(?!services.database.tables).*\.ts$/.test(path)) hash.update(readFileSync(join(project, path)))
+    }
   return join(project, 'node_modules/.cache/files', `${hash.digest('hex')}.json`)
 }
 

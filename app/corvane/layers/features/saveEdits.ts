@@ -87,12 +87,17 @@ export default async function saveEdits(
   for (const { error } of [...results.adds, ...results.updates, ...results.deletes])
     if (error && !failure) console.error(`An edit of "${layer.name}" was not saved: ${error.message}`)
 
+  const isPlaced =
+    layer.fields.some(({ type, editable }) => type === 'corvaneFieldTypeDouble' && !editable) &&
+    [...edits.adds, ...edits.updates].some(({ geometry }) => geometry?.type === 'point')
+  // A form that is open shows the feature anew at the end, and where it lies now.
+  if (isPlaced) await readTracked(layer, results)
   layer.onEditsComplete(results.adds, results.updates, results.deletes)
   if (failure) {
     layer.onError(failure)
     throw failure
   }
-  void readTracked(layer, edits, results)
+  if (layer.editFieldsInfo && !isPlaced) void readTracked(layer, results)
   return results
 }
 
@@ -122,12 +127,9 @@ function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
 }
 
 /** The service notes by itself who changed a feature, and when, and in some columns where a point lies. */
-async function readTracked(layer: FeatureLayer, { adds, updates }: Edits, results: EditResults) {
-  const { editFieldsInfo, objectIdField } = layer
-  const isPlaced =
-    layer.fields.some(({ type, editable }) => type === 'corvaneFieldTypeDouble' && !editable) &&
-    [...adds, ...updates].some(({ geometry }) => geometry?.type === 'point')
-  if (!layer.isServed || !(editFieldsInfo || isPlaced)) return
+async function readTracked(layer: FeatureLayer, results: EditResults): Promise<void> {
+  const { objectIdField } = layer
+  if (!layer.isServed) return
   const objectIds = [...results.adds, ...results.updates].flatMap((result) =>
     result.success ? result.objectId : [],
   )
