@@ -82,7 +82,7 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   const condition = conditionOf(layer, { where: [filter], area: work.area }, values)
   const text = `SELECT ${recordsOf(layer)} AS records FROM ${quote(table)} WHERE ${condition} AND ${idsAfter(values)}`
   // What the table computes is taken as it is.
-  const fields = renamed(dataFields(layer).map(({ computed, ...field }) => field))
+  const fields = renamed(dataFields(layer).map(({ computed, axis, ...field }) => field))
   const described = { name: layer.name, geometryType, renderer, fields }
   const place = geometryType === 'corvaneGeometryPolygon' ? soundArea : undefined
   return work.take({ ...described, place }, (take) =>
