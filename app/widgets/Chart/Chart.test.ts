@@ -361,7 +361,10 @@ it('says what is missing: an area, features, a service', async () => {
   await press('Clear')
   await press('Back')
   await press('Lost')
-  await expect.element(page.getByText('The layer no longer has the field “GONE”.')).toBeVisible()
+  const lost = page.getByText('The layer no longer has the field “GONE”.')
+  await expect.element(lost).toBeVisible()
+  await press('None')
+  await expect.element(lost).not.toBeInTheDocument()
 })
 
 test.each([

@@ -122,9 +122,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const other of this.attached('chartsNode').querySelectorAll('.single-chart'))
       other.classList.toggle('kesto-state-active', other === button)
     void this.load(
-      (signal) => this.definitions.get(task) ?? this.readDefinition(task, signal),
-      (layerInfo) => {
-        this.currentAttrs = { config: this.fit(task, layerInfo), layerInfo }
+      async (signal) => {
+        const layerInfo = this.definitions.get(task) ?? (await this.readDefinition(task, signal))
+        return { config: this.fit(task, layerInfo), layerInfo }
+      },
+      ({ config, layerInfo }) => {
+        this.currentAttrs = { config, layerInfo }
         this.definitions.set(task, layerInfo)
         this.attached('paramsTitle').textContent = stripHTML(task.name)
         const liesNowhere = layerInfo.type === 'Table'
