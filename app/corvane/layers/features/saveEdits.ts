@@ -1,3 +1,4 @@
+import within from 'toolkit/within'
 import isSameShape from '../../geometry/isSameShape'
 import type Graphic from '../../graphic'
 import { isSameAddress } from '../../urlUtils'
@@ -90,8 +91,8 @@ export default async function saveEdits(
   const isPlaced =
     layer.fields.some(({ type, editable }) => type === 'corvaneFieldTypeDouble' && !editable) &&
     [...edits.adds, ...edits.updates].some(({ geometry }) => geometry?.type === 'point')
-  // A form that is open shows the feature anew at the end, and where it lies now.
-  if (isPlaced) await readTracked(layer, results)
+  // A form that is open shows the feature anew at the end, and where it lies now. The next edit waits for that, too.
+  if (isPlaced) await within(3000, readTracked(layer, results)).catch(() => {})
   layer.onEditsComplete(results.adds, results.updates, results.deletes)
   if (failure) {
     layer.onError(failure)
