@@ -27,8 +27,17 @@ function isComplete() {
   const [wanted, installed] = [join(root, 'package-lock.json'), list].map(
     (file) => JSON.parse(readFileSync(file, 'utf8')).packages,
   )
+  if (!Object.keys(installed).every((path) => runsHere(wanted[path] ?? {}))) return false
   return Object.entries(wanted).every(
     // Optional are those for other systems.
     ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
   )
+}
+
+/** Whether a package is for this system: a folder that was copied, or is lent to a container, may bring another's. */
+function runsHere({ os, cpu, libc }) {
+  const { platform, arch, report } = process
+  // Alpine has a C library of its own.
+  const library = () => (report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl')
+  return (!os || os.includes(platform)) && (!cpu || cpu.includes(arch)) && (!libc || libc.includes(library()))
 }

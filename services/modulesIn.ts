@@ -8,6 +8,8 @@ const here = fileURLToPath(new URL('./', import.meta.url))
 /** What the files of a folder export, or the files of that name in its folders: adding one publishes it. */
 export default async function modulesIn<T>(folder: string, name: string): Promise<T[]> {
   const files = readdirSync(join(here, folder))
+    // On drives of other systems, macOS lays a hidden file beside each.
+    .filter((entry) => entry[0] !== '.')
     .map((entry) => join(here, folder, entry, name))
     .filter((file) => /(?<!\.test)\.ts$/.test(file) && existsSync(file))
   const modules = await Promise.all(files.map((file) => load<T>(file)))

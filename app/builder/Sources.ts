@@ -169,5 +169,10 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
 /** An address may come from anybody: it opens no files from elsewhere. */
 function isThere(kind: Kind, name: string): boolean {
   if (kind === 'config') return /^configs\/[^/\\]+\.json$/.test(name)
-  return kind === 'appid' || keyOf(name) in sessionStorage
+  if (kind === 'appid') return true
+  try {
+    return keyOf(name) in sessionStorage
+  } catch {
+    return false
+  }
 }

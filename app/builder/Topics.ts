@@ -37,7 +37,7 @@ export default class Topics extends Control {
     node: HTMLElement,
   ) {
     super({ template }, node)
-    this.topic.replaceChildren(...Object.keys(examples).map((name) => new Option(name)))
+    this.topic.replaceChildren(...Object.keys(examples).map((name) => new Option(name, name)))
     when(this.topic, 'change', () => this.showExample())
     const send = () => application.publish(this.topic.value, parse(this.data.value, 'This'))
     when(this.attached('send'), 'click', send)

@@ -42,7 +42,7 @@ export default async function openSettings(
   const { ok, cancel } = application.window.kestoNls.common
   const confirm = async () => {
     // What this browser kept of a widget gives way to the new settings.
-    const kept = { ...localStorage }
+    const kept = readStore()
     const edited = await (page as { getConfig(isFinal: boolean): unknown }).getConfig(true)
     if (edited === false) return
     askForOwn(kept, element)
@@ -86,6 +86,15 @@ export default async function openSettings(
   page.startup()
   shown.remove()
   if (!isShown) page.setConfig(edition.config ?? {})
+}
+
+/** Browsers that keep nothing refuse even to be asked. */
+function readStore(): Record<string, string> {
+  try {
+    return { ...localStorage }
+  } catch {
+    return {}
+  }
 }
 
 /** What somebody added to a tool is theirs, and comes back unless they let it go. */

@@ -47,13 +47,24 @@ export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   return JSON.parse(JSON.stringify(config, complete))
 }
 
+/** A portal answers so many items at once. */
+const atOnce = 100
+/** Portals that everybody shares have millions. */
+const most = 1000
+
 /** What a portal has of a type for whoever is signed in; `name` tells whoever misses it. */
 export async function search(config: AppConfig, type: string, name: string): Promise<PortalItem[]> {
   try {
     const portal = await portalOf(config)
     // Once the portal knows who asks, the lists are made anew.
     IdentityManager.checkSignInStatus(`${portal.portalUrl}/sharing`).catch(() => undefined)
-    return (await portal.queryItems({ q: `type:"${type}"`, num: 100 })).results
+    const ask = (start: number) => portal.queryItems({ q: `type:"${type}"`, num: atOnce, start })
+    const { results, total } = await ask(1)
+    const starts: number[] = []
+    for (let start = 1 + atOnce; start <= Math.min(total, most); start += atOnce) starts.push(start)
+    // Those that came are listed, whatever becomes of the others.
+    const others = await Promise.all(starts.map((start) => ask(start).catch(() => ({ results: [] }))))
+    return [...results, ...others.flatMap((answer) => answer.results)]
   } catch (cause) {
     throw new Error(`The portal doesn’t list its ${name}.`, { cause })
   }

@@ -380,6 +380,8 @@ it('gives a click to whoever wanted it when it was made', async () => {
   click(surface(), left + 50)
   click(surface(), left + 90)
   click(button, 5)
+  // A double click on what went with the first one.
+  for (const element of [button, surface()]) click(element, left + 130)
   click(surface(), left + 90)
   await expect.poll(() => log).toEqual(['first 50', 'first 90', 'second 90'])
   capture.mockRestore()
@@ -414,6 +416,48 @@ it('turns the wheel into whole levels around the pointer, and follows the keys',
   const { extent } = map
   await userEvent.keyboard('-{ArrowRight}')
   expect(map.extent).toBe(extent)
+})
+
+it('zooms by a level a notch, and calmly under two fingers, however a browser reports them', () => {
+  makeMap()
+  const zoomBy = vi.spyOn(map, 'zoomBy').mockResolvedValue()
+  let now = 0
+  const lines = { deltaMode: WheelEvent.DOM_DELTA_LINE }
+  const mac = (...notches: number[]) => notches.map((notch) => notch * 4.000244140625)
+  /** Slow at first, then so many pixels a step, and a long way to rest. */
+  const swipe = (most: number) =>
+    [0.05, 0.3, 0.7, ...Array.from({ length: 60 }, (_, i) => 0.95 ** i)].map((part) => Math.ceil(part * most))
+  type Turn = [what: string, levels: number, pause: number, steps: number[], more?: WheelEventInit]
+  const turns: Turn[] = [
+    ...[120, 100, 80, 66.7, 53, 50].map((notch): Turn => [`${notch}`, 5, 30, Array(5).fill(notch)]),
+    ['lines', 3, 30, [3, 3, 3], lines],
+    ['single lines', 3, 100, [1, 1, 2], lines],
+    ['notches of which a busy page hears together', 4, 60, [66.7, 200.1, 66.7, 66.7]],
+    ['a notch in four parts', 1, 25, [30, 30, 30, 30]],
+    ['three notches in five parts each', 3, 20, Array(15).fill(21.7)],
+    ['slowly on a Mac', 3, 150, mac(1, 1, 2)],
+    ['quickly on a Mac', 3, 20, mac(1, 2, 5, 11, 27, 48, 50, 40, 20, 8)],
+    ['a touch', 0, 16, [1, 2, 4, 4, 2, 1, 1]],
+    ['a short swipe', 1, 16, swipe(9)],
+    ['a swipe', 2, 16, swipe(25)],
+    ['a swipe that sets out quickly', 2, 16, [8, ...swipe(25)]],
+    ['a swipe whose beginning a busy page hears of late', 2, 16, [87, ...swipe(25)]],
+    ['a hard swipe', 4, 16, swipe(55)],
+    ['a pinch', 2, 16, Array(26).fill(5), { ctrlKey: true }],
+    ['there and back', 1, 30, [100, 100, -100]],
+    ['two fingers there and back', 0, 16, [2, 15, 40, 55, 55, 40, -35, -55, -55, -55, -40]],
+  ]
+  const seen = turns.map(([what, , pause, steps, more]) => {
+    now += 1000
+    zoomBy.mockClear()
+    for (const step of steps) {
+      const event = new WheelEvent('wheel', { deltaY: -step, ...more })
+      Object.defineProperty(event, 'timeStamp', { value: (now += pause) })
+      surface().dispatchEvent(event)
+    }
+    return [what, zoomBy.mock.calls.reduce((sum, [levels]) => sum + levels, 0)]
+  })
+  expect(seen).toEqual(turns.map(([what, levels]) => [what, levels]))
 })
 
 it('shows a layer at its last level, however its server rounds the scale', async () => {
@@ -464,6 +508,12 @@ it('keeps its middle when its size changes', async () => {
   expect(log).toEqual(['resize', 'extent-change'])
   expect(map.width).toBe(600)
   expect(map.extent.getCenter()).toMatchObject({ x: expect.closeTo(x), y: expect.closeTo(y) })
+  // Who enlarges the page gets no blurred map.
+  vi.stubGlobal('devicePixelRatio', 2)
+  map.container.style.width = '300px'
+  await rested()
+  vi.unstubAllGlobals()
+  expect(map.engineMap.getPixelRatio()).toBe(2)
 })
 
 it('shows an extent that it was given before it had a size', async () => {

@@ -119,6 +119,11 @@ test.each([
     "UPPER(NAME) LIKE UPPER(N'%Київ%')",
   ],
   [
+    part('stringOperatorContains', { value: 'O’Brien' }, { interactiveObj: { prompt: 'Who?', hint: '' } }),
+    "UPPER(NAME) LIKE UPPER('%O_Brien%')",
+    "UPPER(NAME) LIKE UPPER(N'%O_Brien%')",
+  ],
+  [
     part('stringOperatorStartsWith', { value: 'ab' }, { caseSensitive: true }),
     "NAME LIKE 'ab%'",
     "UPPER(NAME) LIKE UPPER('ab%')",

@@ -38,6 +38,7 @@ globalThis.pfbVersion = '2.0'
 globalThis.productVersion = 'Online 2.0'
 globalThis.kestoConfig = { ...defaults, ...globalThis.kestoConfig }
 window.addEventListener('mousedown', swallowMiddleButton, { capture: true })
+window.addEventListener('keydown', leaveComposing, { capture: true })
 dropStrayTaps()
 addTextMethods()
 
@@ -106,6 +107,12 @@ function swallowMiddleButton(event: MouseEvent): void {
   if (event.button !== 1) return
   event.preventDefault()
   event.stopPropagation()
+}
+
+/** Enter and Escape also end the composing of a word, as for Chinese; fields and dialogs would take them for theirs. */
+function leaveComposing(event: KeyboardEvent): void {
+  // Safari tells of the key when the composing is over already, but by the same number.
+  if (event.keyCode === 229) event.stopImmediatePropagation()
 }
 
 /** Widgets from outside use these; the application's own code has the language's. */

@@ -1,6 +1,7 @@
 import IdentityManager from 'corvane/IdentityManager'
 import Loading from 'toolkit/Loading'
 import make from 'toolkit/make'
+import openChannel from 'toolkit/openChannel'
 import topic from 'toolkit/topic'
 import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
@@ -21,7 +22,7 @@ const channel = 'pfb_user'
  * it is loaded anew when its user has signed out or another one has signed in, on whatever page of this browser.
  */
 export default function separateUsers(): void {
-  const pages = new BroadcastChannel(channel)
+  const pages = openChannel(channel)
   // What isn't saved is kept for whoever made it, who may be gone: nobody else can answer for them. Of those who hear
   // that a page is left, this is the first.
   window.addEventListener('beforeunload', (event) => isLeft && event.stopImmediatePropagation(), {
@@ -32,7 +33,7 @@ export default function separateUsers(): void {
     userId = credential.userId?.toLowerCase() ?? ''
   })
   const tellOthers = (who: Farewell['who']) =>
-    pages.postMessage({ portalUrl: tokenUtils.getPortalUrl(), userId, who } satisfies Farewell)
+    pages?.postMessage({ portalUrl: tokenUtils.getPortalUrl(), userId, who } satisfies Farewell)
 
   IdentityManager.handOver = (server) => {
     tellOthers(server ? 'known' : 'nobody')
@@ -41,7 +42,7 @@ export default function separateUsers(): void {
   }
   // Many sign out and close the window at once.
   window.addEventListener('pagehide', () => void IdentityManager.endSessions().catch(() => {}))
-  pages.onmessage = ({ data }: MessageEvent<Farewell>) => isOurs(data) && leavePage(data.who)
+  pages?.addEventListener('message', ({ data }) => isOurs(data) && leavePage(data.who))
   if (!reopened?.who) return
   const { who, problem } = reopened
   const handle = topic.subscribe('mapLoaded', () => {
@@ -53,8 +54,8 @@ export default function separateUsers(): void {
 
 /** An author's page stays as it is, with what isn't saved yet; whoever saves it next is asked who they are. */
 export function followSignOuts(): void {
-  new BroadcastChannel(channel).onmessage = ({ data }: MessageEvent<Farewell>) =>
-    isOurs(data) && IdentityManager.destroyCredentials()
+  const pages = openChannel(channel)
+  pages?.addEventListener('message', ({ data }) => isOurs(data) && IdentityManager.destroyCredentials())
 }
 
 /** Whether it was the one who is signed in here. */

@@ -123,6 +123,8 @@ export default class RichTextEditor extends Control<{ change: object }> {
     if (colors[command]) return this.makeColorTool(command, name)
     const button = make('button', 'tool', { type: 'button', title: name, ariaLabel: name })
     button.dataset['command'] = command
+    // Browsers hand over the clipboard only on pages that came safely; its keys paste as cleanly everywhere.
+    button.hidden = command === 'pasteFromWord' && !('clipboard' in navigator)
     button.append(drawIcon(command))
     // The text keeps its selection while a tool is pressed.
     this.listen(button, 'pointerdown', (event) => event.preventDefault())

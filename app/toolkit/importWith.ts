@@ -1,3 +1,5 @@
+import within from './within'
+
 /** Milliseconds; whoever waits for a module gives up a moment later. */
 const patience = 14_000
 
@@ -29,23 +31,23 @@ function bring(url: string): Promise<unknown> {
 /** Into the browser's store, where the import finds it. */
 async function bringScript(url: string): Promise<void> {
   const late = new AbortController()
-  const reason = new Error(`There was no answer within ${patience} ms.`)
-  const timer = setTimeout(() => late.abort(reason), patience)
-  const answer = await fetch(url, { signal: late.signal })
-  if (!answer.ok) throw new Error(`${url} can't be loaded.`)
-  await answer.blob()
-  clearTimeout(timer)
+  const arrive = async () => {
+    const answer = await fetch(url, { signal: late.signal })
+    if (!answer.ok) throw new Error(`${url} can't be loaded.`)
+    await answer.blob()
+  }
+  await within(patience, arrive(), 100).finally(() => late.abort())
 }
 
 async function bringSheet(href: string): Promise<void> {
   const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', crossOrigin: '', href })
   try {
-    await new Promise((resolve, reject) => {
+    const arrival = new Promise((resolve, reject) => {
       link.onload = resolve
       link.onerror = () => reject(new Error(`${href} can't be loaded.`))
-      setTimeout(link.onerror, patience)
       document.head.append(link)
     })
+    await within(patience, arrival, 100)
   } catch (error) {
     link.remove()
     throw error

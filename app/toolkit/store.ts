@@ -18,8 +18,13 @@ const store = {
     localStorage.removeItem(key)
   },
 
+  /** Nothing where the browser keeps nothing. */
   getAll(): { key: string; value: unknown }[] {
-    return Object.keys(localStorage).map((key) => ({ key, value: store.get(key) }))
+    try {
+      return Object.keys(localStorage).map((key) => ({ key, value: store.get(key) }))
+    } catch {
+      return []
+    }
   },
 }
 export default store

@@ -56,7 +56,9 @@ function listConfigs(folders: string[]): string[] {
 
 function listIn(folders: string[], name: string, isMeant: (path: string) => boolean): string[] {
   const places = folders.map((folder) => `${folder}${name}/`).filter(existsSync)
-  const found = places.flatMap((place) => readdirSync(place).filter((entry) => isMeant(place + entry)))
+  const found = places.flatMap((place) =>
+    readdirSync(place).filter((entry) => entry[0] !== '.' && isMeant(place + entry)),
+  )
   return [...new Set(found)].sort()
 }
 

@@ -43,7 +43,7 @@ export default function readLayouts(dataFolder: string): Layout[] {
   for (const folder of [included, join(dataFolder, 'layouts')]) {
     if (!existsSync(folder)) continue
     for (const file of readdirSync(folder)
-      .filter((name) => name.endsWith('.json'))
+      .filter((name) => /^[^.].*\.json$/.test(name))
       .sort()) {
       const layout = read(join(folder, file))
       if (layout) layouts.set(layout.name, layout)

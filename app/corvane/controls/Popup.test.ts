@@ -149,4 +149,7 @@ it('stays on the map when a long title or more actions come late', async () => {
   popup.domNode.querySelector('.actionList')!.append(action)
   await expect.poll(isInside).toBe(true)
   expect(part('Content').offsetHeight).toBeGreaterThan(0)
+  // Neither side of the middle has room for it.
+  popup.show(new Point(0, 0), 'upper')
+  await expect.poll(isInside).toBe(true)
 })

@@ -35,6 +35,8 @@ const template = `
 const margin = 8
 /** Pixels between the window and its point. */
 const reach = 12
+/** Pixels that its content has at least. */
+const least = 60
 
 /** The map's pop-up window on large screens: it stands at a place and pages through the features found there. */
 export default class Popup extends PopupBase {
@@ -219,9 +221,13 @@ export default class Popup extends PopupBase {
     // A point at the very edge keeps the window's corner.
     const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
     this.domNode.style.setProperty('--left', `${beside}px`)
-    const room = (isAbove ? y - seen.top : seen.top + seen.height - y) - reach - margin - around
-    const height = Math.round(Math.max(60, Math.min(this.#height, room)))
+    const roomIn = (side: number) => side - reach - margin - around
+    const room = roomIn(isAbove ? y - seen.top : seen.top + seen.height - y)
+    const height = Math.round(Math.max(least, Math.min(this.#height, room)))
     this.domNode.style.setProperty('--room', `${height}px`)
+    // A map too low for it above and below a point has it cover that, or nobody could reach its buttons.
+    const over = Math.max(0, least - Math.max(room, roomIn(seen.height / 2)))
+    this.domNode.style.setProperty('--over', `${Math.round(over)}px`)
   }
 
   #standAt({ x, y }: { x: number; y: number }): void {

@@ -22,13 +22,15 @@ const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 const doubleClick = { milliseconds: 300, pixels: 12 }
 /** Held down, they say something of the clicks. */
 const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
-/**
- * The pixels of the screen that one notch of a wheel reports. A trackpad reports many small steps, which
- * together make as much.
- */
-const notch = 100
+/** The pixels that a Mac reports for a slow notch of a wheel; those for quick ones are multiples. */
+const macNotch = 4 + 1 / 4096
 /** Two fingers on a trackpad come as turns of a wheel with the control key; twice as far apart makes about so much. */
 const pinchNotch = 65
+
+interface Click {
+  time: number
+  at: ScreenPoint
+}
 
 interface Press {
   pointerId: number
@@ -48,13 +50,16 @@ export default class Pointers {
   #press: Press | null = null
   #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
-  #lastClick: { time: number; at: ScreenPoint } | null = null
+  #lastClick: Click | null = null
+  /** The last press on something beside or over the map. */
+  #elsewhere: Click | null = null
   /** The last click, while a second one may make a double click of it. */
   #held: { record: MapPointerEvent; timer: number } | null = null
   /** What lies over the map and passes clicks on. */
   #covers = new WeakSet<EventTarget>()
   #trail: { time: number; at: ScreenPoint }[] = []
-  #wheel = { sum: 0, time: 0 }
+  /** The turn that is under way; `left` are the pixels up to its next level. */
+  #wheel = { time: 0, value: 0, isPinch: false, step: 0, first: 0, each: 0, left: 0 }
 
   constructor(
     private surface: HTMLElement,
@@ -85,9 +90,11 @@ export default class Pointers {
     this.#handles.remove()
   }
 
-  #onElsewhere({ type, target, key }: Event & { key?: string }): void {
+  #onElsewhere(event: Event & { key?: string }): void {
+    const { type, target, key, timeStamp: time } = event
     const isOnMap = this.surface.contains(target as Node) || this.#covers.has(target!)
     if (type === 'keydown' ? modifiers.includes(key!) : isOnMap) return
+    if (type === 'pointerdown') this.#elsewhere = { time, at: this.#pixel(event as PointerEvent) }
     this.#lastClick = null
     this.#deliverClick()
   }
@@ -104,9 +111,11 @@ export default class Pointers {
   #onDown(event: PointerEvent): void {
     const { map, surface } = this
     if (event.pointerType === 'mouse' && event.button !== 0) return
+    const at = this.#pixel(event)
+    // Of a double click on a button that closes its window, the second one isn't meant for what lay below.
+    if (isDouble(this.#elsewhere, { time: event.timeStamp, at })) return
     // Keeps a drag that leaves the map.
     surface.setPointerCapture(event.pointerId)
-    const at = this.#pixel(event)
     this.#down.set(event.pointerId, at)
     if (this.#down.size === 2) this.#startPinch(event)
     if (this.#down.size > 1) return
@@ -203,11 +212,7 @@ export default class Pointers {
   /** `time` is when it happened: a busy page may hear of it late. */
   #clicked(record: MapPointerEvent, time: number): void {
     const { screenPoint: at } = record
-    const last = this.#lastClick
-    const isSecond =
-      last &&
-      time - last.time < doubleClick.milliseconds &&
-      Math.hypot(at.x - last.at.x, at.y - last.at.y) < doubleClick.pixels
+    const isSecond = isDouble(this.#lastClick, { time, at })
     this.#lastClick = isSecond ? null : { time, at }
     // What a click hit is what lay there when it happened.
     void record.graphic
@@ -271,22 +276,29 @@ export default class Pointers {
   }
 
   #onWheel(event: WheelEvent): void {
-    const value = -Math.sign(event.deltaY)
+    // Firefox tells lines only to those who ask for the mode first.
+    const pixels = [1, 40, 400][event.deltaMode]! * event.deltaY
+    const value = -Math.sign(pixels)
     if (!value) return
     this.map.onMouseWheel(Object.assign(this.#record(event), { value }))
     if (!this.map.isScrollWheelZoom) return
     event.preventDefault()
     const wheel = this.#wheel
-    const pixels = event.deltaY * [1, 40, 400][event.deltaMode]!
-    if (event.timeStamp - wheel.time > 300 || Math.sign(wheel.sum) !== Math.sign(pixels)) wheel.sum = 0
+    const size = Math.abs(pixels)
+    const isPinch = event.ctrlKey
+    const pause = event.timeStamp - wheel.time
+    const isNew = pause > (size % macNotch ? 300 : 50) || isPinch !== wheel.isPinch
+    if (isNew) Object.assign(wheel, { isPinch, step: size }, levelsOf(size, isPinch))
+    // A trackpad may also begin quickly, or while the page is busy, which hears of many steps as of one.
+    else if (!isPinch && wheel.each < 300 && !isMultiple(size, wheel.step)) wheel.left = wheel.each = 300
+    if (isNew || value !== wheel.value) wheel.left = wheel.first
+    wheel.value = value
     wheel.time = event.timeStamp
-    wheel.sum += pixels
-    const step = event.ctrlKey ? pinchNotch : (notch / Math.max(1, devicePixelRatio)) * 0.99
-    const steps = Math.trunc(wheel.sum / step)
-    if (!steps) return
-    wheel.sum -= steps * step
+    wheel.left -= size
+    if (wheel.left > 0) return
+    wheel.left = Math.max(0, wheel.left + wheel.each)
     // A fast wheel reports several turns at once; more than one level for each would lose the eye.
-    void this.map.zoomBy(-Math.sign(steps), this.#pixel(event))
+    void this.map.zoomBy(value, this.#pixel(event))
   }
 
   #pixel(event: MouseEvent): ScreenPoint {
@@ -339,12 +351,32 @@ export default class Pointers {
   }
 }
 
+function isDouble(first: Click | null, second: Click): boolean {
+  const { milliseconds, pixels } = doubleClick
+  return !!first && second.time - first.time < milliseconds && apart(first.at, second.at) < pixels
+}
+
 function apart(a: ScreenPoint, b: ScreenPoint): number {
   return Math.max(1, Math.hypot(a.x - b.x, a.y - b.y))
 }
 
 function middleOf(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
   return new ScreenPoint((a.x + b.x) / 2, (a.y + b.y) / 2)
+}
+
+/** The pixels up to the first level of a turn, and those of each further one. Its first step tells what turns. */
+function levelsOf(step: number, isPinch: boolean): { first: number; each: number } {
+  if (isPinch) return { first: pinchNotch, each: pinchNotch }
+  if (step % macNotch === 0) return { first: 0, each: 300 }
+  // Two fingers on a trackpad set out slowly, and their swipe runs on long after them.
+  if (step <= 10) return { first: 50, each: 300 }
+  // A wheel that turns smoothly reports a notch in parts; else each step is one.
+  return { first: 0, each: step <= 32 ? 125 : 0 }
+}
+
+/** As a wheel's steps are of its first one, apart from what a browser rounds. */
+function isMultiple(size: number, step: number): boolean {
+  return Math.abs(size - Math.round(size / step) * step) < 0.1
 }
 
 /** How far the map runs on after a quick throw, none after a calm release. */

@@ -1,4 +1,5 @@
 import applicationKey from 'toolkit/applicationKey'
+import openChannel from 'toolkit/openChannel'
 
 /** What each page of this application keeps stands under a key of its own. */
 export const prefix = `unsaved ${applicationKey()} `
@@ -10,7 +11,7 @@ const patience = 2000
 
 /** Browsers have locks only on pages that came safely; others ask each other. */
 const locks = navigator.locks as LockManager | undefined
-const channel = !locks && globalThis.BroadcastChannel ? new BroadcastChannel(prefix) : null
+const channel = locks ? null : openChannel(prefix)
 
 interface Word {
   from: string

@@ -300,6 +300,12 @@ test.each<[string, FilterPart, string, string | null]>([
   ],
   ['a code that is gone by another', part('TREE', 'stringOperatorIs', { value: 'z' }), 'z', null],
   [
+    'a text without blanks around it',
+    part('NAME', 'stringOperatorIs', { value: 'Oak ' }),
+    'Oak ',
+    "NAME = 'Oak'",
+  ],
+  [
     'a day',
     part('BUILT', 'dateOperatorIsBefore', { value: 'Tue Mar 05 2024' }),
     '2024-03-05',

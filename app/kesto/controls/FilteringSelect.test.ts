@@ -35,7 +35,7 @@ test('typing narrows the list down, best matches first, and whoever writes witho
   expect(options.elements()).toEqual([])
 })
 
-test('who leaves without choosing gets back what was chosen; Escape closes the list and nothing else', async () => {
+test('who leaves takes what fits best, or gets back what was chosen; Escape closes the list and nothing else', async () => {
   const { select, change } = open({ value: 1 })
   const dialogHears = vi.fn()
   document.body.addEventListener('keydown', ({ key }) => key === 'Escape' && dialogHears(), { once: true })
@@ -47,9 +47,12 @@ test('who leaves without choosing gets back what was chosen; Escape closes the l
   await userEvent.fill(field, 'x')
   select.inputNode.blur()
   expect([select.inputNode.value, select.getValue()]).toEqual(['Bad Urach', 1])
+  await userEvent.fill(field, 'zuri')
+  select.inputNode.blur()
+  expect([select.inputNode.value, select.getValue()]).toEqual(['Zürich', 3])
   await userEvent.clear(field)
   select.inputNode.blur()
-  expect(change.mock.calls).toEqual([[undefined]])
+  expect(change.mock.calls).toEqual([[3], [undefined]])
 })
 
 test('a value that the list does not have is shown; whether it counts is for the owner to say', async () => {

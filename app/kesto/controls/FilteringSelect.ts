@@ -38,8 +38,8 @@ const page = 8
 const few = 12
 
 /**
- * A field to choose one of many entries with, which typing narrows down. Who leaves it without choosing gets
- * back what was chosen. "change" comes when the user chooses another entry, or none.
+ * A field to choose one of many entries with, which typing narrows down. Who types and leaves it takes what the list
+ * marks; where nothing fits, what was chosen comes back. "change" comes when the user chooses another entry, or none.
  */
 export default class FilteringSelect<Value = unknown> extends Control<{ change: { value: unknown } }> {
   inputNode: HTMLInputElement
@@ -225,8 +225,11 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     else this.close()
   }
 
+  /** A click on what comes next takes the marked entry, as the Tab key does: what was chosen isn't what was typed. */
   private unlisted(typed: string): Entry<Value> | undefined {
-    return this.#options.takesAny ? this.find(typed as Value) : this.#chosen
+    if (this.#options.takesAny) return this.find(typed as Value)
+    const marked = this.#list.isOpen ? this.#found[this.#list.active] : undefined
+    return marked === undefined ? this.#chosen : this.#entries[marked]
   }
 
   private press(event: KeyboardEvent): void {

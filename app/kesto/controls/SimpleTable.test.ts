@@ -140,6 +140,10 @@ test('actions move, report and delete, and select nothing', () => {
   table.onBeforeRowDelete = (row) => table.getRowData(row)!['name'] !== 'c'
   expect(act('c', 'delete')).toBe('bca')
   expect(act('b', 'delete')).toBe('ca')
+  // The second click of a double click.
+  find(table.getRows()[1]!, '.row-delete-div').dispatchEvent(
+    new MouseEvent('click', { detail: 2, bubbles: true }),
+  )
   expect(seen).toEqual(['row-down a', 'row-up c', 'actions-edit c', 'row-delete b'])
   expect(table.getRows()).toMatchObject([{ own: 'c' }, { own: 'a' }])
 })

@@ -111,7 +111,8 @@ export default class _SingleFilter extends Control {
     }
     this.own(this.fieldsSelect.on('change', () => this._onFieldsSelectChange()))
     this.listen(this.operatorsSelect, 'change', () => this._resetByFieldAndOperation())
-    this.listen(this.attached('deleteNode'), 'click', () => this._destroySelf())
+    // Of a double click, the second one would meet the next expression, which has moved up.
+    this.listen(this.attached('deleteNode'), 'click', ({ detail }) => detail !== 2 && this._destroySelf())
     this.cbxAskValues.onChange = () => this._updatePrompt()
     this.own({ remove: () => this.#input?.destroy() })
 

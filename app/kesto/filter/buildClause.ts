@@ -1,4 +1,4 @@
-import { containsNonLatinCharacter } from '../utils/texts'
+import { anyApostrophe, containsNonLatinCharacter } from 'corvane/layers/textLiteral'
 import { endOfDay, formatDate } from './days'
 import type { FilterPart, FilterValue } from './FilterObject'
 
@@ -38,10 +38,11 @@ function textClause(operator: string, { name, part, isHosted, isAsked }: Written
     isHosted && (isAsked || (type !== 'field' && text !== '' && containsNonLatinCharacter(text)))
   const quote = (pattern: string) => `${isNational ? 'N' : ''}'${pattern.replaceAll("'", "''")}'`
   const same = type === 'field' ? text : quote(text)
-  const like = (pattern: string, not = '') =>
-    part.caseSensitive
-      ? `${name} ${not}LIKE ${quote(pattern)}`
-      : `UPPER(${name}) ${not}LIKE UPPER(${quote(pattern)})`
+  const like = (pattern: string, not = '') => {
+    // Only what is asked for isn't read back from the clause.
+    const quoted = quote(part.interactiveObj ? anyApostrophe(pattern) : pattern)
+    return part.caseSensitive ? `${name} ${not}LIKE ${quoted}` : `UPPER(${name}) ${not}LIKE UPPER(${quoted})`
+  }
   const clauses: Record<string, () => string> = {
     Is: () => `${name} = ${same}`,
     IsNot: () => `${name} <> ${same}`,

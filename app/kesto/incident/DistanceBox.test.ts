@@ -10,12 +10,12 @@ test.each(['{Enter}', '{Tab}'])('what is typed counts with %s, at most the large
   const told = vi.fn()
   box.on('change', () => told(box.value))
   const field = page.getByRole('textbox', { name: 'Around (Meters)' })
-  for (const text of ['1,000', '1,5', '5000']) {
+  for (const text of ['1,000', '1,5', '2x50 m', '5000']) {
     await userEvent.fill(field, '')
     await userEvent.type(field, text)
     await userEvent.keyboard(key)
   }
-  expect(told.mock.calls.flat()).toEqual([1000, 100, 3000])
+  expect(told.mock.calls.flat()).toEqual([1000, 100, 250, 3000])
   await expect.element(field).toHaveValue('3000')
   box.destroy()
 })

@@ -72,7 +72,9 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   private check(): void {
     const { box } = this
     const { maximum } = this.options.range
-    if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
+    // A unit goes without the number before it.
+    const number = box.value.replace(/[^\p{Nd}\s.,'’٫٬]/gu, '')
+    if (number !== box.value) box.inputNode.value = number
     else if (readNumber(box.value) > maximum) box.inputNode.value = writeNumber(maximum)
   }
 

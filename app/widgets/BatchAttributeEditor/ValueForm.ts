@@ -40,7 +40,10 @@ export default class ValueForm extends Control<{ save: object }> {
     // What stands for several values is replaced as a whole.
     for (const type of ['focusin', 'click'])
       this.listen(this.domNode, type, ({ target }) => {
-        if (target instanceof HTMLInputElement && target.value === editorPopupMultipleValues) target.select()
+        const { value, textContent } = target as HTMLTextAreaElement
+        if ((value ?? textContent) !== editorPopupMultipleValues) return
+        if (target instanceof HTMLTextAreaElement) target.select()
+        else getSelection()!.selectAllChildren(target as HTMLElement)
       })
   }
 

@@ -65,7 +65,8 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
     super({ template, texts: options, baseClass: 'vqs-feature-info-window' })
     const { nls, title, layerName, includeReportedBy, sessionId } = options
     const list = title === nls.select ? 'selectReviewStatus' : 'drawReviewStatus'
-    for (const [key, text] of Object.entries(nls)) if (key.includes(list)) this.#status.add(new Option(text))
+    for (const [key, text] of Object.entries(nls))
+      if (key.includes(list)) this.#status.add(new Option(text, text))
     this.attached('layerNode').textContent = layerName
     this.attached('reportedByRow').hidden = includeReportedBy === 'logon' || includeReportedBy === 'default'
     this.#reportedBy.required = includeReportedBy === 'user'

@@ -38,6 +38,8 @@ test('prints with what the layout has room for, and with nothing of the layout b
     ...['A3 Landscape', 'A3 Portrait', 'A4 Landscape', 'A4 Portrait'],
     'MAP_ONLY',
   ])
+  // As a browser does that translates the page.
+  for (const option of document.querySelectorAll('option')) option.textContent += '.'
   await choose(nls.layout, 'A3 Landscape')
   await advanced()
   await userEvent.fill(page.getByLabelText('Sheet'), ' 7 ')

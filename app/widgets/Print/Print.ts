@@ -157,7 +157,8 @@ export default class Print extends Control {
       }
       const { choiceList, defaultValue } = parameter
       const choices = [...(choiceList ?? [])].sort()
-      list.replaceChildren(...choices.map((choice) => new Option(choice)))
+      // A browser that translates the page changes the texts.
+      list.replaceChildren(...choices.map((choice) => new Option(choice, choice)))
       list.value =
         [wished, defaultValue].find((value) => value && choices.includes(value)) ?? choices[0] ?? ''
       return true

@@ -67,7 +67,12 @@ export default class StopRow extends Control<Events> {
     this.search.startup()
     this.#locate.hidden = !navigator.geolocation
 
-    this.listen(this.attached('removeButton'), 'click', () => this.emit('remove', {}))
+    // Of a double click, the second one would meet the next stop, which has moved up.
+    this.listen(
+      this.attached('removeButton'),
+      'click',
+      ({ detail }) => detail !== 2 && this.emit('remove', {}),
+    )
     this.listen(this.icon, 'click', () => this.emit('center', {}))
     this.listen(this.#locate, 'click', () => void this.locate())
     this.listen(this.handle, 'click', () => this.#openMoves(!!this.#moves.hidden))

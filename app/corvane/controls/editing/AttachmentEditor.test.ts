@@ -57,6 +57,11 @@ it('adds files, shows them with links, and deletes them', async () => {
   expect(await (await fetch(link.href)).text()).toBe('A lamp.')
   press('Delete pole.txt')
   await expect.poll(names).toEqual(['a__lamp.txt'])
+  // The second click of a double click.
+  list()
+    .querySelector('button')!
+    .dispatchEvent(new MouseEvent('click', { detail: 2 }))
+  expect(list().querySelector('[inert]')).toBeNull()
   press('Delete a__lamp.txt')
   await expect.poll(() => list().textContent).toBe('None')
   await layer.applyEdits(null, null, [feature])

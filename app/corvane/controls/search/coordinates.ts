@@ -7,7 +7,8 @@ import type { SearchResult } from './types'
 /** Longitude and latitude. */
 type Pair = [number, number]
 
-const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?)\s*['′]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*["″]\s*)?([NSEW]?)`
+// Letters and mails make quotation marks of the minutes and seconds, which some write as two apostrophes.
+const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?)\s*['′’‘]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“]|['′’‘]{2})\s*)?([NSEW]?)`
 const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')
 
 /**

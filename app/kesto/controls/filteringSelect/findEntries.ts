@@ -3,9 +3,9 @@ export interface Entry<Value = unknown> {
   label: string
 }
 
-/** As texts are compared: whoever types "zurich" means "Zürich". */
+/** As texts are compared: whoever types "zurich" means "Zürich", and any apostrophe the one that is there. */
 export function fold(text: string): string {
-  return text.normalize('NFD').replace(/\p{M}/gu, '').toLocaleLowerCase()
+  return text.normalize('NFD').replace(/\p{M}/gu, '').replace(/[‘’]/g, "'").toLocaleLowerCase()
 }
 
 /**

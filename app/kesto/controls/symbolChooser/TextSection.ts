@@ -36,6 +36,8 @@ export default class TextSection extends Section<TextSymbol> {
     this.textColor = this.own(new ColorPicker({ label: texts['color'] }, this.attached('textColor')))
     const { textInput, textSize, textBold, textItalic, textUnderline } = this
     this.watch(textInput, textSize, textBold, textItalic, textUnderline, this.textColor)
+    // What stands there for a text is replaced as a whole.
+    this.listen(textInput, 'click', () => textInput.value === texts['defaultText'] && textInput.select())
   }
 
   show(symbol: TextSymbol): void {

@@ -24,7 +24,10 @@ export default function attachmentEntry(
     const mark = make('button', 'deleteAttachment', { type: 'button', textContent: 'X', title: label })
     mark.id = String(id)
     mark.ariaLabel = label
-    mark.addEventListener('click', remove)
+    // Of a double click, the second one would meet the next file, which has moved up.
+    mark.addEventListener('click', ({ detail }) => {
+      if (detail !== 2) remove()
+    })
     entry.append(mark)
   }
   return entry
