@@ -120,8 +120,13 @@ test.each([
   ],
   [
     part('stringOperatorContains', { value: 'O’Brien' }, { interactiveObj: { prompt: 'Who?', hint: '' } }),
-    "UPPER(NAME) LIKE UPPER('%O_Brien%')",
-    "UPPER(NAME) LIKE UPPER(N'%O_Brien%')",
+    "(UPPER(NAME) LIKE UPPER('%O’Brien%') OR UPPER(NAME) LIKE UPPER('%O''Brien%'))",
+    "(UPPER(NAME) LIKE UPPER(N'%O’Brien%') OR UPPER(NAME) LIKE UPPER(N'%O''Brien%'))",
+  ],
+  [
+    part('stringOperatorIsNot', { value: 'O’Brien' }, { interactiveObj: { prompt: 'Who?', hint: '' } }),
+    "(NAME <> 'O’Brien' AND NAME <> 'O''Brien')",
+    "(NAME <> N'O’Brien' AND NAME <> N'O''Brien')",
   ],
   [
     part('stringOperatorStartsWith', { value: 'ab' }, { caseSensitive: true }),

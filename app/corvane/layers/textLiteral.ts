@@ -11,13 +11,14 @@ export default function textLiteral(text: string, url: string | null): string {
 export function likeClause(field: string, text: string, url: string | null, isAnywhere = true): string {
   const hasSigns = /[%_]/.test(text)
   const plain = hasSigns ? text.replace(/[%_!]/g, '!$&') : text
-  const pattern = textLiteral(`${isAnywhere ? '%' : ''}${anyApostrophe(plain.toUpperCase())}%`, url)
-  return `UPPER(${field}) LIKE ${pattern}${hasSigns ? " ESCAPE '!'" : ''}`
+  const pattern = textLiteral(`${isAnywhere ? '%' : ''}${plain.toUpperCase()}%`, url)
+  return eitherApostrophe(pattern, (each) => `UPPER(${field}) LIKE ${each}${hasSigns ? " ESCAPE '!'" : ''}`)
 }
 
-/** Phones and letters write another apostrophe than keyboards, and so than most registers; this pattern finds both. */
-export function anyApostrophe(pattern: string): string {
-  return pattern.replace(/[‘’]/g, '_')
+/** Phones and letters write another apostrophe than keyboards, and so than most registers: a condition for both. */
+export function eitherApostrophe(literal: string, write: (literal: string) => string, word = 'OR'): string {
+  const plain = literal.replace(/[‘’]/g, "''")
+  return plain === literal ? write(literal) : `(${write(literal)} ${word} ${write(plain)})`
 }
 
 /** Between its host and the interface, a hosted service has two segments; a path lies on the page's own host. */

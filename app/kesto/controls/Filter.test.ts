@@ -300,7 +300,7 @@ test.each<[string, FilterPart, string, string | null]>([
   ],
   ['a code that is gone by another', part('TREE', 'stringOperatorIs', { value: 'z' }), 'z', null],
   [
-    'a text without blanks around it',
+    'a text without blanks behind it',
     part('NAME', 'stringOperatorIs', { value: 'Oak ' }),
     'Oak ',
     "NAME = 'Oak'",

@@ -1,6 +1,5 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import ValidationTextBox from 'toolkit/ValidationTextBox'
 import { isValidNumber } from '../utils/texts'
 import boxes, { type Box, type Compared, isGiven, type Stored } from './boxes'
 import { isCoded } from './FilterFields'
@@ -57,9 +56,10 @@ export default class ValueInput extends Control<{ change: [] }> {
     this.#kind = kind
     const count = kind === 'none' ? 0 : shape === 'range' ? 2 : 1
     this.#boxes = Array.from({ length: count }, () => boxes[kind as keyof typeof boxes](comparison))
-    for (const { control } of this.#boxes) {
+    for (const box of this.#boxes) {
+      const { control, read } = box
       // Phones write a blank behind each word, and a cell that was copied ends with a tab.
-      if (use === 'asking' && control instanceof ValidationTextBox) control.trim = true
+      if (use === 'asking' && kind === 'string') box.read = () => String(read()).replace(/(?<=\S)\s+$/, '')
       this.own(control).placeAt(this)
       control.on('change', () => this.emit('change'))
     }

@@ -1,4 +1,5 @@
-import { anyApostrophe, containsNonLatinCharacter } from 'corvane/layers/textLiteral'
+import { eitherApostrophe } from 'corvane/layers/textLiteral'
+import { containsNonLatinCharacter } from '../utils/texts'
 import { endOfDay, formatDate } from './days'
 import type { FilterPart, FilterValue } from './FilterObject'
 
@@ -20,7 +21,10 @@ export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: n
   if (!operator || !part.operator.startsWith(part.fieldObj.shortType)) return ''
   if (operator === 'IsBlank') return `${written.name} IS NULL`
   if (operator === 'IsNotBlank') return `${written.name} IS NOT NULL`
-  return build(operator, written) ?? ''
+  const clause = build(operator, written) ?? ''
+  // What is chosen from a list stands there as the register has it.
+  if (!part.interactiveObj || part.valueObj.type === 'unique') return clause
+  return eitherApostrophe(clause, String, /Not/.test(operator) ? 'AND' : 'OR')
 }
 
 /** "{3}" and "{4}" stand for what the user will answer. */
@@ -38,11 +42,10 @@ function textClause(operator: string, { name, part, isHosted, isAsked }: Written
     isHosted && (isAsked || (type !== 'field' && text !== '' && containsNonLatinCharacter(text)))
   const quote = (pattern: string) => `${isNational ? 'N' : ''}'${pattern.replaceAll("'", "''")}'`
   const same = type === 'field' ? text : quote(text)
-  const like = (pattern: string, not = '') => {
-    // Only what is asked for isn't read back from the clause.
-    const quoted = quote(part.interactiveObj ? anyApostrophe(pattern) : pattern)
-    return part.caseSensitive ? `${name} ${not}LIKE ${quoted}` : `UPPER(${name}) ${not}LIKE UPPER(${quoted})`
-  }
+  const like = (pattern: string, not = '') =>
+    part.caseSensitive
+      ? `${name} ${not}LIKE ${quote(pattern)}`
+      : `UPPER(${name}) ${not}LIKE UPPER(${quote(pattern)})`
   const clauses: Record<string, () => string> = {
     Is: () => `${name} = ${same}`,
     IsNot: () => `${name} <> ${same}`,

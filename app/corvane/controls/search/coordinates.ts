@@ -8,7 +8,7 @@ import type { SearchResult } from './types'
 type Pair = [number, number]
 
 // Letters and mails make quotation marks of the minutes and seconds, which some write as two apostrophes.
-const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?)\s*['′’‘]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“]|['′’‘]{2})\s*)?([NSEW]?)`
+const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?)\s*['′’‘]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
 const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')
 
 /**

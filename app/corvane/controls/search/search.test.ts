@@ -45,7 +45,7 @@ describe('the condition for a typed text', () => {
   const guid = '{A5218420-FC64-447B-AB76-256629BB72FB}'
   const cases: [text: string, field: string, clause: string | null, isExact?: boolean][] = [
     ["O'Brien", 'NAME', "UPPER(NAME) LIKE '%O''BRIEN%'"],
-    ['O’Brien', 'NAME', "UPPER(NAME) LIKE '%O_BRIEN%'"],
+    ['O’Brien', 'NAME', "(UPPER(NAME) LIKE '%O’BRIEN%' OR UPPER(NAME) LIKE '%O''BRIEN%')"],
     ["O'Brien", 'NAME', "NAME = 'O''Brien'", true],
     ['50%!', 'NAME', "UPPER(NAME) LIKE '%50!%!!%' ESCAPE '!'"],
     ['Go!', 'NAME', "UPPER(NAME) LIKE '%GO!%'"],
@@ -144,6 +144,7 @@ it.each([
   ['40° 48′ 46,8″ N  96° 42′ 10,8″ W', '40.813N 96.703W'],
   ['40°48’46.8”N 96°42’10.8”W', '40.813N 96.703W'],
   ["40°48'46.8''N 96°42'10.8''W", '40.813N 96.703W'],
+  ['40° 48’ 46,8 » N  96° 42’ 10,8 » W', '40.813N 96.703W'],
   ...['12 14 Broadway', '12 Main Street', '1.234.567,8  901.234,5 Meter', '68508'].map((text) => [
     text,
     text,
