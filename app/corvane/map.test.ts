@@ -370,20 +370,28 @@ it('gives a click to whoever wanted it when it was made', async () => {
   let tool = 'first'
   button.onclick = () => (tool = 'second')
   map.on('click', ({ screenPoint }) => log.push(`${tool} ${Math.round(screenPoint.x)}`))
-  const click = (element: Element, clientX: number) => {
+  const click = (element: Element, clientX: number, way = 0) => {
     const event = { clientX, clientY: 60, pointerId: 1, bubbles: true }
-    for (const type of ['pointerdown', 'pointerup', 'click'])
+    for (const type of ['pointerdown', 'pointermove', 'pointerup', 'click']) {
       element.dispatchEvent(new PointerEvent(type, event))
+      event.clientX = clientX + way
+    }
   }
   const { left } = surface().getBoundingClientRect()
   const capture = vi.spyOn(surface(), 'setPointerCapture').mockImplementation(() => {})
   click(surface(), left + 50)
   click(surface(), left + 90)
   click(button, 5)
-  // A double click on what went with the first one.
-  for (const element of [button, surface()]) click(element, left + 130)
+  // A double click on what went with the first one, and gave the map its room.
+  click(button, left + 130)
+  map.container.style.translate = '60px'
+  click(surface(), left + 130)
+  map.container.style.translate = ''
+  // Who closes something may go on with a drag.
+  map.on('mouse-drag-end', () => log.push('drag'))
+  click(surface(), left + 130, 40)
   click(surface(), left + 90)
-  await expect.poll(() => log).toEqual(['first 50', 'first 90', 'second 90'])
+  await expect.poll(() => log).toEqual(['first 50', 'first 90', 'drag', 'second 90'])
   capture.mockRestore()
   button.remove()
 })

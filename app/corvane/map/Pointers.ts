@@ -20,6 +20,8 @@ export interface Tools {
 const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
+/** From the first press to the end of the second: systems give people more time than a map that waits for them. */
+const slowDoubleClick = 600
 /** Held down, they say something of the clicks. */
 const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
 /** The pixels that a Mac reports for a slow notch of a wheel; those for quick ones are multiples. */
@@ -51,7 +53,7 @@ export default class Pointers {
   #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
   #lastClick: Click | null = null
-  /** The last press on something beside or over the map. */
+  /** The last press on something beside or over the map, by its place in the window: it may move the map. */
   #elsewhere: Click | null = null
   /** The last click, while a second one may make a double click of it. */
   #held: { record: MapPointerEvent; timer: number } | null = null
@@ -91,10 +93,10 @@ export default class Pointers {
   }
 
   #onElsewhere(event: Event & { key?: string }): void {
-    const { type, target, key, timeStamp: time } = event
+    const { type, target, key } = event
     const isOnMap = this.surface.contains(target as Node) || this.#covers.has(target!)
     if (type === 'keydown' ? modifiers.includes(key!) : isOnMap) return
-    if (type === 'pointerdown') this.#elsewhere = { time, at: this.#pixel(event as PointerEvent) }
+    if (type === 'pointerdown') this.#elsewhere = inWindow(event as PointerEvent)
     this.#lastClick = null
     this.#deliverClick()
   }
@@ -111,11 +113,9 @@ export default class Pointers {
   #onDown(event: PointerEvent): void {
     const { map, surface } = this
     if (event.pointerType === 'mouse' && event.button !== 0) return
-    const at = this.#pixel(event)
-    // Of a double click on a button that closes its window, the second one isn't meant for what lay below.
-    if (isDouble(this.#elsewhere, { time: event.timeStamp, at })) return
     // Keeps a drag that leaves the map.
     surface.setPointerCapture(event.pointerId)
+    const at = this.#pixel(event)
     this.#down.set(event.pointerId, at)
     if (this.#down.size === 2) this.#startPinch(event)
     if (this.#down.size > 1) return
@@ -177,7 +177,8 @@ export default class Pointers {
     const record = this.#record(event)
     this.map.onMouseUp(record)
     if (!press.dragging) {
-      this.#clicked(record, event.timeStamp)
+      // Of a double click on a button that closes its window, the second one isn't meant for what lay below.
+      if (!isDouble(this.#elsewhere, inWindow(event), slowDoubleClick)) this.#clicked(record, event.timeStamp)
       return
     }
     this.map.onMouseDragEnd(record)
@@ -351,9 +352,12 @@ export default class Pointers {
   }
 }
 
-function isDouble(first: Click | null, second: Click): boolean {
-  const { milliseconds, pixels } = doubleClick
-  return !!first && second.time - first.time < milliseconds && apart(first.at, second.at) < pixels
+function inWindow({ timeStamp: time, clientX, clientY }: PointerEvent): Click {
+  return { time, at: new ScreenPoint(clientX, clientY) }
+}
+
+function isDouble(first: Click | null, second: Click, within = doubleClick.milliseconds): boolean {
+  return !!first && second.time - first.time < within && apart(first.at, second.at) < doubleClick.pixels
 }
 
 function apart(a: ScreenPoint, b: ScreenPoint): number {

@@ -78,8 +78,6 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   #isMarking = false
   /** The one row that the tab key stops at; arrow keys go on from there. */
   #stop: Row | null = null
-  /** The row whose button was pressed last. */
-  #acted: Row | null = null
 
   constructor(options: SimpleTableOptions<Entry> = {}, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-simple-table' }, node)
@@ -373,8 +371,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     if (action) {
       event.stopPropagation()
       // Of a double click, the second one would meet the row that came in the place of the first.
-      if (event.detail === 2 && row !== this.#acted) return
-      this.#acted = row
+      if (event.detail === 2) return
       action.focus()
       this.act(row, action.dataset['action'] as Action)
       // A row that moved took its button out of the page for a moment; a dialog that was opened keeps the focus.

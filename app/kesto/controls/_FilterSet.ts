@@ -32,7 +32,8 @@ export default class _FilterSet extends Control {
     super({ template, texts: kestoNls.filterBuilder }, node)
     this.#options = options
     this.listen(this.attached('btnAdd'), 'click', () => this.add().domNode.focus())
-    this.listen(this.attached('btnDelete'), 'click', () => this._destroySelf())
+    // Of a double click, the second one would meet the next set, which has moved up.
+    this.listen(this.attached('btnDelete'), 'click', ({ detail }) => detail !== 2 && this._destroySelf())
     const { partsObj } = options
     if (partsObj) this.allAnySelect.value = partsObj.logicalOperator
     const parts = partsObj?.parts ?? []
