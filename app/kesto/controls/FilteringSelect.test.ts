@@ -47,6 +47,9 @@ test('who leaves takes what fits best, or gets back what was chosen; Escape clos
   await userEvent.fill(field, 'x')
   select.inputNode.blur()
   expect([select.inputNode.value, select.getValue()]).toEqual(['Bad Urach', 1])
+  await userEvent.fill(field, 'bur')
+  // The window loses the focus, the field keeps it.
+  select.inputNode.dispatchEvent(new FocusEvent('blur'))
   await userEvent.fill(field, 'zuri')
   select.inputNode.blur()
   expect([select.inputNode.value, select.getValue()]).toEqual(['Zürich', 3])

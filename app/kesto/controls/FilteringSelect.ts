@@ -218,6 +218,8 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   private leave(): void {
+    // Who looks something up in another window goes on typing afterwards.
+    if (document.activeElement === this.inputNode) return
     const typed = this.#box.value
     if (typed === '' && !this.required) this.choose(undefined)
     else if (typed !== this.label)

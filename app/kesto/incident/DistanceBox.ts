@@ -9,6 +9,8 @@ interface Options {
   /** May be markup. */
   label: string
   unit: string
+  /** The unit's English name, whose letters are also written behind a number in other languages. */
+  unitName: string
   range: { minimum: number; maximum: number }
   value: number
 }
@@ -71,11 +73,12 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   /** What can't become a distance goes at once; one that is too small may be on its way to a larger one. */
   private check(): void {
     const { box } = this
-    const { maximum } = this.options.range
-    // A unit goes without the number before it.
-    const number = box.value.replace(/[^\p{Nd}\s.,'’٫٬]/gu, '')
+    const { range, unit, unitName } = this.options
+    // Its own unit goes without the number before it; another one would make that another distance.
+    const number = box.value.replace(new RegExp(`[${unit}${unitName}]+$`, 'iu'), '')
     if (number !== box.value) box.inputNode.value = number
-    else if (readNumber(box.value) > maximum) box.inputNode.value = writeNumber(maximum)
+    if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
+    else if (readNumber(box.value) > range.maximum) box.inputNode.value = writeNumber(range.maximum)
   }
 
   private take(): void {

@@ -348,6 +348,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       id: `${twin.ids}horizontalSliderDiv`,
       label: config.bufferLabel || nls.buffer_lbl,
       unit: nls[distanceUnits],
+      unitName: distanceUnits,
       range,
       value: start > range.maximum ? range.minimum : start,
     })

@@ -37,8 +37,9 @@ export default class ValueForm extends Control<{ save: object }> {
     // What is being typed is told of once it is left.
     this.listen(this.domNode, 'input', () => this.#page.keep())
     this.listen(this.domNode, 'focusout', () => this.#tellChanges())
-    // What stands for several values is replaced as a whole.
-    for (const type of ['focusin', 'click'])
+    // What stands for several values is replaced as a whole, wherever a second click or a key has put the caret.
+    // Safari wants to know that before "beforeinput", which alone comes with a phone's keys.
+    for (const type of ['click', 'keydown', 'paste', 'beforeinput'])
       this.listen(this.domNode, type, ({ target }) => {
         const { value, textContent } = target as HTMLTextAreaElement
         if ((value ?? textContent) !== editorPopupMultipleValues) return

@@ -36,8 +36,10 @@ export default class TextSection extends Section<TextSymbol> {
     this.textColor = this.own(new ColorPicker({ label: texts['color'] }, this.attached('textColor')))
     const { textInput, textSize, textBold, textItalic, textUnderline } = this
     this.watch(textInput, textSize, textBold, textItalic, textUnderline, this.textColor)
-    // What stands there for a text is replaced as a whole.
-    this.listen(textInput, 'click', () => textInput.value === texts['defaultText'] && textInput.select())
+    // What stands there for a text is replaced as a whole, also when a second click would set the caret into it.
+    const isUnwritten = () => textInput.value === texts['defaultText']
+    this.listen(textInput, 'mouseup', (event) => isUnwritten() && event.preventDefault())
+    this.listen(textInput, 'click', () => isUnwritten() && textInput.select())
   }
 
   show(symbol: TextSymbol): void {
