@@ -639,6 +639,10 @@ test.each(['error', 'silence'] as const)(
     if (failure === 'error') await maps.getByText('The portal doesn’t list its maps.').waitFor()
     expect(await page.locator('#map option').count()).toBe(1)
     await page.unroute(search)
+    // Some portals answer fewer at once than they are asked for.
+    await page.route(search, (route) =>
+      route.continue({ url: route.request().url().replace('num=100', 'num=2') }),
+    )
     await maps.getByRole('button', { name: 'Try again' }).click()
     await expect.poll(() => page.locator('#map option').count()).toBeGreaterThan(5)
     expect(await page.inputValue('#map')).toBe('demonstration')

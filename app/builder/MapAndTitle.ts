@@ -53,7 +53,8 @@ export default class MapAndTitle extends Control {
     this.live = live
     void this.load(
       () => search(live, 'Web Map', 'maps'),
-      (items) => {
+      ({ items, missing }) => {
+        this.attached('maps').textContent = missing
         const { value } = this.map
         this.map.replaceChildren(...items.map(({ id, title }) => new Option(title, id)))
         if (value) this.choose(value)

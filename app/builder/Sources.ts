@@ -81,7 +81,8 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
   private list(live: AppConfig): void {
     void this.load(
       () => Promise.all([portalOf(live), search(live, 'Web Mapping Application', 'applications')]),
-      ([portal, items]) => {
+      ([portal, { items, missing }]) => {
+        this.attached('state').textContent = missing
         for (const { id, title } of items) this.add('appid', id, title)
         this.signIn.hidden = portal.haveSignIn()
       },

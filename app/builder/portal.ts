@@ -5,6 +5,7 @@ import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
 import keepPortal from 'kesto/utils/keepPortal'
 import { isEqual } from 'kesto/utils/values'
+import within from 'toolkit/within'
 import { application } from './page'
 
 /**
@@ -47,24 +48,24 @@ export async function readItem(portal: Portal, id: string): Promise<AppConfig> {
   return JSON.parse(JSON.stringify(config, complete))
 }
 
-/** A portal answers so many items at once. */
-const atOnce = 100
 /** Portals that everybody shares have millions. */
 const most = 1000
 
-/** What a portal has of a type for whoever is signed in; `name` tells whoever misses it. */
-export async function search(config: AppConfig, type: string, name: string): Promise<PortalItem[]> {
+/** What a portal has of a type for whoever is signed in, and a word where that isn't all; `name` tells what is missed. */
+export async function search(config: AppConfig, type: string, name: string) {
   try {
     const portal = await portalOf(config)
     // Once the portal knows who asks, the lists are made anew.
     IdentityManager.checkSignInStatus(`${portal.portalUrl}/sharing`).catch(() => undefined)
-    const ask = (start: number) => portal.queryItems({ q: `type:"${type}"`, num: atOnce, start })
-    const { results, total } = await ask(1)
-    const starts: number[] = []
-    for (let start = 1 + atOnce; start <= Math.min(total, most); start += atOnce) starts.push(start)
-    // Those that came are listed, whatever becomes of the others.
-    const others = await Promise.all(starts.map((start) => ask(start).catch(() => ({ results: [] }))))
-    return [...results, ...others.flatMap((answer) => answer.results)]
+    const ask = (start: number) => portal.queryItems({ q: `type:"${type}"`, num: 100, start })
+    const first = await ask(1)
+    const { total, nextStart } = first
+    const others: Promise<{ results: PortalItem[] }>[] = []
+    // A portal may answer fewer at once. Those that came are listed, whatever becomes of the others.
+    for (let start = nextStart; start > 1 && start <= Math.min(total, most); start += nextStart - 1)
+      others.push(within(30_000, ask(start)).catch(() => ({ results: [] })))
+    const items = [first, ...(await Promise.all(others))].flatMap(({ results }) => results)
+    return { items, missing: items.length < total ? `${items.length} of ${total} ${name} are listed.` : '' }
   } catch (cause) {
     throw new Error(`The portal doesn’t list its ${name}.`, { cause })
   }

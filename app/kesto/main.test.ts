@@ -1,5 +1,5 @@
 import './testPage'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { beforeRequest, parseQuery } from './main'
 
 test("the address's parameters: split at the first =, repeated ones as a list", () => {
@@ -36,4 +36,17 @@ test.each([
 test('printing may take longer', () => {
   expect(beforeRequest({ url: 'a', content: { printFlag: true } }).timeout).toBe(300000)
   expect(beforeRequest({ url: 'a', content: {} }).timeout).toBeUndefined()
+})
+
+test.each([
+  ['Enter', 229, false],
+  ['Escape', 229, false],
+  ['Unidentified', 229, true],
+  ['Enter', 13, true],
+])('the key %s, told by the number %i, is heard: %s', (key, keyCode, isHeard) => {
+  const hear = vi.fn()
+  document.body.addEventListener('keydown', hear)
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true }))
+  document.body.removeEventListener('keydown', hear)
+  expect(hear).toHaveBeenCalledTimes(Number(isHeard))
 })

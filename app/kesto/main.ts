@@ -111,8 +111,9 @@ function swallowMiddleButton(event: MouseEvent): void {
 
 /** Enter and Escape also end the composing of a word, as for Chinese; fields and dialogs would take them for theirs. */
 function leaveComposing(event: KeyboardEvent): void {
-  // Safari tells of the key when the composing is over already, but by the same number.
-  if (event.keyCode === 229) event.stopImmediatePropagation()
+  // Safari tells of the key when the composing is over already, but by the same number. So phones tell of each letter.
+  if (event.keyCode === 229 && /^(Enter|Escape|Tab|Arrow|Page)/.test(event.key))
+    event.stopImmediatePropagation()
 }
 
 /** Widgets from outside use these; the application's own code has the language's. */
