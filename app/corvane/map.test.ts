@@ -431,7 +431,9 @@ it('zooms by a level a notch, and calmly under two fingers, however a browser re
   const zoomBy = vi.spyOn(map, 'zoomBy').mockResolvedValue()
   let now = 0
   const lines = { deltaMode: WheelEvent.DOM_DELTA_LINE }
-  const mac = (...notches: number[]) => notches.map((notch) => notch * 4.000244140625)
+  // On an enlarged page all steps are smaller.
+  vi.stubGlobal('devicePixelRatio', 1.1)
+  const mac = (...notches: number[]) => notches.map((notch) => (notch * 4.000244140625) / 1.1)
   /** Slow at first, then so many pixels a step, and a long way to rest. */
   const swipe = (most: number) =>
     [0.05, 0.3, 0.7, ...Array.from({ length: 60 }, (_, i) => 0.95 ** i)].map((part) => Math.ceil(part * most))
@@ -441,7 +443,10 @@ it('zooms by a level a notch, and calmly under two fingers, however a browser re
     ['lines', 3, 30, [3, 3, 3], lines],
     ['single lines', 3, 100, [1, 1, 2], lines],
     ['notches of which a busy page hears together', 4, 60, [66.7, 200.1, 66.7, 66.7]],
+    ['notches of which the first ones come together', 4, 60, [200, 100, 100, 100]],
     ['a notch in four parts', 1, 25, [30, 30, 30, 30]],
+    ['a part of a notch', 0, 25, [15]],
+    ['three notches in twelve parts each', 3, 8, Array(36).fill(8.3)],
     ['three notches in five parts each', 3, 20, Array(15).fill(21.7)],
     ['slowly on a Mac', 3, 150, mac(1, 1, 2)],
     ['quickly on a Mac', 3, 20, mac(1, 2, 5, 11, 27, 48, 50, 40, 20, 8)],
@@ -465,6 +470,7 @@ it('zooms by a level a notch, and calmly under two fingers, however a browser re
     }
     return [what, zoomBy.mock.calls.reduce((sum, [levels]) => sum + levels, 0)]
   })
+  vi.unstubAllGlobals()
   expect(seen).toEqual(turns.map(([what, levels]) => [what, levels]))
 })
 
@@ -516,12 +522,19 @@ it('keeps its middle when its size changes', async () => {
   expect(log).toEqual(['resize', 'extent-change'])
   expect(map.width).toBe(600)
   expect(map.extent.getCenter()).toMatchObject({ x: expect.closeTo(x), y: expect.closeTo(y) })
-  // Who enlarges the page gets no blurred map.
-  vi.stubGlobal('devicePixelRatio', 2)
-  map.container.style.width = '300px'
-  await rested()
+})
+
+it('draws as finely as the screen that the page is taken to', () => {
+  const screen = new EventTarget() as MediaQueryList
+  const matchMedia = vi.spyOn(window, 'matchMedia').mockReturnValue(screen)
+  makeMap()
+  for (const ratio of [2, 1.5]) {
+    vi.stubGlobal('devicePixelRatio', ratio)
+    screen.dispatchEvent(new Event('change'))
+    expect(map.engineMap.getPixelRatio()).toBe(ratio)
+  }
   vi.unstubAllGlobals()
-  expect(map.engineMap.getPixelRatio()).toBe(2)
+  matchMedia.mockRestore()
 })
 
 it('shows an extent that it was given before it had a size', async () => {

@@ -60,8 +60,8 @@ export default class Pointers {
   /** What lies over the map and passes clicks on. */
   #covers = new WeakSet<EventTarget>()
   #trail: { time: number; at: ScreenPoint }[] = []
-  /** The turn that is under way; `left` are the pixels up to its next level. */
-  #wheel = { time: 0, value: 0, isPinch: false, step: 0, first: 0, each: 0, left: 0 }
+  /** The turn that is under way: what all its steps are multiples of, how far it went, and its levels. */
+  #wheel = { time: 0, value: 0, isPinch: false, unit: 0, pixels: 0, levels: 0 }
 
   constructor(
     private surface: HTMLElement,
@@ -286,18 +286,15 @@ export default class Pointers {
     event.preventDefault()
     const wheel = this.#wheel
     const size = Math.abs(pixels)
-    const isPinch = event.ctrlKey
-    const pause = event.timeStamp - wheel.time
-    const isNew = pause > (size % macNotch ? 300 : 50) || isPinch !== wheel.isPinch
-    if (isNew) Object.assign(wheel, { isPinch, step: size }, levelsOf(size, isPinch))
-    // A trackpad may also begin quickly, or while the page is busy, which hears of many steps as of one.
-    else if (!isPinch && wheel.each < 300 && !isMultiple(size, wheel.step)) wheel.left = wheel.each = 300
-    if (isNew || value !== wheel.value) wheel.left = wheel.first
-    wheel.value = value
-    wheel.time = event.timeStamp
-    wheel.left -= size
-    if (wheel.left > 0) return
-    wheel.left = Math.max(0, wheel.left + wheel.each)
+    const { timeStamp: time, ctrlKey: isPinch } = event
+    const isNew = time - wheel.time > (isMacNotch(size) ? 50 : 300) || isPinch !== wheel.isPinch
+    if (isNew || value !== wheel.value) wheel.pixels = wheel.levels = 0
+    const unit = commonPart(isNew ? 0 : wheel.unit, size)
+    Object.assign(wheel, { time, value, isPinch, unit })
+    wheel.pixels += size
+    const { first, each } = levelsOf(unit, isPinch)
+    if (wheel.pixels < first + wheel.levels * each) return
+    wheel.levels++
     // A fast wheel reports several turns at once; more than one level for each would lose the eye.
     void this.map.zoomBy(value, this.#pixel(event))
   }
@@ -368,19 +365,25 @@ function middleOf(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
   return new ScreenPoint((a.x + b.x) / 2, (a.y + b.y) / 2)
 }
 
-/** The pixels up to the first level of a turn, and those of each further one. Its first step tells what turns. */
-function levelsOf(step: number, isPinch: boolean): { first: number; each: number } {
+/** The pixels up to the first level of a turn, and those of each further one. */
+function levelsOf(unit: number, isPinch: boolean): { first: number; each: number } {
   if (isPinch) return { first: pinchNotch, each: pinchNotch }
-  if (step % macNotch === 0) return { first: 0, each: 300 }
-  // Two fingers on a trackpad set out slowly, and their swipe runs on long after them.
-  if (step <= 10) return { first: 50, each: 300 }
-  // A wheel that turns smoothly reports a notch in parts; else each step is one.
-  return { first: 0, each: step <= 32 ? 125 : 0 }
+  if (isMacNotch(unit)) return { first: 0, each: 300 }
+  // Each step is a notch, or some of which a busy page hears as of one; on a much enlarged page it is small, too.
+  if (unit > Math.min(32, 99 / devicePixelRatio)) return { first: 0, each: 0 }
+  // A wheel that turns smoothly reports a notch in equal parts. Two fingers on a trackpad make steps of all sizes,
+  // and their swipe runs on long after them.
+  return { first: 50, each: unit < 4 ? 300 : 110 }
 }
 
-/** As a wheel's steps are of its first one, apart from what a browser rounds. */
-function isMultiple(size: number, step: number): boolean {
-  return Math.abs(size - Math.round(size / step) * step) < 0.1
+/** Chrome divides a step by the page's zoom. */
+function isMacNotch(size: number): boolean {
+  return Math.fround(size * devicePixelRatio) % macNotch === 0
+}
+
+/** The largest size that both are multiples of, apart from what a browser rounds. */
+function commonPart(a: number, b: number): number {
+  return b < 0.1 ? a : commonPart(b, a % b)
 }
 
 /** How far the map runs on after a quick throw, none after a calm release. */
