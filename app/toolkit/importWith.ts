@@ -36,20 +36,19 @@ async function bringScript(url: string): Promise<void> {
     if (!answer.ok) throw new Error(`${url} can't be loaded.`)
     await answer.blob()
   }
-  await within(patience, arrive(), 100).finally(() => late.abort())
+  await within(patience, arrive(), 1000).finally(() => late.abort())
 }
 
 async function bringSheet(href: string): Promise<void> {
   const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', crossOrigin: '', href })
+  const arrival = new Promise((resolve, reject) => {
+    Object.assign(link, { onload: resolve, onerror: reject })
+    document.head.append(link)
+  })
   try {
-    const arrival = new Promise((resolve, reject) => {
-      link.onload = resolve
-      link.onerror = () => reject(new Error(`${href} can't be loaded.`))
-      document.head.append(link)
-    })
-    await within(patience, arrival, 100)
-  } catch (error) {
+    await within(patience, arrival, 1000)
+  } catch {
     link.remove()
-    throw error
+    throw new Error(`${href} can't be loaded.`)
   }
 }

@@ -46,7 +46,7 @@ export default registry
 
 /** What is imported, unless its script doesn't come. */
 export function inTime<T>(imported: Promise<T>): Promise<T> {
-  return within(patience, imported, 100)
+  return within(patience, imported, 1000)
 }
 
 /** Configurations come from outside: an id must not lead out of the application's folders. */
