@@ -152,4 +152,9 @@ it('stays on the map when a long title or more actions come late', async () => {
   // Neither side of the middle has room for it.
   popup.show(new Point(0, 0), 'upper')
   await expect.poll(isInside).toBe(true)
+  // What is low enough doesn't cover its point.
+  popup.setTitle('Short').setContent('')
+  popup.show(new Point(0, 0), 'upper')
+  const { bottom } = part('Box').getBoundingClientRect()
+  expect(popup.domNode.getBoundingClientRect().top - bottom).toBe(12)
 })

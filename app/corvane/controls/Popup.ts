@@ -226,8 +226,9 @@ export default class Popup extends PopupBase {
     const height = Math.round(Math.max(least, Math.min(this.#height, room)))
     this.domNode.style.setProperty('--room', `${height}px`)
     // A map too low for it above and below a point has it cover that, or nobody could reach its buttons.
-    const over = Math.max(0, least - Math.max(room, roomIn(seen.height / 2)))
-    this.domNode.style.setProperty('--over', `${Math.round(over)}px`)
+    const lacking = Math.min(least, this._content.scrollHeight) - Math.max(room, roomIn(seen.height / 2))
+    const over = isAbove ? lacking : Math.min(lacking, y + reach - seen.top - margin)
+    this.domNode.style.setProperty('--over', `${lacking > margin ? Math.round(Math.max(0, over)) : 0}px`)
   }
 
   #standAt({ x, y }: { x: number; y: number }): void {
