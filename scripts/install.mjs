@@ -7,7 +7,7 @@ import Trouble from './Trouble.mjs'
 export default async function install() {
   if (isComplete()) return
   console.log('Installing packages ...')
-  const args = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+  const args = ['ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error']
   // npm names itself to the scripts that it runs.
   const npm = process.env.npm_execpath
   const code = npm
@@ -27,17 +27,17 @@ function isComplete() {
   const [wanted, installed] = [join(root, 'package-lock.json'), list].map(
     (file) => JSON.parse(readFileSync(file, 'utf8')).packages,
   )
-  if (!Object.keys(installed).every((path) => runsHere(wanted[path] ?? {}))) return false
   return Object.entries(wanted).every(
-    // Optional are those for other systems.
-    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+    ([path, entry]) =>
+      !path || (entry.optional && !isForHere(path, entry)) || installed[path]?.version === entry.version,
   )
 }
 
-/** Whether a package is for this system: a folder that was copied, or is lent to a container, may bring another's. */
-function runsHere({ os, cpu, libc }) {
+/** Whether this system needs an optional package: a folder that was copied, or lent to a container, may lack it. */
+function isForHere(path, { os, cpu }) {
   const { platform, arch, report } = process
-  // Alpine has a C library of its own.
-  const library = () => (report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl')
-  return (!os || os.includes(platform)) && (!cpu || cpu.includes(arch)) && (!libc || libc.includes(library()))
+  if (!os?.includes(platform) || !cpu?.includes(arch)) return false
+  // Alpine has a C library of its own. The name tells whose a package is: older npm drops `libc` from the lock file.
+  const isAlpine = platform === 'linux' && !report.getReport().header.glibcVersionRuntime
+  return path.includes('musl') === isAlpine
 }

@@ -51,14 +51,12 @@ function listThemes(folders: string[]): string[] {
 }
 
 function listConfigs(folders: string[]): string[] {
-  return listIn(folders, 'configs', (path) => path.endsWith('.json'))
+  return listIn(folders, 'configs', (path) => /\/[^./][^/]*\.json$/.test(path))
 }
 
 function listIn(folders: string[], name: string, isMeant: (path: string) => boolean): string[] {
   const places = folders.map((folder) => `${folder}${name}/`).filter(existsSync)
-  const found = places.flatMap((place) =>
-    readdirSync(place).filter((entry) => entry[0] !== '.' && isMeant(place + entry)),
-  )
+  const found = places.flatMap((place) => readdirSync(place).filter((entry) => isMeant(place + entry)))
   return [...new Set(found)].sort()
 }
 
