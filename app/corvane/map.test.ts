@@ -451,6 +451,7 @@ it('zooms by a level a notch, and calmly under two fingers, however a browser re
     ['slowly on a Mac', 3, 150, mac(1, 1, 2)],
     ['quickly on a Mac', 3, 20, mac(1, 2, 5, 11, 27, 48, 50, 40, 20, 8)],
     ['a touch', 0, 16, [1, 2, 4, 4, 2, 1, 1]],
+    ['two fingers that go sideways', 0, 16, [0.03, 0.4, 0.05]],
     ['a short swipe', 1, 16, swipe(9)],
     ['a swipe', 2, 16, swipe(25)],
     ['a swipe that sets out quickly', 2, 16, [8, ...swipe(25)]],

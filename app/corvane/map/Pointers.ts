@@ -289,7 +289,7 @@ export default class Pointers {
     const { timeStamp: time, ctrlKey: isPinch } = event
     const isNew = time - wheel.time > (isMacNotch(size) ? 50 : 300) || isPinch !== wheel.isPinch
     if (isNew || value !== wheel.value) wheel.pixels = wheel.levels = 0
-    const unit = commonPart(isNew ? 0 : wheel.unit, size)
+    const unit = commonPart(isNew ? size : wheel.unit, size)
     Object.assign(wheel, { time, value, isPinch, unit })
     wheel.pixels += size
     const { first, each } = levelsOf(unit, isPinch)
