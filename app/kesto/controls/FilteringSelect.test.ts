@@ -44,9 +44,11 @@ test('who leaves takes what fits best, or gets back what was chosen; Escape clos
   expect(page.getByText('Nothing found').elements()).toHaveLength(1)
   await userEvent.keyboard('{Escape}')
   expect([select.inputNode.value, dialogHears.mock.calls]).toEqual(['Bad Urach', []])
-  await userEvent.fill(field, 'x')
-  select.inputNode.blur()
-  expect([select.inputNode.value, select.getValue()]).toEqual(['Bad Urach', 1])
+  for (const text of ['x', ' ']) {
+    await userEvent.fill(field, text)
+    select.inputNode.blur()
+    expect([select.inputNode.value, select.getValue()]).toEqual(['Bad Urach', 1])
+  }
   await userEvent.fill(field, 'bur')
   // The window loses the focus, the field keeps it.
   select.inputNode.dispatchEvent(new FocusEvent('blur'))
@@ -91,6 +93,12 @@ test('entries on their way say so, and after a failure can be asked for again', 
   await expect.element(page.getByText('Out of order.')).toBeVisible()
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(field).toHaveValue('Zürich')
+  await userEvent.fill(field, 'bur')
+  const loading = select.loadEntries(ask)
+  select.inputNode.blur()
+  expect(select.isValid()).toBe(false)
+  await loading
+  expect(select.getValue()).toBe(2)
 })
 
 test('of ten thousand entries only those in sight are laid out, wherever the list stands', async () => {

@@ -90,10 +90,11 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     this.#entries = entries
     this.#folded = entries.map(({ label }) => fold(inLine(label)))
     this.inputNode.inputMode = entries.length > few || this.#options.takesAny ? 'text' : 'none'
-    const isTyping = this.inputNode === document.activeElement && this.#box.value !== this.label
+    const isTyped = this.#box.value !== this.label
     this.#chosen = entries.find(({ value }) => value === this.#chosen?.value) ?? this.#chosen
-    if (isTyping || this.#list.isOpen) this.narrow()
+    if (isTyped || this.#list.isOpen) this.narrow()
     else if (this.#chosen) this.showChosen()
+    if (isTyped) this.leave()
   }
 
   /** Fills the list with what takes time, and says so; rejects never. */
@@ -165,7 +166,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
 
   private explain(): void {
     const { choose, unlisted } = kestoNls.filteringSelect
-    const isGone = this.#chosen && !this.isListed()
+    const isGone = this.#chosen && !this.#options.keepsUnlisted && !this.isListed()
     this.#box.invalidMessage = isGone ? unlisted.replace('${value}', () => this.#chosen!.label) : choose
   }
 
@@ -192,7 +193,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     const { empty = kestoNls.filteringSelect.empty } = this.#options
     this.#list.open(this.inputNode)
     const labels = this.#found.map((index) => this.#entries[index]!.label)
-    this.#list.show(labels, { chosen, active: typed ? 0 : chosen, empty })
+    this.#list.show(labels, { chosen, active: typed.trim() ? 0 : chosen, empty })
     this.inputNode.ariaExpanded = 'true'
     this.tellActive()
   }
@@ -218,8 +219,8 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   private leave(): void {
-    // Who looks something up in another window goes on typing afterwards.
-    if (document.activeElement === this.inputNode) return
+    // Who looks something up in another window goes on typing afterwards; what was typed waits for a list on its way.
+    if (document.activeElement === this.inputNode || this.attached('noticeNode').ariaBusy) return
     const typed = this.#box.value
     if (typed === '' && !this.required) this.choose(undefined)
     else if (typed !== this.label)

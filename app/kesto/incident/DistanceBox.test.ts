@@ -26,3 +26,18 @@ test.each(['{Enter}', '{Tab}'])('what is typed counts with %s, at most the large
   await expect.element(field).toHaveValue('3000')
   box.destroy()
 })
+
+test('a unit behind the number has to be its own', async () => {
+  const range = { minimum: 1, maximum: 50 }
+  const options = { id: 'distance', label: 'Around', unit: 'Kilomètres', range, value: 3 }
+  const box = new DistanceBox({ ...options, unitName: 'kilometers' }).placeAt(freshPage())
+  const field = page.getByRole('textbox')
+  const values = []
+  for (const text of ['5 km', '6 mi', '7 kilomètres', '8 m']) {
+    await userEvent.fill(field, '')
+    await userEvent.type(field, `${text}{Enter}`)
+    values.push(box.value)
+  }
+  expect(values).toEqual([5, 5, 7, 7])
+  box.destroy()
+})

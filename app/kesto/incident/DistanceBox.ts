@@ -2,6 +2,7 @@ import Control from 'toolkit/Control'
 import NumberBox from 'toolkit/NumberBox'
 import { readNumber, writeNumber } from 'toolkit/numbers'
 import showMarkup from 'toolkit/showMarkup'
+import type { DistanceUnit } from './IncidentConfig'
 
 interface Options {
   /** Of the slider's element. */
@@ -9,10 +10,19 @@ interface Options {
   /** May be markup. */
   label: string
   unit: string
-  /** The unit's English name, whose letters are also written behind a number in other languages. */
-  unitName: string
+  unitName: DistanceUnit
   range: { minimum: number; maximum: number }
   value: number
+}
+
+/** How units are written behind a number, whatever they are called. */
+const signs: Record<DistanceUnit, string> = {
+  miles: 'mi',
+  kilometers: 'km',
+  feet: 'ft',
+  meters: 'm',
+  yards: 'yd',
+  nauticalMiles: 'nm',
 }
 
 const template = `
@@ -30,6 +40,8 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   value: number
   private slider = this.attached<HTMLInputElement>('slider')
   private box: NumberBox
+  /** The letters that were typed behind the number, and are gone. */
+  private letters = ''
 
   constructor(private options: Options) {
     super({ template, texts: options })
@@ -74,9 +86,11 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   private check(): void {
     const { box } = this
     const { range, unit, unitName } = this.options
+    const [more = ''] = /[\p{L}\p{M}]+$/u.exec(box.value) ?? []
+    this.letters = more && this.letters + more.toLowerCase()
     // Its own unit goes without the number before it; another one would make that another distance.
-    const number = box.value.replace(new RegExp(`[${unit}${unitName}]+$`, 'iu'), '')
-    if (number !== box.value) box.inputNode.value = number
+    const isOwn = [unit.toLowerCase(), signs[unitName]].some((name) => name.startsWith(this.letters))
+    if (more && isOwn) box.inputNode.value = box.value.slice(0, -more.length)
     if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
     else if (readNumber(box.value) > range.maximum) box.inputNode.value = writeNumber(range.maximum)
   }

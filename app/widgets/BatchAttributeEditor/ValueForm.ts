@@ -4,6 +4,7 @@ import type { Attributes } from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import PageKeeper from 'toolkit/PageKeeper'
 import type { CommonField } from './BatchConfig'
@@ -98,7 +99,9 @@ export default class ValueForm extends Control<{ save: object }> {
     const { feature, fieldName, fieldValue } = change
     feature.attributes[fieldName] = fieldValue
     const isEmptyAnyway = fieldValue === null && this.#common[fieldName] === null
-    if (isEmptyAnyway || fieldValue === this.nls.editorPopupMultipleValues) delete this.values[fieldName]
+    // What stands for several values does so in bold, too.
+    const isSeveral = stripHTML(fieldValue) === this.nls.editorPopupMultipleValues
+    if (isEmptyAnyway || isSeveral) delete this.values[fieldName]
     else this.values[fieldName] = fieldValue
     this.#tellChanges()
   }
