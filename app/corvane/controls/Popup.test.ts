@@ -152,9 +152,15 @@ it('stays on the map when a long title or more actions come late', async () => {
   // Neither side of the middle has room for it.
   popup.show(new Point(0, 0), 'upper')
   await expect.poll(isInside).toBe(true)
-  // What is low enough doesn't cover its point.
+  popup.setContent('').show(new Point(0, 0), 'upper')
+  popup.setContent('A picture that comes late. '.repeat(99))
+  await expect.poll(isInside).toBe(true)
+  const gap = () => popup.domNode.getBoundingClientRect().top - part('Box').getBoundingClientRect().bottom
+  // Where the other side has room, as after a tool was opened above its point, it doesn't cover that.
+  popup.show(map.toMap({ x: 100, y: 10 }), 'upper')
+  expect(gap()).toBe(12)
+  // Nor does what is low enough.
   popup.setTitle('Short').setContent('')
   popup.show(new Point(0, 0), 'upper')
-  const { bottom } = part('Box').getBoundingClientRect()
-  expect(popup.domNode.getBoundingClientRect().top - bottom).toBe(12)
+  expect(gap()).toBe(12)
 })

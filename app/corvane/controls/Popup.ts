@@ -82,8 +82,8 @@ export default class Popup extends PopupBase {
     this.on('dfd-complete', () => this.#answered())
     this.on('set-features', () => this.#answered())
     this._content.after(this.failureNote)
-    // A title and actions that come late take room from the content, not from the window's upper end.
-    this.watchSize(() => this.reposition(), this._title, this.#zoomTo.parentElement!)
+    // A title, pictures and actions that come late take room from the content, not from the window's upper end.
+    this.watchSize(() => this.reposition(), this._title, this._content, this.#zoomTo.parentElement!)
     this.on('clear-features', () => this.#updatePages())
     this.#updatePages()
   }
@@ -222,11 +222,13 @@ export default class Popup extends PopupBase {
     const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
     this.domNode.style.setProperty('--left', `${beside}px`)
     const roomIn = (side: number) => side - reach - margin - around
-    const room = roomIn(isAbove ? y - seen.top : seen.top + seen.height - y)
+    const above = roomIn(y - seen.top)
+    const below = roomIn(seen.top + seen.height - y)
+    const room = isAbove ? above : below
     const height = Math.round(Math.max(least, Math.min(this.#height, room)))
     this.domNode.style.setProperty('--room', `${height}px`)
     // A map too low for it above and below a point has it cover that, or nobody could reach its buttons.
-    const lacking = Math.min(least, this._content.scrollHeight) - Math.max(room, roomIn(seen.height / 2))
+    const lacking = Math.min(least, this._content.scrollHeight) - Math.max(above, below)
     const over = isAbove ? lacking : Math.min(lacking, y + reach - seen.top - margin)
     this.domNode.style.setProperty('--over', `${lacking > margin ? Math.round(Math.max(0, over)) : 0}px`)
   }
