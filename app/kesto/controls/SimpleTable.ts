@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import { getRandomString } from '../utils/texts'
@@ -370,8 +371,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     const action = target.closest<HTMLElement>('[data-action]')
     if (action) {
       event.stopPropagation()
-      // Of a double click, the second one would meet the row that came in the place of the first.
-      if (event.detail === 2) return
+      if (isSecondClick(event)) return
       action.focus()
       this.act(row, action.dataset['action'] as Action)
       // A row that moved took its button out of the page for a moment; a dialog that was opened keeps the focus.

@@ -1,5 +1,6 @@
 import { after } from 'toolkit/aspect'
 import Control, { controlOf } from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import type { FilterPart, FilterSet } from '../filter/FilterObject'
 import fillMatchLine from '../filter/fillMatchLine'
 import _SingleFilter, { type FilterEntryOptions } from './_SingleFilter'
@@ -32,8 +33,7 @@ export default class _FilterSet extends Control {
     super({ template, texts: kestoNls.filterBuilder }, node)
     this.#options = options
     this.listen(this.attached('btnAdd'), 'click', () => this.add().domNode.focus())
-    // Of a double click, the second one would meet the next set, which has moved up.
-    this.listen(this.attached('btnDelete'), 'click', ({ detail }) => detail !== 2 && this._destroySelf())
+    this.listen(this.attached('btnDelete'), 'click', (event) => isSecondClick(event) || this._destroySelf())
     const { partsObj } = options
     if (partsObj) this.allAnySelect.value = partsObj.logicalOperator
     const parts = partsObj?.parts ?? []

@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { ReadValues } from '../filter/boxes'
 import {
@@ -111,8 +112,7 @@ export default class _SingleFilter extends Control {
     }
     this.own(this.fieldsSelect.on('change', () => this._onFieldsSelectChange()))
     this.listen(this.operatorsSelect, 'change', () => this._resetByFieldAndOperation())
-    // Of a double click, the second one would meet the next expression, which has moved up.
-    this.listen(this.attached('deleteNode'), 'click', ({ detail }) => detail !== 2 && this._destroySelf())
+    this.listen(this.attached('deleteNode'), 'click', (event) => isSecondClick(event) || this._destroySelf())
     this.cbxAskValues.onChange = () => this._updatePrompt()
     this.own({ remove: () => this.#input?.destroy() })
 

@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import { fillTemplate } from 'toolkit/template'
 import type Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
@@ -67,12 +68,8 @@ export default class StopRow extends Control<Events> {
     this.search.startup()
     this.#locate.hidden = !navigator.geolocation
 
-    // Of a double click, the second one would meet the next stop, which has moved up.
-    this.listen(
-      this.attached('removeButton'),
-      'click',
-      ({ detail }) => detail !== 2 && this.emit('remove', {}),
-    )
+    const remove = this.attached('removeButton')
+    this.listen(remove, 'click', (event) => isSecondClick(event) || this.emit('remove', {}))
     this.listen(this.icon, 'click', () => this.emit('center', {}))
     this.listen(this.#locate, 'click', () => void this.locate())
     this.listen(this.handle, 'click', () => this.#openMoves(!!this.#moves.hidden))

@@ -1,5 +1,6 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import symbolUtils, { hasPicture, previewSize } from '../../symbolUtils'
 
@@ -57,7 +58,7 @@ export default class SymbolLines<T extends LineData> extends Control<{
     })
     remove.addEventListener('click', (event) => {
       event.stopPropagation()
-      this.remove(line)
+      if (!isSecondClick(event)) this.remove(line)
     })
     this.domNode.append(line)
     this.show(line)

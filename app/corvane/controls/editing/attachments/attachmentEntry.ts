@@ -1,3 +1,4 @@
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import { substitute } from '../../../lang'
 import type { AttachmentInfo } from '../../../layers/features/attachments'
@@ -24,10 +25,7 @@ export default function attachmentEntry(
     const mark = make('button', 'deleteAttachment', { type: 'button', textContent: 'X', title: label })
     mark.id = String(id)
     mark.ariaLabel = label
-    // Of a double click, the second one would meet the next file, which has moved up.
-    mark.addEventListener('click', ({ detail }) => {
-      if (detail !== 2) remove()
-    })
+    mark.addEventListener('click', (event) => isSecondClick(event) || remove())
     entry.append(mark)
   }
   return entry
