@@ -111,7 +111,7 @@ function swallowMiddleButton(event: MouseEvent): void {
 
 /** Enter and Escape also end the composing of a word, as for Chinese; fields and dialogs would take them for theirs. */
 function leaveComposing(event: KeyboardEvent): void {
-  // Safari tells of the key when the composing is over already, but by the same number. So phones tell of each letter.
+  // Safari tells of the key when the composing is over already, but by the same number; phones tell of letters by it.
   if (event.keyCode === 229 && /^(Enter|Escape|Tab|Arrow|Page)/.test(event.key))
     event.stopImmediatePropagation()
 }
