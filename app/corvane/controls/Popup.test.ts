@@ -1,5 +1,5 @@
 import coverOfMap from 'kesto/coverOfMap'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Point from '../geometry/Point'
 import Graphic from '../graphic'
@@ -163,4 +163,23 @@ it('stays on the map when a long title or more actions come late', async () => {
   popup.setTitle('Short').setContent('')
   popup.show(new Point(0, 0), 'upper')
   expect(gap()).toBe(12)
+})
+
+it('goes along with a map that is held, also when its content grows meanwhile', async () => {
+  popup.setContent('A park').show(new Point(0, 0))
+  vi.spyOn(surface(), 'setPointerCapture').mockImplementation(() => {})
+  const { left, top } = surface().getBoundingClientRect()
+  for (const [type, x] of [
+    ['pointerdown', 100],
+    ['pointermove', 120],
+    ['pointermove', 180],
+  ] as const) {
+    const event = { clientX: left + x, clientY: top + 20, pointerId: 1, buttons: 1, bubbles: true }
+    surface().dispatchEvent(new PointerEvent(type, event))
+  }
+  const place = () => popup.domNode.getBoundingClientRect().left - left
+  await expect.poll(place).toBe(280)
+  part('Content').append(' and its picture'.repeat(20))
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  expect(place()).toBe(280)
 })

@@ -83,7 +83,9 @@ export default class Popup extends PopupBase {
     this.on('set-features', () => this.#answered())
     this._content.after(this.failureNote)
     // A title, pictures and actions that come late take room from the content, not from the window's upper end.
-    this.watchSize(() => this.reposition(), this._title, this._content, this.#zoomTo.parentElement!)
+    // A map on its way has the window placed again at its end.
+    const fitAgain = () => this.map?.isMoving || this.reposition()
+    this.watchSize(fitAgain, this._title, this._content, this.#zoomTo.parentElement!)
     this.on('clear-features', () => this.#updatePages())
     this.#updatePages()
   }
