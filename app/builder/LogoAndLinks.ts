@@ -1,6 +1,7 @@
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import type { Link } from 'themes/shared/header/HeaderTexts'
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import readAsAddress from 'toolkit/readAsAddress'
 import type FramedApplication from './FramedApplication'
@@ -98,7 +99,8 @@ export default class LogoAndLinks extends Control {
       make('input', 'kesto-input', { value, placeholder: name, ariaLabel: name })
     const remove = make('button', '', { type: 'button', textContent: '×', title: 'Remove this link' })
     remove.ariaLabel = remove.title
-    when(remove, 'click', () => {
+    when(remove, 'click', (event) => {
+      if (isSecondClick(event as MouseEvent)) return
       row.remove()
       this.attached('add').focus()
       return this.change()

@@ -16,11 +16,11 @@ export function tell(error: unknown): void {
 }
 
 /** Does something at an event, and tells what went wrong. */
-export function when(node: EventTarget, type: string, act: () => unknown): void {
-  node.addEventListener(type, async () => {
+export function when(node: EventTarget, type: string, act: (event: Event) => unknown): void {
+  node.addEventListener(type, async (event) => {
     try {
       say('')
-      await act()
+      await act(event)
     } catch (error) {
       tell(error)
     }

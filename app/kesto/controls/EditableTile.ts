@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import './css/editableTile.css'
 
@@ -44,7 +45,7 @@ export default class EditableTile extends Control {
     ] as const)
       this.listen(this.attached(name), 'click', (event) => {
         event.stopPropagation()
-        act()
+        if (!isSecondClick(event)) act()
       })
   }
 }

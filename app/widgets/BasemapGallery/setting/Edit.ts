@@ -7,6 +7,7 @@ import ServiceURLInput, { type ServiceAnswer } from 'kesto/controls/ServiceURLIn
 import EntryEditor from 'kesto/EntryEditor'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 import { stripHTML } from 'toolkit/html'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import utils, { type BasemapRecord } from '../utils'
@@ -165,7 +166,7 @@ export default class Edit extends EntryEditor<typeof texts> {
       title: deleteRow,
       ariaLabel: deleteRow,
     })
-    remove.addEventListener('click', () => this._onDeleteClick(row, field))
+    remove.addEventListener('click', (event) => isSecondClick(event) || this._onDeleteClick(row, field))
     row.cells[2]!.append(remove)
     this._checkProceed()
     return field

@@ -1,3 +1,4 @@
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
@@ -52,7 +53,8 @@ export default class MultiValueEditor extends BaseEditor {
     const line = make('li')
     const remove = make('button', 'remove', { type: 'button' })
     remove.title = remove.ariaLabel = kestoNls.rendererChooser.delete
-    this.listen(remove, 'click', () => {
+    this.listen(remove, 'click', (event) => {
+      if (isSecondClick(event)) return
       this.#editors = this.#editors.filter((other) => other !== editor)
       editor.destroy()
       line.remove()
