@@ -38,6 +38,8 @@ test('a unit behind the number has to be its own', async () => {
     await userEvent.type(field, `${text}{Enter}`)
     values.push(box.value)
   }
-  expect(values).toEqual([5, 5, 7, 7])
+  for (const pasted of ['4 km', '9 км']) await userEvent.fill(field, pasted)
+  await userEvent.keyboard('{Enter}')
+  expect([...values, box.value]).toEqual([5, 5, 7, 7, 9])
   box.destroy()
 })

@@ -15,10 +15,10 @@ interface Options {
   value: number
 }
 
-/** How units are written behind a number, whatever they are called. */
+/** How units are written behind a number, whatever they are called: other alphabets have their own "km". */
 const signs: Record<DistanceUnit, string> = {
   miles: 'mi',
-  kilometers: 'km',
+  kilometers: 'km км χλμ กม كم',
   feet: 'ft',
   meters: 'm',
   yards: 'yd',
@@ -87,10 +87,12 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     const { box } = this
     const { range, unit, unitName } = this.options
     const [more = ''] = /[\p{L}\p{M}]+$/u.exec(box.value) ?? []
-    this.letters = more && this.letters + more.toLowerCase()
+    const names = [unit.toLowerCase(), ...signs[unitName].split(' ')]
+    const isOwn = (letters: string) => names.some((name) => name.startsWith(letters.toLowerCase()))
+    // What is pasted, or typed once more, doesn't go on with the letters before it.
+    this.letters = more && (isOwn(this.letters + more) ? this.letters + more : more)
     // Its own unit goes without the number before it; another one would make that another distance.
-    const isOwn = [unit.toLowerCase(), signs[unitName]].some((name) => name.startsWith(this.letters))
-    if (more && isOwn) box.inputNode.value = box.value.slice(0, -more.length)
+    if (more && isOwn(this.letters)) box.inputNode.value = box.value.slice(0, -more.length)
     if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
     else if (readNumber(box.value) > range.maximum) box.inputNode.value = writeNumber(range.maximum)
   }
