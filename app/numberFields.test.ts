@@ -54,14 +54,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
   },
   'a distance': () => {
     const range = { minimum: 0, maximum: 1e6 }
-    const box = new DistanceBox({
-      id: 'distance',
-      label: 'Width',
-      unit: 'm',
-      unitName: 'meters',
-      range,
-      value: 0,
-    })
+    const box = new DistanceBox({ id: 'distance', label: 'Width', unit: 'm', range, value: 0 })
     return [box, null, () => box.value]
   },
   'an analysis': () => {

@@ -5,19 +5,12 @@ import DistanceBox from './DistanceBox'
 
 test.each(['{Enter}', '{Tab}'])('what is typed counts with %s, at most the largest distance', async (key) => {
   const range = { minimum: 100, maximum: 3000 }
-  const box = new DistanceBox({
-    id: 'distance',
-    label: 'Around',
-    unit: 'Meters',
-    unitName: 'meters',
-    range,
-    value: 200,
-  })
+  const box = new DistanceBox({ id: 'distance', label: 'Around', unit: 'Meters', range, value: 200 })
   box.placeAt(freshPage())
   const told = vi.fn()
   box.on('change', () => told(box.value))
   const field = page.getByRole('textbox', { name: 'Around (Meters)' })
-  for (const text of ['1,000', '1,5', '250 m', '2 km', '5000']) {
+  for (const text of ['1,000', '1,5', '2x50 m', '900 ft', '5000']) {
     await userEvent.fill(field, '')
     await userEvent.type(field, text)
     await userEvent.keyboard(key)
@@ -38,7 +31,7 @@ test('a unit behind the number has to be its own', async () => {
     await userEvent.type(field, `${text}{Enter}`)
     values.push(box.value)
   }
-  for (const pasted of ['4 km', '9 км']) await userEvent.fill(field, pasted)
+  for (const pasted of ['4 km', '9 km']) await userEvent.fill(field, pasted)
   await userEvent.keyboard('{Enter}')
   expect([...values, box.value]).toEqual([5, 5, 7, 7, 9])
   box.destroy()

@@ -10,19 +10,10 @@ interface Options {
   /** May be markup. */
   label: string
   unit: string
-  unitName: DistanceUnit
+  /** Its name in English: people write "km" in any language. */
+  unitName?: DistanceUnit
   range: { minimum: number; maximum: number }
   value: number
-}
-
-/** How units are written behind a number, whatever they are called: other alphabets have their own "km". */
-const signs: Record<DistanceUnit, string> = {
-  miles: 'mi',
-  kilometers: 'km км χλμ กม كم',
-  feet: 'ft',
-  meters: 'm',
-  yards: 'yd',
-  nauticalMiles: 'nm',
 }
 
 const template = `
@@ -40,7 +31,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   value: number
   private slider = this.attached<HTMLInputElement>('slider')
   private box: NumberBox
-  /** The letters that were typed behind the number, and are gone. */
+  /** What was written behind the number, and is gone. */
   private letters = ''
 
   constructor(private options: Options) {
@@ -85,22 +76,30 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   /** What can't become a distance goes at once; one that is too small may be on its way to a larger one. */
   private check(): void {
     const { box } = this
-    const { range, unit, unitName } = this.options
-    const [more = ''] = /[\p{L}\p{M}]+$/u.exec(box.value) ?? []
-    const names = [unit.toLowerCase(), ...signs[unitName].split(' ')]
-    const isOwn = (letters: string) => names.some((name) => name.startsWith(letters.toLowerCase()))
-    // What is pasted, or typed once more, doesn't go on with the letters before it.
-    this.letters = more && (isOwn(this.letters + more) ? this.letters + more : more)
-    // Its own unit goes without the number before it; another one would make that another distance.
-    if (more && isOwn(this.letters)) box.inputNode.value = box.value.slice(0, -more.length)
+    const { maximum } = this.options.range
+    const [letters = ''] = /[\p{L}\p{M}]+$/u.exec(box.value) ?? []
+    // Typed, they come one by one.
+    this.letters = letters.length === 1 ? this.letters + letters : letters
+    if (letters) box.inputNode.value = box.value.slice(0, -letters.length)
     if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
-    else if (readNumber(box.value) > range.maximum) box.inputNode.value = writeNumber(range.maximum)
+    else if (readNumber(box.value) > maximum) box.inputNode.value = writeNumber(maximum)
   }
 
   private take(): void {
+    const isOwn = this.isOwnUnit(this.letters)
+    this.letters = ''
+    // Another unit would make that another distance.
+    if (!isOwn) return this.show()
     const typed = this.box.getValue()!
     if (typed === this.value) return
     this.setValue(typed)
     this.emit('change', {})
+  }
+
+  /** A unit's sign has letters of its name, in their order; "m" is none of miles. */
+  private isOwnUnit(letters: string): boolean {
+    const { unit, unitName = unit } = this.options
+    const sign = new RegExp(`^${[...letters.replace(/^m$/i, 'met')].join('.*')}`, 'iu')
+    return sign.test(unit) || sign.test(unitName)
   }
 }
