@@ -89,7 +89,7 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     const isOwn = this.isOwnUnit(this.letters)
     this.letters = ''
     // Another unit would make that another distance.
-    if (!isOwn) return this.show()
+    if (!isOwn) this.show()
     const typed = this.box.getValue()!
     if (typed === this.value) return
     this.setValue(typed)
