@@ -66,9 +66,16 @@ test('rows are selected as everywhere: alone, one by one, in a row, all', async 
   await expect.poll(() => grid.selected).toHaveLength(1000)
   expect(begin).toHaveBeenCalledWith(999)
   expect(row(998).ariaSelected).toBe('true')
+  const russian = { key: 'ф', code: 'KeyA' }
+  const arabicAfterFrench = { key: 'ض', code: 'KeyQ', keyCode: 65 }
+  for (const pressed of [russian, arabicAfterFrench]) {
+    grid.selected = []
+    row(999).dispatchEvent(new KeyboardEvent('keydown', { ...pressed, ctrlKey: true, bubbles: true }))
+    await expect.poll(() => grid.selected).toHaveLength(1000)
+  }
 })
 
-test('a drag over a text selects the text and no row', async () => {
+test('a drag over a text selects the text and no row, and copies cells as columns', async () => {
   const { row, select } = open(new MemoryStore(numbered(9), 'id'))
   await expect.poll(() => row(8)?.textContent).toContain('Row 8')
   const cell = row(1).querySelectorAll('.cell')[1]!
@@ -78,6 +85,11 @@ test('a drag over a text selects the text and no row', async () => {
   })
   expect(getSelection()!.toString()).not.toBe('')
   expect(select).not.toHaveBeenCalled()
+  getSelection()!.setBaseAndExtent(row(1), 0, row(2), 4)
+  const clipboardData = new DataTransfer()
+  row(1).dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData }))
+  expect(clipboardData.getData('text/plain')).toBe('1\tRow 1\t7\n2\tRow 2\t4')
+  expect(clipboardData.getData('text/html')).toContain('<td>7</td><tr><td>2</td>')
 })
 
 test('columns are sorted, moved, widened and hidden by mouse and keys, mirrored too', async () => {

@@ -1,3 +1,4 @@
+import letterOf from 'toolkit/letterOf'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type { GridColumn } from './grid/GridColumn'
 import GridRows from './grid/GridRows'
@@ -48,6 +49,7 @@ export default class Grid extends GridRows {
     this.listen(body, 'click', (event) => this.click(event))
     this.listen(body, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
     this.listen(body, 'keydown', (event) => this.press(event))
+    this.listen(body, 'copy', copyCells)
     if (columns) this.columns = columns
     if (store) this.store = store
   }
@@ -150,8 +152,24 @@ export default class Grid extends GridRows {
       if (isRange || !isCommand) this.choose(index, { isRange })
     } else if (key === 'Enter') this.open(at)
     else if (key === ' ') this.choose(at, { adds: true, isRange })
-    else if (isCommand && key === 'a') this.chooseRange(0, last)
+    else if (isCommand && letterOf(event) === 'a') this.chooseRange(0, last)
     else return
     event.preventDefault()
   }
+}
+
+/** As a table, for spreadsheets and letters; browsers put each cell on a line of its own. */
+function copyCells(event: ClipboardEvent): void {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return
+  const cells = [...selection.getRangeAt(0).cloneContents().querySelectorAll('.cell')]
+  // Who selects one value often begins or ends in the next cell.
+  if (cells.filter(({ textContent }) => textContent).length < 2) return
+  while (!cells.at(-1)!.textContent) cells.pop()
+  const follows = (cell: Element) => cell.previousElementSibling?.classList.contains('cell')
+  const text = cells.map((cell) => (follows(cell) ? '\t' : '\n') + cell.textContent).join('')
+  const markup = cells.map((cell) => `${follows(cell) ? '' : '<tr>'}<td>${cell.innerHTML}</td>`).join('')
+  event.clipboardData?.setData('text/plain', text.slice(1))
+  event.clipboardData?.setData('text/html', `<table>${markup}</table>`)
+  event.preventDefault()
 }

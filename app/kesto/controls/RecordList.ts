@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import letterOf from 'toolkit/letterOf'
 import make from 'toolkit/make'
 import TypeAhead from 'toolkit/TypeAhead'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
@@ -27,9 +28,8 @@ interface Events<Entry> {
 const sectionSize = 50
 
 /**
- * The one list to select from: results, layers, places. Arrow keys, Home and End go through it, letters to
- * the next entry that begins with them. With `multiple`, a click or the space bar adds and takes away, and
- * Shift selects up to there.
+ * A list to select from. Arrow keys, Home and End go through it, letters to the next entry that begins with
+ * them. With `multiple`, a click or the space bar adds and takes away, and Shift selects up to there.
  */
 export default class RecordList<Entry> extends Control<Events<Entry>> {
   #options: RecordListOptions<Entry>
@@ -160,7 +160,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     if (to !== undefined) this.goTo(Math.max(0, Math.min(last, to)), event.shiftKey)
     else if (key === 'Enter') this.open(at)
     else if (key === ' ') this.choose(at, event.shiftKey, true)
-    else if (multiple && isCommand && key === 'a') {
+    else if (multiple && isCommand && letterOf(event) === 'a') {
       this.mark([...this.#rows.keys()])
       this.emit('select', this.selected)
     } else return
