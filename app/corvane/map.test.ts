@@ -361,6 +361,35 @@ it('tells a click from a double click unless each is wanted at once', async () =
   expect(log).toEqual(['click', 'dbl-click'])
 })
 
+it('takes the slower double clicks of people where each click is wanted at once', () => {
+  makeMap()
+  map.navigationManager.setImmediateClick(true)
+  vi.spyOn(surface(), 'setPointerCapture').mockImplementation(() => {})
+  let log: string[]
+  map.on('click', () => log.push('click'))
+  map.on('dbl-click', () => log.push('end'))
+  let now = 0
+  /** Each click comes so many milliseconds after the one before, and so many pixels beside it. */
+  const after = (...clicks: [pause: number, way: number][]) => {
+    log = []
+    now += 1000
+    let clientX = 50
+    for (const [pause, way] of clicks) {
+      now += pause
+      clientX += way
+      for (const type of ['pointerdown', 'pointerup']) {
+        const event = new PointerEvent(type, { clientX, clientY: 60, pointerType: 'mouse' })
+        surface().dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
+      }
+    }
+    return log.join(' ')
+  }
+  expect(after([0, 0], [550, 2])).toBe('click click end')
+  expect(after([0, 0], [400, 5], [400, 5])).toBe('click click click')
+  // The last corner, and then a double click on it.
+  expect(after([0, 0], [400, 0], [200, 0], [700, 0])).toBe('click click end click')
+})
+
 it('gives a click to whoever wanted it when it was made', async () => {
   makeMap()
   const button = document.createElement('button')

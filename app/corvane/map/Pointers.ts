@@ -20,7 +20,7 @@ export interface Tools {
 const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
-/** From the first press to the end of the second: systems give people more time than a map that waits for them. */
+/** Up to the end of the second press: systems give people more time than a map that waits for them. */
 const slowDoubleClick = 600
 /** Held down, they say something of the clicks. */
 const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
@@ -53,8 +53,11 @@ export default class Pointers {
   #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
   #lastClick: Click | null = null
-  /** The last press on something beside or over the map, by its place in the window: it may move the map. */
-  #elsewhere: Click | null = null
+  /**
+   * The last press beside or over the map, or slow end of a drawing: a further click there belongs to it. Its place is
+   * that in the window, as it may move the map.
+   */
+  #done: Click | null = null
   /** The last click, while a second one may make a double click of it. */
   #held: { record: MapPointerEvent; timer: number } | null = null
   /** What lies over the map and passes clicks on. */
@@ -96,7 +99,7 @@ export default class Pointers {
     const { type, target, key } = event
     const isOnMap = this.surface.contains(target as Node) || this.#covers.has(target!)
     if (type === 'keydown' ? modifiers.includes(key!) : isOnMap) return
-    if (type === 'pointerdown') this.#elsewhere = inWindow(event as PointerEvent)
+    if (type === 'pointerdown') this.#done = inWindow(event as PointerEvent)
     this.#lastClick = null
     this.#deliverClick()
   }
@@ -178,7 +181,7 @@ export default class Pointers {
     this.map.onMouseUp(record)
     if (!press.dragging) {
       // Of a double click on a button that closes its window, the second one isn't meant for what lay below.
-      if (!isDouble(this.#elsewhere, inWindow(event), slowDoubleClick)) this.#clicked(record, event.timeStamp)
+      if (!isDouble(this.#done, inWindow(event), slowDoubleClick)) this.#clicked(record, event.timeStamp)
       return
     }
     this.map.onMouseDragEnd(record)
@@ -213,8 +216,15 @@ export default class Pointers {
   /** `time` is when it happened: a busy page may hear of it late. */
   #clicked(record: MapPointerEvent, time: number): void {
     const { screenPoint: at } = record
-    const isSecond = isDouble(this.#lastClick, { time, at })
-    this.#lastClick = isSecond ? null : { time, at }
+    const [last, click] = [this.#lastClick, { time, at }]
+    const isQuick = isDouble(last, click)
+    // Who ends a drawing may take the time that systems give: no click waits for it, and corners are further apart.
+    const near = dragDistance[record.pointerType] ?? 3
+    const isSlow = !isQuick && this.immediateClick && isDouble(last, click, slowDoubleClick, near)
+    // It may have been the first of a double click on a corner that was set just before.
+    if (isSlow) this.#done = { time, at: new ScreenPoint(record.clientX, record.clientY) }
+    const isSecond = isQuick || isSlow
+    this.#lastClick = isSecond ? null : click
     // What a click hit is what lay there when it happened.
     void record.graphic
     if (isSecond) this.#dropClick()
@@ -353,8 +363,13 @@ function inWindow({ timeStamp: time, clientX, clientY }: PointerEvent): Click {
   return { time, at: new ScreenPoint(clientX, clientY) }
 }
 
-function isDouble(first: Click | null, second: Click, within = doubleClick.milliseconds): boolean {
-  return !!first && second.time - first.time < within && apart(first.at, second.at) < doubleClick.pixels
+function isDouble(
+  first: Click | null,
+  second: Click,
+  within = doubleClick.milliseconds,
+  pixels = doubleClick.pixels,
+): boolean {
+  return !!first && second.time - first.time < within && apart(first.at, second.at) < pixels
 }
 
 function apart(a: ScreenPoint, b: ScreenPoint): number {
