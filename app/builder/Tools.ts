@@ -1,5 +1,6 @@
 import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import askForName from './askForName'
 import type FramedApplication from './FramedApplication'
@@ -150,7 +151,9 @@ export default class Tools extends Control {
       const rename = () => this.ask('rename', element, askForName)
       row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
     }
-    const up = () => this.edit((live) => hasMenu(live) && moveUp(live, id), true)
+    // Of quick clicks only the first one meets this tool: the next would move the one below up again.
+    const up = (event: Event) =>
+      (event as MouseEvent).detail > 1 || this.edit((live) => hasMenu(live) && moveUp(live, id), true)
     if (canMoveUp) row.append(makeButton('up', '↑', `${name}: move up`, id, up))
     if (!isGroup(element) && element.hasSettingPage) {
       const open = () => this.ask('settings', element, openSettings)
@@ -298,10 +301,12 @@ function makeButton(
   textContent: string,
   about: string,
   id: string,
-  act: () => unknown,
+  act: (event: Event) => unknown,
 ): HTMLElement {
   const button = make('button', className, { type: 'button', textContent, title: about, ariaLabel: about })
   button.dataset['key'] = `${id} ${className}`
+  // Before `when`, which takes away what was said of the first one.
+  button.addEventListener('click', (event) => isSecondClick(event) && event.stopImmediatePropagation())
   when(button, 'click', act)
   return button
 }

@@ -1,5 +1,6 @@
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import { substitute } from '../lang'
 import type CorvaneMap from '../map'
@@ -114,6 +115,7 @@ export default class WaitingWork {
   }
 }
 
-function button(textContent: string, onclick: () => void): HTMLElement {
+function button(textContent: string, act: () => void): HTMLElement {
+  const onclick = (event: MouseEvent) => isSecondClick(event) || act()
   return make('button', '', { type: 'button', textContent, onclick })
 }

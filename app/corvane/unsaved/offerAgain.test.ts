@@ -36,6 +36,9 @@ it('names all that waits in one notice, until each is saved or given up', () => 
   expect([list().hidden, map.graphics.graphics.length, asks()]).toEqual([false, 3, true])
 
   press('Discard', 1)
+  // The second click of a double click meets whatever has moved there.
+  for (const button of notices()[0]!.querySelectorAll('button'))
+    button.dispatchEvent(new MouseEvent('click', { detail: 2 }))
   expect([photo.giveUp.mock.calls.length, list().textContent]).toEqual([1, 'LampDiscardBenchDiscard'])
   // Whoever has saved it otherwise takes it out.
   bench.handle.remove()

@@ -5,6 +5,7 @@ import { substitute } from 'corvane/lang'
 import withOwnNames from 'corvane/layers/withOwnNames'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import PageKeeper from 'toolkit/PageKeeper'
 import type { CommonField } from './BatchConfig'
@@ -146,7 +147,8 @@ export default class ValueForm extends Control<{ save: object }> {
   #wayBack({ name, text }: { name: string; text: string }): HTMLElement {
     const button = make('button', '', { type: 'button', textContent: this.nls.discard })
     button.setAttribute('aria-description', text)
-    button.onclick = () => {
+    button.onclick = (event) => {
+      if (isSecondClick(event)) return
       delete this.values[name]
       this.#standIn!.attributes[name] = this.#common[name]
       this.attrInspector!.refresh()

@@ -1,3 +1,4 @@
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import analysis from '../../../nls/analysis'
@@ -65,7 +66,7 @@ export default class ConditionsField extends Field<string[]> {
       ariaLabel: texts.removeCondition,
       textContent: '×',
     })
-    remove.addEventListener('click', () => this.#remove(row))
+    remove.addEventListener('click', (event) => isSecondClick(event) || this.#remove(row))
     row.domNode.append(remove)
     this.#add.before(row.domNode)
     this.#rows.push(row)

@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
@@ -121,7 +122,8 @@ export default class Transfers extends Control {
 
   #button(textContent: string, act: () => void): HTMLElement {
     const button = make('button', '', { type: 'button', textContent })
-    button.addEventListener('click', () => {
+    button.addEventListener('click', (event) => {
+      if (isSecondClick(event)) return
       act()
       this.#tell()
     })
