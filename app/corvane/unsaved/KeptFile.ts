@@ -3,12 +3,20 @@ export default class KeptFile {
   #stored: Promise<unknown>
 
   constructor(
-    readonly file: File,
+    /** The copy as soon as there is one: what lies on a disk or a card may be changed or gone when it is sent again. */
+    public file: File,
     /** What finds the copy from another page. */
     readonly key = `${Date.now()} ${Math.random()}`,
     isStored = false,
   ) {
-    this.#stored = isStored ? Promise.resolve() : inStore((files) => files.put(file, key)).catch(warn)
+    this.#stored = isStored ? Promise.resolve() : this.#store().catch(warn)
+  }
+
+  async #store(): Promise<void> {
+    await inStore((files) => files.put(this.file, this.key))
+    const copy = await KeptFile.find(this.key)
+    // Of one that was gone already, browsers make an empty copy.
+    if (copy?.file.size) this.file = copy.file
   }
 
   /** Null for one that is gone. */

@@ -120,11 +120,14 @@ it('keeps a file for a feature that is only drawn, and sends it once that is sto
   editor.showAttachments(drawn, layer)
   choose('lamp.txt')
   expect(waiting()).toContain('lamp.txt is sent with the new feature')
+  // What is sent is the copy: the file itself may be gone by then.
+  const { file } = editor.files[0]!
+  await expect.poll(() => editor.files[0]!.file).not.toBe(file)
   const feature = await addRequest(layer)
   const objectId = feature.attributes['OBJECTID'] as number
   editor._chainAttachment(objectId, layer)
   await expect.poll(waiting).toBeUndefined()
-  expect(await layer.queryAttachmentInfos(objectId)).toMatchObject([{ name: 'lamp.txt' }])
+  expect(await layer.queryAttachmentInfos(objectId)).toMatchObject([{ name: 'lamp.txt', size: 7 }])
   // Who may only add sees the files, and can't delete them.
   editor.showAttachments(feature, layer)
   await expect.poll(names).toEqual(['lamp.txt'])
