@@ -102,6 +102,7 @@ it('takes a mistyped name by keys to its place, with its pop-up', async () => {
   expect(await selected).toMatchObject({ result: { name }, source: search.defaultSource, sourceIndex: 0 })
   await expect.poll(() => map.infoWindow.isShowing).toBe(true)
   expect(popupText()).toContain(name)
+  expect(search.domNode.querySelector('[role=status]')!.textContent).toBe(name)
   const place = search.selectedResult!.feature!.geometry as Point
   expect([map.extent.contains(place), map.getScale() < 2_000_000]).toEqual([true, true])
   expect(map.graphics.graphics).toEqual([search.highlightGraphic])

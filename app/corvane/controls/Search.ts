@@ -381,6 +381,8 @@ export default class Search extends SearchBox<SearchEvents> {
       await (scale ? goTo(map, feature!, { scale }) : goTo(map, extent)).catch((error) => {
         if (isWanted()) console.error(error)
       })
+    // Whoever can't see the map hears where it went; a window that opens is silent in some browsers.
+    if (look.autoNavigate && isWanted()) this.say(result.name)
     if (look.enableInfoWindow && look.showInfoWindowOnSelect && isWanted()) await openPopupFor(map, [graphic])
   }
 

@@ -1,7 +1,9 @@
 import type { SearchSource } from 'corvane/controls/Search'
+import { nameOfRecord } from 'corvane/controls/search/nameOf'
 import type Point from 'corvane/geometry/Point'
 import { load as loadReference, project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type { MapPointerEvent } from 'corvane/map'
 import takeClicks, { areClicksTaken, type Clicks } from 'corvane/map/takeClicks'
@@ -44,7 +46,12 @@ const patience = 5000
 const addressDistance = 100
 const degrees = { wkid: 4326 }
 
-const template = '<div><h3>${header}</h3><div data-attach-point="search"></div></div>'
+const template = `
+<div>
+  <h3>\${header}</h3>
+  <div data-attach-point="search"></div>
+  <div class="toolkit-only-said" role="status" data-attach-point="found"></div>
+</div>`
 
 /** A place is searched in a box or clicked on the map, which then tells its address. */
 export default class PlaceFinder extends Control<Events> {
@@ -100,8 +107,14 @@ export default class PlaceFinder extends Control<Events> {
   clear(): void {
     this.#askAnew()
     this.place = this.#other = null
+    this.attached('found').textContent = ''
     if (this.#showsAddress) this.hideAddress()
     this.emit('clear')
+  }
+
+  /** Says what the place lies in: the answer stands where the keyboard isn't. */
+  tell({ attributes }: Graphic, layer: FeatureLayer): void {
+    this.attached('found').textContent = nameOfRecord(attributes, { featureLayer: layer }, false)
   }
 
   /** The address stands on the side of its place where it doesn't cover another one. */

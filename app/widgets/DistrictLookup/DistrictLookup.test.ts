@@ -70,6 +70,7 @@ test('an address is typed, and what is typed next takes its district away', asyn
   await userEvent.fill(inputNode, '1302 S Street, Lincoln')
   await userEvent.keyboard('{Enter}')
   await member('Omar Becker').toBeVisible()
+  await expect.element(page.getByRole('status').filter({ hasText: 'Haymarket' })).toBeInTheDocument()
   await userEvent.fill(inputNode, '22')
   await expect.poll(() => page.getByText('Omar Becker').first().query()?.checkVisibility()).toBe(false)
   // Who looks something up elsewhere goes on typing.

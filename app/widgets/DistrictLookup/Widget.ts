@@ -242,6 +242,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     panes.precinct.show(precinct, precincts.layer, precincts.info)
     panes.pollingPlace.show(pollingPlace, pollingPlaces.layer, pollingPlaces.info)
     this.resultsPanel.classList.remove('corvaneCTHidden')
+    this.finder!.tell(precinct, precincts.layer)
     this.uncover()
   }
 

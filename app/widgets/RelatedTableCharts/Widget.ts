@@ -172,8 +172,13 @@ export default class Widget extends BaseWidget<typeof texts> {
       },
       (results) => {
         this.results = results
-        if (results.some(({ chartData }) => chartData)) this._initAccordionPane(true)
-        else this.tell(this.nls.errMsgNoResultsFound)
+        const indexes = [this.panes.highlightedChartIndex, ...results.keys()]
+        const shown = indexes.find((index) => results[index]?.chartData)
+        if (shown === undefined) this.tell(this.nls.errMsgNoResultsFound)
+        else {
+          this._initAccordionPane(true)
+          this.finder.tell(results[shown]!.selectedFeature!, this.layers[shown]!.layer)
+        }
       },
       this.resultsNode,
     )
