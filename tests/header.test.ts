@@ -43,6 +43,7 @@ test('a user signs in from the header, and out from a phone’s panel of links',
   const section = page.locator('.signin-section')
   await signInAtPortal(page, 'viewer')
   expect(await section.getByText('Sign In').isVisible()).toBe(false)
+  expect(await page.locator(':focus').textContent()).toBe(username)
   const account = await section.getByText(username).getAttribute('href')
   expect((await page.request.get(account!)).status()).toBe(200)
   const icon = await page.getByRole('button', { name: 'Demo' }).boundingBox()

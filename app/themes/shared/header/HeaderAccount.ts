@@ -51,8 +51,12 @@ export default abstract class HeaderAccount extends HeaderLinks {
 
   override onSignIn(credential: Credential): void {
     super.onSignIn(credential)
+    const hadFocus = this.signinLinkNode === document.activeElement
     this.showAccount(credential.userId ?? '')
     this.resize()
+    // Without room for the name, the panel of links has it.
+    if (hadFocus)
+      (this.userNameLinkNode.checkVisibility() ? this.userNameLinkNode : this.logoButtonNode).focus()
   }
 
   override onSignOut(): void {

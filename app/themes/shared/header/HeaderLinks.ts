@@ -11,7 +11,7 @@ import './css/popupLinks.css'
 export default abstract class HeaderLinks extends HeaderTexts {
   popupLinkNode?: HTMLDialogElement
   private openedLinks?: Handle
-  private logoButtonNode = this.attached<HTMLButtonElement>('logoButtonNode')
+  protected logoButtonNode = this.attached<HTMLButtonElement>('logoButtonNode')
 
   get popupLinksVisible(): boolean {
     return !!this.popupLinkNode?.open

@@ -147,8 +147,11 @@ export default class InspectorWindow {
     this.#window.focus()
   }
 
+  /** Who deletes from it by keyboard goes on with the map. */
   hide(): void {
+    const hadFocus = this.#window.domNode.contains(document.activeElement)
     this.#window.hide()
+    if (hadFocus && !this.isShowing) this.options.map.surface.focus({ preventScroll: true })
   }
 
   /** After what stands in it has changed. */
