@@ -134,7 +134,9 @@ test('a layer that was moved to another database is what it was, in every tool',
   const { page, errors } = await openApplication('', { config, serve })
   const isTold = (text: string, message: string) =>
     expect.poll(() => page.locator('body').ariaSnapshot(), { message }).toContain(text)
+  // Records come part by part, in any order.
   const colours = `return _viewerMap.getLayer('sights')?.graphics
+    .toSorted((a, b) => a.attributes.objectid - b.attributes.objectid)
     .map((graphic) => graphic.getLayer()._getSymbol(graphic).color.toHex())`
   await expect.poll(() => inPage(page, colours)).toEqual(['#ff0000', '#0000ff', '#ff0000'])
 

@@ -56,7 +56,8 @@ export async function openApplication(
   { root = inject('services'), config, files = {}, fails, before, serve, ...options }: Visit = {},
 ) {
   // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
-  const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true }
+  // A page tells days by its reader's time zone, and tests run in any.
+  const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true, timezoneId: 'UTC' }
   const context = await browser.newContext({ ...usual, ...options })
   // A busy machine is no reason to fail.
   context.setDefaultTimeout(60_000)
