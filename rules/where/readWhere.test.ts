@@ -17,6 +17,6 @@ test.each(clauses)('%s finds %s where nobody knows the fields', (clause, found) 
   expect(find(clause)).toBe(found)
 })
 
-test.each([...refused, ...refusedByTypes])('%s is refused', (clause) => {
+test.each([...refused, ...refusedByTypes])('$0 is refused', (clause) => {
   expect(() => readWhere(clause, fields)).toThrow(UnreadableClause)
 })

@@ -34,6 +34,6 @@ test.each([
   ['constructor:trees', false],
   ['nofield:trees', false],
   ['green-space', true],
-])('%s', (text, found) => {
+])('$0', (text, found) => {
   expect(parseQuery(text).matches(map)).toBe(found)
 })

@@ -51,6 +51,6 @@ test.each([...clauses, ...typedClauses])('%s finds %s', async (clause, found) =>
   expect(await find(clause)).toBe(found)
 })
 
-test.each([...refused, ...refusedByTypes])('%s is refused', async (clause) => {
+test.each([...refused, ...refusedByTypes])('$0 is refused', async (clause) => {
   await expect(find(clause)).rejects.toMatchObject({ code: 400 })
 })
