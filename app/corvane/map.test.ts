@@ -369,6 +369,7 @@ it('takes the slower double clicks of people where each click is wanted at once'
   map.on('click', () => log.push('click'))
   map.on('dbl-click', () => log.push('end'))
   let now = 0
+  let types = ['pointerdown', 'pointerup']
   /** Each click comes so many milliseconds after the one before, and so many pixels beside it. */
   const after = (...clicks: [pause: number, way: number][]) => {
     log = []
@@ -377,9 +378,11 @@ it('takes the slower double clicks of people where each click is wanted at once'
     for (const [pause, way] of clicks) {
       now += pause
       clientX += way
-      for (const type of ['pointerdown', 'pointerup']) {
+      for (const type of types) {
         const event = new PointerEvent(type, { clientX, clientY: 60, pointerType: 'mouse' })
-        surface().dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
+        Object.defineProperty(event, 'timeStamp', { value: now })
+        if (type === 'click') map.navigationManager.click(event)
+        else surface().dispatchEvent(event)
       }
     }
     return log.join(' ')
@@ -387,7 +390,11 @@ it('takes the slower double clicks of people where each click is wanted at once'
   expect(after([0, 0], [550, 2])).toBe('click click end')
   expect(after([0, 0], [400, 5], [400, 5])).toBe('click click click')
   // The last corner, and then a double click on it.
-  expect(after([0, 0], [400, 0], [200, 0], [700, 0])).toBe('click click end click')
+  const corner = () => after([0, 0], [400, 0], [200, 0], [700, 0])
+  expect(corner()).toBe('click click end click')
+  // The same on something that lies over the map.
+  types = ['click']
+  expect(corner()).toBe('click click end click')
 })
 
 it('gives a click to whoever wanted it when it was made', async () => {

@@ -30,6 +30,7 @@ const macNotch = 4 + 1 / 4096
 const pinchNotch = 65
 
 interface Click {
+  /** When it happened: a busy page may hear of it late. */
   time: number
   at: ScreenPoint
 }
@@ -53,11 +54,10 @@ export default class Pointers {
   #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
   #lastClick: Click | null = null
-  /**
-   * The last press beside or over the map, or slow end of a drawing: a further click there belongs to it. Its place is
-   * that in the window, as it may move the map.
-   */
-  #done: Click | null = null
+  /** The last click that ended a drawing slowly. */
+  #slowEnd: Click | null = null
+  /** The last press on something beside or over the map, by its place in the window: it may move the map. */
+  #elsewhere: Click | null = null
   /** The last click, while a second one may make a double click of it. */
   #held: { record: MapPointerEvent; timer: number } | null = null
   /** What lies over the map and passes clicks on. */
@@ -99,7 +99,7 @@ export default class Pointers {
     const { type, target, key } = event
     const isOnMap = this.surface.contains(target as Node) || this.#covers.has(target!)
     if (type === 'keydown' ? modifiers.includes(key!) : isOnMap) return
-    if (type === 'pointerdown') this.#done = inWindow(event as PointerEvent)
+    if (type === 'pointerdown') this.#elsewhere = inWindow(event as PointerEvent)
     this.#lastClick = null
     this.#deliverClick()
   }
@@ -110,7 +110,7 @@ export default class Pointers {
     const record = this.#record(event)
     // Snapping finds its place first.
     this.map.onMouseUp(record)
-    this.#clicked(record, event.timeStamp)
+    this.#clicked(record, inWindow(event))
   }
 
   #onDown(event: PointerEvent): void {
@@ -180,8 +180,9 @@ export default class Pointers {
     const record = this.#record(event)
     this.map.onMouseUp(record)
     if (!press.dragging) {
+      const click = inWindow(event)
       // Of a double click on a button that closes its window, the second one isn't meant for what lay below.
-      if (!isDouble(this.#done, inWindow(event), slowDoubleClick)) this.#clicked(record, event.timeStamp)
+      if (!isDouble(this.#elsewhere, click, slowDoubleClick)) this.#clicked(record, click)
       return
     }
     this.map.onMouseDragEnd(record)
@@ -213,16 +214,15 @@ export default class Pointers {
     if (box && box.width > 2 && box.height > 2) this.tools.zoomToBox(box, out)
   }
 
-  /** `time` is when it happened: a busy page may hear of it late. */
-  #clicked(record: MapPointerEvent, time: number): void {
-    const { screenPoint: at } = record
-    const [last, click] = [this.#lastClick, { time, at }]
+  #clicked(record: MapPointerEvent, click: Click): void {
+    // Of a double click on a corner that was set just before, the first one has ended the drawing.
+    if (isDouble(this.#slowEnd, click, slowDoubleClick)) return
+    const last = this.#lastClick
     const isQuick = isDouble(last, click)
     // Who ends a drawing may take the time that systems give: no click waits for it, and corners are further apart.
     const near = dragDistance[record.pointerType] ?? 3
     const isSlow = !isQuick && this.immediateClick && isDouble(last, click, slowDoubleClick, near)
-    // It may have been the first of a double click on a corner that was set just before.
-    if (isSlow) this.#done = { time, at: new ScreenPoint(record.clientX, record.clientY) }
+    if (isSlow) this.#slowEnd = click
     const isSecond = isQuick || isSlow
     this.#lastClick = isSecond ? null : click
     // What a click hit is what lay there when it happened.
