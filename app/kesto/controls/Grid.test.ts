@@ -76,7 +76,9 @@ test('rows are selected as everywhere: alone, one by one, in a row, all', async 
 })
 
 test('a drag over a text selects the text and no row, and copies cells as columns', async () => {
-  const { row, select } = open(new MemoryStore(numbered(9), 'id'))
+  const rows = numbered(9)
+  rows[2]!['name'] = 'Row\t2'
+  const { row, select } = open(new MemoryStore(rows, 'id'))
   await expect.poll(() => row(8)?.textContent).toContain('Row 8')
   const cell = row(1).querySelectorAll('.cell')[1]!
   await userEvent.dragAndDrop(cell, cell, {

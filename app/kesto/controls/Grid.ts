@@ -161,13 +161,15 @@ export default class Grid extends GridRows {
 /** As a table, for spreadsheets and letters; browsers put each cell on a line of its own. */
 function copyCells(event: ClipboardEvent): void {
   const selection = getSelection()
-  if (!selection || selection.isCollapsed) return
+  // Firefox selects several parts with Ctrl, and copies them all itself.
+  if (selection?.rangeCount !== 1 || selection.isCollapsed) return
   const cells = [...selection.getRangeAt(0).cloneContents().querySelectorAll('.cell')]
   // Who selects one value often begins or ends in the next cell.
   if (cells.filter(({ textContent }) => textContent).length < 2) return
   while (!cells.at(-1)!.textContent) cells.pop()
   const follows = (cell: Element) => cell.previousElementSibling?.classList.contains('cell')
-  const text = cells.map((cell) => (follows(cell) ? '\t' : '\n') + cell.textContent).join('')
+  const textOf = (cell: Element) => cell.textContent!.replaceAll('\t', ' ')
+  const text = cells.map((cell) => (follows(cell) ? '\t' : '\n') + textOf(cell)).join('')
   const markup = cells.map((cell) => `${follows(cell) ? '' : '<tr>'}<td>${cell.innerHTML}</td>`).join('')
   event.clipboardData?.setData('text/plain', text.slice(1))
   event.clipboardData?.setData('text/html', `<table>${markup}</table>`)
