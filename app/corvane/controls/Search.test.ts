@@ -159,6 +159,8 @@ it('searches several sources at once; one that fails or says nothing holds up no
   expect(Object.keys(answers[0]!.results!)).toEqual(['1'])
   expect(search.selectedResult!.name).toMatch(/land/i)
   expect(search.noResultsMenuNode.textContent).toContain('“never” did not answer.')
+  const said = () => search.domNode.querySelector('[role=status]')!.textContent
+  await expect.poll(said).toContain(`${search.selectedResult!.name} “never” did not answer.`)
 
   search.activeSourceIndex = 2
   await search.search()
