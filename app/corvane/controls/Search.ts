@@ -381,7 +381,7 @@ export default class Search extends SearchBox<SearchEvents> {
       await (scale ? goTo(map, feature!, { scale }) : goTo(map, extent)).catch((error) => {
         if (isWanted()) console.error(error)
       })
-    // Whoever can't see the map hears where it went, and after it what was told meanwhile, as of a source that failed.
+    // Whoever can't see the map hears where it went, and then what was told meanwhile: a source may have failed.
     if (look.autoNavigate && isWanted())
       this.say(`${result.name} ${this.attached('status').textContent}`.trim())
     if (look.enableInfoWindow && look.showInfoWindowOnSelect && isWanted()) await openPopupFor(map, [graphic])
