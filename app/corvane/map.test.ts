@@ -391,7 +391,11 @@ it('takes the slower double clicks of people where each click is wanted at once'
   expect(after([0, 0], [400, 5], [400, 5])).toBe('click click click')
   // The last corner, and then a double click on it.
   const corner = () => after([0, 0], [400, 0], [200, 0], [700, 0])
+  const press = vi.fn()
+  map.on('mouse-down', press)
   expect(corner()).toBe('click click end click')
+  // What was drawn and lies there now isn't pressed by the rest, either.
+  expect(press).toHaveBeenCalledTimes(3)
   // The same on something that lies over the map.
   types = ['click']
   expect(corner()).toBe('click click end click')

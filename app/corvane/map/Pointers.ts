@@ -107,15 +107,21 @@ export default class Pointers {
   /** A click on something that lies over the map is one on the map. */
   clicked(event: PointerEvent): void {
     if (event.target) this.#covers.add(event.target)
+    if (this.#isRest(event)) return
     const record = this.#record(event)
     // Snapping finds its place first.
     this.map.onMouseUp(record)
     this.#clicked(record, inWindow(event))
   }
 
+  /** Of a double click on a corner that was set just before, the first one has ended the drawing. */
+  #isRest(event: PointerEvent): boolean {
+    return isDouble(this.#slowEnd, inWindow(event), slowDoubleClick)
+  }
+
   #onDown(event: PointerEvent): void {
     const { map, surface } = this
-    if (event.pointerType === 'mouse' && event.button !== 0) return
+    if ((event.pointerType === 'mouse' && event.button !== 0) || this.#isRest(event)) return
     // Keeps a drag that leaves the map.
     surface.setPointerCapture(event.pointerId)
     const at = this.#pixel(event)
@@ -215,8 +221,6 @@ export default class Pointers {
   }
 
   #clicked(record: MapPointerEvent, click: Click): void {
-    // Of a double click on a corner that was set just before, the first one has ended the drawing.
-    if (isDouble(this.#slowEnd, click, slowDoubleClick)) return
     const last = this.#lastClick
     const isQuick = isDouble(last, click)
     // Who ends a drawing may take the time that systems give: no click waits for it, and corners are further apart.

@@ -195,17 +195,20 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     }
     const clicks = takeClicks(map, begin, { node: this.#node })
     let isDrawing = false
+    const start = () => {
+      if (isDrawing || !draw.isAtWork) return
+      isDrawing = true
+      this.onDrawStart()
+    }
     this.#handles.push(
       clicks,
       draw.on('work', ({ isAtWork }) => {
         if (isAtWork) this.#hold()
         else if (!clicks.areMine) this.#letGo()
       }),
+      map.on('mouse-down', start),
       map.on('click', () => {
-        if (!isDrawing && draw.isAtWork) {
-          isDrawing = true
-          this.onDrawStart()
-        }
+        start()
         // The drawing has taken the click by then.
         queueMicrotask(() => this.#endLine())
       }),

@@ -103,9 +103,6 @@ it('says what failed and tries again, and ignores what comes after its end', asy
   measured!.url = address
   again()!.click()
   await expect.poll(() => resultOf(control)).toMatch(/^PointX : -10,764,800\.00Y : 4,984,850\.00$/)
-  // A press that the map takes for no click leaves the result.
-  map.onMouseDown({ type: 'pointerdown' } as MapPointerEvent)
-  expect(resultOf(control)).toMatch(/^PointX/)
   click(map, [5, 5])
   control.deactivate()
   await new Promise((resolve) => setTimeout(resolve, 300))
