@@ -9,6 +9,7 @@ import { preview } from './attachmentEntry'
 import Upload, { news, type Place } from './Upload'
 
 const texts = jsapi.widgets.attachmentEditor
+const { saving } = jsapi.widgets.editor
 
 interface Failure {
   text: string
@@ -92,14 +93,14 @@ export default class Transfers extends Control {
 
   #waitingRow(kept: KeptFile): HTMLElement {
     const row = fileRow(kept, texts.NLS_waiting)
-    row.append(this.#button(texts.NLS_dismiss, () => this.#drop(kept)))
+    row.append(this.#button(saving.NLS_discard, () => this.#drop(kept)))
     return row
   }
 
   #uploadRow(upload: Upload): HTMLElement {
     const { failure: text, isRefused } = upload
     const tryAgain = isRefused ? undefined : () => void upload.send()
-    return this.#problemRow(text, tryAgain, () => upload.giveUp())
+    return this.#problemRow(text, tryAgain, () => upload.giveUp(), tryAgain && saving.NLS_discard)
   }
 
   #failureRow(failure: Failure): HTMLElement {
@@ -112,11 +113,16 @@ export default class Transfers extends Control {
     return this.#problemRow(text, tryAgain && again, end)
   }
 
-  #problemRow(textContent: string, tryAgain: (() => void) | undefined, dismiss: () => void): HTMLElement {
+  #problemRow(
+    textContent: string,
+    tryAgain: (() => void) | undefined,
+    dismiss: () => void,
+    dismissText = texts.NLS_dismiss,
+  ): HTMLElement {
     const row = make('div', 'failure')
     row.append(make('span', '', { textContent }))
     if (tryAgain) row.append(this.#button(texts.NLS_tryAgain, tryAgain))
-    row.append(this.#button(texts.NLS_dismiss, dismiss))
+    row.append(this.#button(dismissText, dismiss))
     return row
   }
 
