@@ -53,12 +53,18 @@ function wantedIn(record, path = []) {
 /** One text for all numbers does as well. */
 const wholeOf = (key) => key.replace(/\/[^/]+$/, '')
 
-/** The English texts that a translation was made of. */
+/**
+ * The English texts that a translation fits: those it was made from, or a later rewording that kept their meaning. The
+ * message of such a commit has a line "Translations still fit".
+ */
 function englishBefore(bundle) {
   const git = (...words) =>
     execFileSync('git', words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+  const newest = (...words) => git('log', '-1', '--format=%h', ...words).trim()
   try {
-    const commit = git('log', '-1', '--format=%h', '--', translationOf(bundle)).trim()
+    const translated = newest('--', translationOf(bundle))
+    const reworded = translated && newest('--grep=^Translations still fit', `${translated}..`, '--', bundle)
+    const commit = reworded || translated
     return commit ? JSON.parse(git('show', `${commit}:${bundle}`)) : read(bundle)
   } catch {
     return read(bundle)
@@ -106,7 +112,7 @@ function findMissing() {
     const was = before[key] ?? before[wholeOf(key)] ?? before[`${wholeOf(key)}/other`]
     return {
       ...entry,
-      note: was === undefined ? 'translated before' : `translated when it was: ${oneLine(was)}`,
+      note: was === undefined ? 'translated before' : `translated when the text was: ${oneLine(was)}`,
     }
   })
 }
@@ -132,7 +138,7 @@ function take() {
     const [original, where] = listedTexts.get(number) ?? []
     if (original === undefined || !text.trim()) continue
     if (partsOf(original) !== partsOf(text)) {
-      console.log(`${number}\tis left out, since its places or markup differ: ${original}`)
+      console.log(`${number}\tskipped because its placeholders or markup differ: ${original}`)
       continue
     }
     const isMeant = (entry) =>
