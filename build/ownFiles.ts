@@ -72,11 +72,11 @@ export default function ownFiles(): Plugin {
         }
         if (outdated.length)
           console.log(
-            `Left as you have changed them, though there are newer ones: ${outdated.join(', ')}. Delete yours in ${relative(process.cwd(), folder)} and start again to take these.`,
+            `Newer versions are available of these files, but yours were kept because you changed them: ${outdated.join(', ')}. To get the new versions, delete yours in ${relative(process.cwd(), folder)} and start again.`,
           )
         for (const name of Object.keys(bundle).filter((name) => isPage(name) && isOwn(name))) {
           copyFileSync(inPlace(name), inPlace(`${name}.before`))
-          console.log(`${name} is new. As you had changed it, it lies beside it: ${name}.before`)
+          console.log(`${name} has been updated. Your changed version was saved as ${name}.before`)
         }
         const both = Object.entries(bundle).map(([name, file]) => [
           name,
@@ -136,7 +136,7 @@ export default function ownFiles(): Plugin {
       const repeated = { ...firstTextsOf(place), ...listsOf(place) }
       for (const [name, text] of Object.entries(repeated)) writeFileSync(place + name, text)
     } catch (error) {
-      console.warn(`What you changed there shows later than it could: ${(error as Error).message}`)
+      console.warn(`Your changes will take longer to load: ${(error as Error).message}`)
     }
   }
 }

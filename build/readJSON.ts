@@ -7,7 +7,7 @@ export default function readJSON(file: string) {
   try {
     return JSON.parse(text)
   } catch {
-    const message = `${file} is no valid JSON: look at line ${lineOfJSONError(text)}.`
+    const message = `${file} isn't valid JSON. Check line ${lineOfJSONError(text)}.`
     // Where in the build it was read helps nobody.
     throw Object.assign(new Error(message), { stack: message })
   }

@@ -32,7 +32,7 @@ export default function standalonePage(app: string, page: string): Plugin {
       const script = output[0].code
       const notices = output.find((file) => file.fileName === licences) as Rolldown.OutputAsset
       const whole = markup
-        .replace('>', '>\n<!-- The licences of the libraries in this page stand at its end. -->')
+        .replace('>', '>\n<!-- The licenses of the libraries in this page are at its end. -->')
         .replace(tag, () => `<script>${script.replaceAll('</script', '<\\/script')}</script>`)
       // Who gets the page by mail has nothing beside it.
       this.emitFile({ type: 'asset', fileName: page, source: `${whole}<!--\n${notices.source}-->\n` })

@@ -47,7 +47,7 @@ export default async function benchHostile(word = '') {
       table[name] = { ...longest, 'without it': Math.max(...Object.values(usual)), aim: 'at most 1000' }
     }
     await Promise.all([asker.terminate(), reader.terminate()])
-    console.log('The longest waits (ms) while somebody sends')
+    console.log('Longest waits (ms) while a client sends')
     console.table(table)
   } finally {
     await services.close()

@@ -29,14 +29,14 @@ export default async function benchReaders() {
       if (processes === 1) memory.set(0, process.memoryUsage.rss())
       const all = Object.values(times).flat()
       table[readers] = {
-        'answers a second': round(all.length / seconds),
-        'a picture (ms)': round(median(times.picture)),
-        'a click (ms)': round(median(times.click)),
-        'slowest twentieth of clicks (ms)': round(slowest(times.click)),
+        'responses per second': round(all.length / seconds),
+        'per image (ms)': round(median(times.picture)),
+        'per click (ms)': round(median(times.click)),
+        'slowest 5% of clicks (ms)': round(slowest(times.click)),
         'memory (MB)': round([...memory.values()].reduce((sum, size) => sum + size) / 2 ** 20),
       }
     }
-    console.log('People who look at maps at once')
+    console.log('People viewing maps at the same time')
     console.table(table)
   } finally {
     await services.close()

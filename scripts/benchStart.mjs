@@ -40,7 +40,7 @@ export async function measureStart(browser, address, device) {
   const end = performance.now() + 60_000
   await page.goto(address, { waitUntil: 'commit' })
   while (!latest || performance.now() - latest < quiet) {
-    if (performance.now() > end) throw new Error(`${address} shows no map within a minute.`)
+    if (performance.now() > end) throw new Error(`${address} didn't show a map within a minute.`)
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   const entries = await page.evaluate(() =>
@@ -105,8 +105,8 @@ export function printStarts(started) {
     time: ['first tile (ms)', 'at most 1.5 times'],
     tools: ['tools (ms)'],
     search: ['search (ms)'],
-    requests: ['requests before it', 'at most 20'],
-    size: ['compressed script before it (kB)', 'at most 300'],
+    requests: ['requests before then', 'at most 20'],
+    size: ['compressed scripts before then (kB)', 'at most 300'],
   }
   const table = Object.entries(started).flatMap(([device, pages]) =>
     Object.entries(rows).map(([name, [what, aim]]) => {

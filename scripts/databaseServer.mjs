@@ -13,7 +13,7 @@ import installPackages from './installPackages.mjs'
 export default async function startDatabaseServer() {
   if (!findPrograms() && !(await installPackages('a database server', 'postgresql-postgis'))) return
   const programs = findPrograms()
-  if (!programs) throw new Error('PostgreSQL is installed, but its programs or PostGIS are not found.')
+  if (!programs) throw new Error('PostgreSQL is installed, but its programs or PostGIS could not be found.')
   // Nobody else may enter the folder, and there's no other way to the server.
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   const options = { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'], ...userFor(folder) }

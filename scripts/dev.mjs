@@ -18,6 +18,6 @@ export default async function dev() {
   })
   await server.listen()
   console.log(
-    `\nThe map is at http://localhost:${port}/ and follows every change of its sources (Ctrl+C ends it)`,
+    `\nThe map is at http://localhost:${port}/ and updates when you change its source files (press Ctrl+C to stop)`,
   )
 }

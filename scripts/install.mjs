@@ -15,7 +15,7 @@ export default async function install() {
     : await execute('npm', args, { shell: process.platform === 'win32' })
   if (code !== 0) {
     throw new Trouble(
-      'The packages could not be installed: npm says why above. Check the connection and try again.',
+      'The packages could not be installed. See the npm errors above, check your connection and try again.',
     )
   }
 }

@@ -14,6 +14,6 @@ export default async function installBrowser() {
   }
   if (findBrowser()) return
   throw new Trouble(
-    'The tests need a browser. Install Chromium, Chrome or Edge, or name one in BROWSER_PATH, and try again.',
+    'The tests need a browser. Install Chromium, Chrome or Edge, or set BROWSER_PATH to the path of one, and try again.',
   )
 }

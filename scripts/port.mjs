@@ -7,7 +7,7 @@ export function readPort(usual) {
   if (!text) return usual
   const port = Number(text)
   if (!Number.isInteger(port) || port < 1 || port > 65535)
-    throw new Trouble(`PORT must be a number from 1 to 65535, and it is "${text}".`)
+    throw new Trouble(`PORT must be a number from 1 to 65535, but it is "${text}".`)
   return port
 }
 
@@ -21,6 +21,6 @@ export function checkPort(port) {
 }
 
 export function explain(port, code) {
-  const reason = code === 'EACCES' ? 'may not be used without more rights' : 'is in use by another program'
-  return `Port ${port} ${reason}. Name another one in PORT, for example PORT=${port < 60000 ? port + 1000 : 9000}.`
+  const reason = code === 'EACCES' ? 'requires administrator rights' : 'is in use by another program'
+  return `Port ${port} ${reason}. Set PORT to another one, for example PORT=${port < 60000 ? port + 1000 : 9000}.`
 }

@@ -6,7 +6,7 @@ const needed = engines.node.replace(/[^\d.]/g, '')
 
 if (isOlder(process.versions.node, needed)) {
   console.error(
-    `This needs Node ${needed} or later, and this is Node ${process.versions.node}. See nodejs.org.`,
+    `Node ${needed} or later is required, but this is Node ${process.versions.node}. Get the latest version at nodejs.org.`,
   )
   process.exitCode = 1
 } else {

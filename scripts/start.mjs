@@ -18,7 +18,7 @@ export default async function start() {
   await checkFilesApart()
   console.log('Building the application ...')
   if ((await executeTool('vite/bin/vite.js', ['build', '--logLevel', 'warn'])) !== 0)
-    throw new Trouble('The application could not be built: what is wrong stands above.')
+    throw new Trouble('The application could not be built. See the errors above.')
   await startProcesses(processes)
-  console.log(`\nThe map is at http://localhost:${port}/ (Ctrl+C ends it)`)
+  console.log(`\nThe map is at http://localhost:${port}/ (press Ctrl+C to stop)`)
 }

@@ -7,9 +7,11 @@ export function readProcesses() {
   const { PROCESSES: text = '1', DATABASE_URL: database } = process.env
   const count = Number(text)
   if (!Number.isInteger(count) || count < 1)
-    throw new Trouble(`PROCESSES must be a number from 1 on, and it is "${text}".`)
+    throw new Trouble(`PROCESSES must be a whole number of 1 or more, but it is "${text}".`)
   if (count > 1 && !database)
-    throw new Trouble('Several processes need a PostgreSQL server. Name its database in DATABASE_URL.')
+    throw new Trouble(
+      'Running several processes requires a PostgreSQL server. Set DATABASE_URL to its database.',
+    )
   return count
 }
 
@@ -37,7 +39,7 @@ export default async function startProcesses(count) {
     if (isEnding) return
     // What is wrong from the start stands above, and would be wrong again.
     if (!isServing) process.exit(1)
-    console.error(`The process ${pid} has ended (${signal ?? code}); another one takes its place.`)
+    console.error(`Process ${pid} has stopped (${signal ?? code}) and is being replaced.`)
     await wait(1000)
     if (!isEnding) cluster.fork(frugal)
   })

@@ -46,7 +46,7 @@ export default async function test() {
   // Most people have this one: it makes the data, and answers whole pages.
   const newest = newestNode().catch((error) => {
     // The command, and what npm says first.
-    console.error(`\nAll is tested under this Node alone. ${error.message.split('\n', 2).join(': ')}`)
+    console.error(`\nAll tests run on this version of Node only. ${error.message.split('\n', 2).join(': ')}`)
     // On one's own machine that is no fault of the project's.
     if (process.env.CI) failed.push('the newest Node')
   })
@@ -99,7 +99,8 @@ export default async function test() {
     for await (const text of output) process.stdout.write(text)
   }
   if (server) await server.stop()
-  else console.log('\nThere is no PostgreSQL server with PostGIS to test the services on as well.')
+  else
+    console.log('\nThe services were not tested on a PostgreSQL server because none with PostGIS was found.')
 
   console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll is well.')
   const counts = counted.map((name) => countTests(name, failed.includes(name)))
@@ -128,7 +129,7 @@ function readReport(path) {
       })
     return { passed, wrong }
   } catch (error) {
-    console.error(`The tests left no record: ${error.message}`)
+    console.error(`The test results could not be read: ${error.message}`)
     return { passed: 0, wrong: [] }
   }
 }
@@ -142,7 +143,7 @@ function countTests(name, hasFailed) {
     passed += Math.max(0, first.wrong.length - wrong.length)
     const left = new Set(wrong.map(({ said }) => said[0]))
     for (const { file, said } of first.wrong)
-      if (!left.has(said[0])) console.log(`\nRight only by itself: ${relative(root, file)}: ${said[0]}`)
+      if (!left.has(said[0])) console.log(`\nPassed only when run alone: ${relative(root, file)}: ${said[0]}`)
   }
   for (const { file, said } of wrong)
     console.error(`\n${relative(root, file)}: ${said.join('\n').slice(0, 2000)}`)

@@ -112,16 +112,19 @@ export function action(server: FastifyInstance, url: string, handler: Handler, l
  */
 export function expectForm(request: FastifyRequest) {
   if (request.method !== 'POST')
-    throw new ServiceFault(405, 'This changes something, so it must be posted as a form.')
+    throw new ServiceFault(405, 'This request makes changes, so it must be posted as a form.')
   if (request.isForeign) {
     const { origin } = request.headers
-    throw new ServiceFault(403, `Pages of ${origin} may change nothing here: the settings don't trust them.`)
+    throw new ServiceFault(
+      403,
+      `Pages from ${origin} can't make changes here because the settings don't list it as trusted.`,
+    )
   }
   const asked = request.query as Record<string, string | undefined>
   // A question comes here when a map names this address with a "?x=" behind it, or a configuration as its proxy.
   const texts = Object.entries(asked).flat()
   if (texts.some((text) => text?.includes('/')))
-    throw new ServiceFault(400, 'The address goes on with that of something else.')
+    throw new ServiceFault(400, 'The address contains another address.')
   const { f, token } = asked
   request.query = { ...(f && { f }), ...(token && { token }) }
 }

@@ -3,14 +3,14 @@ import { statfs } from 'node:fs/promises'
 /** Bytes that a database needs at the least to begin: two files of its log. */
 const leastRoom = 32 * 1024 * 1024
 
-export const notWritable = 'The data folder is full or may not be written to.'
+export const notWritable = 'The data folder is full or can’t be written to.'
 
 /** The data folder is full, or nothing may be written there. */
 export default class FolderNotWritable extends Error {
   override name = 'FolderNotWritable'
 
   constructor(folder: string) {
-    super(`The data folder ${folder} is full or may not be written to.`)
+    super(`The data folder ${folder} is full or can't be written to.`)
   }
 }
 

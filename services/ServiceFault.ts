@@ -15,5 +15,5 @@ export default class ServiceFault extends Error {
 
 /** For whom nobody else shall wait. */
 export function takesTooLong(): ServiceFault {
-  return new ServiceFault(503, 'This takes too long to work out. Ask for less at once.')
+  return new ServiceFault(503, 'This request takes too long. Try again with less data.')
 }

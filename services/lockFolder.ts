@@ -11,7 +11,7 @@ export class FolderInUse extends Error {
   override name = 'FolderInUse'
 
   constructor(public folder: string) {
-    super(`The services already run with the data in ${folder}. End them first.`)
+    super(`The services are already running with the data in ${folder}. Stop them first.`)
   }
 }
 

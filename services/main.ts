@@ -138,7 +138,7 @@ async function start(options: Options): Promise<Services> {
     for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)
     await database.started?.()
     const file = options.folder && !options.database ? settingsFile(options.folder) : null
-    if (file) options.onProgress?.(`Names and passwords to sign in with are in ${file}`)
+    if (file) options.onProgress?.(`The user names and passwords for signing in are in ${file}`)
     await listen(server, options)
     const { port } = server.server.address() as AddressInfo
     return { address: `http://localhost:${port}`, accounts: settings.accounts, settingsFile: file, close }

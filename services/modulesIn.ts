@@ -24,6 +24,6 @@ async function load<T>(file: string): Promise<T | undefined> {
   } catch (error) {
     // Whoever has just brought it wants to know.
     if (error instanceof TableUnfit) throw error
-    console.error(`${relative(here, file)} can't be loaded and is left out:`, error)
+    console.error(`${relative(here, file)} can't be loaded and was skipped:`, error)
   }
 }

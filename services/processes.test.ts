@@ -202,7 +202,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     expect(await post(`${one}${reports}/CheckSpacing/jobs/${jobId}`)).toMatchObject({
       jobStatus: 'corvaneJobFailed',
       messages: expect.arrayContaining([
-        expect.objectContaining({ description: expect.stringContaining('Submit it again') }),
+        expect.objectContaining({ description: expect.stringContaining('Submit the job again') }),
       ]),
     })
   })

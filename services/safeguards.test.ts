@@ -85,7 +85,7 @@ test('a disk that takes no more files is named in one line', async () => {
   const noFolder = { code: 'ENOENT', syscall: 'mkdir', path: '/data/attachments/7' }
   server.get('/full/rest', () => Promise.reject(Object.assign(new Error('No such folder.'), noFolder)))
   const answer = await server.inject({ url: '/full/rest', headers: { host: 'maps.example' } })
-  const full = 'The data folder is full or may not be written to.'
+  const full = 'The data folder is full or can’t be written to.'
   expect(answer.json()).toMatchObject({ error: { code: 500, message: full } })
   expect(log.mock.calls).toEqual([['GET /full/rest failed:', `${full} /data/attachments/7`]])
   log.mockRestore()

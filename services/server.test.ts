@@ -36,7 +36,10 @@ test('a parameter may be as large as its purpose needs, in each kind of form', a
     expect(coordinates.at(-1)).toEqual([2, 1.5])
   }
   for (const { error } of await asked('/portal/sharing/rest/search', { num: '1'.repeat(8001) }))
-    expect(error).toMatchObject({ code: 413, message: 'The parameter "num" may have 8,000 letters.' })
+    expect(error).toMatchObject({
+      code: 413,
+      message: 'The parameter "num" can have up to 8,000 characters.',
+    })
 })
 
 test('every page may ask, but credentials are for trusted ones', async () => {

@@ -122,7 +122,7 @@ function readingFault(error: FastifyError | Error): ServiceFault | undefined {
 }
 
 function ownFault(error: Error): ServiceFault {
-  return new ServiceFault(500, isNotWritable(error) ? notWritable : 'The service failed to answer.')
+  return new ServiceFault(500, isNotWritable(error) ? notWritable : 'The service failed to respond.')
 }
 
 /** What comes over a connection and is no request at all. */
@@ -152,7 +152,7 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
   server.addHook('onRequest', async (request, reply) => {
     // Answers name addresses that begin with it.
     if (!/^[\w.-]+(:\d+)?$|^\[[\da-f:.]+\](:\d+)?$/i.test(request.host ?? '')) {
-      throw new ServiceFault(400, 'The request names no valid host.')
+      throw new ServiceFault(400, 'The request has no valid host name.')
     }
     const { origin, 'sec-fetch-site': site } = request.headers
     reply.header('vary', 'Origin')

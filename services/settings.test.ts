@@ -51,9 +51,13 @@ test('settings are read as they are meant, and what says nothing is named', () =
       loadBalancers,
     })
     expect(readFileSync(settingsFile(folder), 'utf8')).toContain(trustedOrigins[0])
-    expect(() => read({ framingOrigins: 'https://www.example.org' })).toThrow('"framingOrigins" is no list')
-    expect(() => read({ loadBalancers: ['balancer'] })).toThrow('"balancer" in "loadBalancers" is not an IP')
-    expect(() => read({ trustedOrigins: ['www.example.org'] })).toThrow('"trustedOrigins" is not the address')
+    expect(() => read({ framingOrigins: 'https://www.example.org' })).toThrow(
+      '"framingOrigins" must be a list',
+    )
+    expect(() => read({ loadBalancers: ['balancer'] })).toThrow(`"balancer" in "loadBalancers" isn't an IP`)
+    expect(() => read({ trustedOrigins: ['www.example.org'] })).toThrow(
+      `"trustedOrigins" isn't a web address`,
+    )
     expect(() => read({ limits: { attachmentsOfRecord: 'many' } })).toThrow('"attachmentsOfRecord"')
     expect(() => read({ accounts: { publisher: { password: 12345 } } })).toThrow('"password" in "publisher"')
 
@@ -66,7 +70,7 @@ test('settings are read as they are meant, and what says nothing is named', () =
     expect(JSON.parse(readFileSync(settingsFile(folder), 'utf8'))).toMatchObject(unknown)
 
     writeFileSync(settingsFile(folder), '{\n"accounts": {"publisher": {"password": secret}}}')
-    expect(() => readSettings(folder)).toThrow(/^((?!secret).)*: line 2 is no valid JSON\.$/)
+    expect(() => readSettings(folder)).toThrow(/^((?!secret).)*: line 2 isn't valid JSON\.$/)
   } finally {
     rmSync(folder, { recursive: true })
   }

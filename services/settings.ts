@@ -125,7 +125,7 @@ export async function readSharedSettings(
         parameters: [name, JSON.stringify(value)],
       })),
     )
-    if (folder) tell(`Names and passwords to sign in with are in ${settingsFile(folder)}`)
+    if (folder) tell(`The user names and passwords for signing in are in ${settingsFile(folder)}`)
   } else if (Object.values(accounts).some(({ password }) => !isHash(password))) {
     // Somebody has set a new one. Of several processes that see it, the first one's hash stays.
     await database.query(
@@ -165,15 +165,15 @@ function parse(file: string): unknown {
     return JSON.parse(text)
   } catch {
     // The error's own words quote what stands there, maybe a password, and this goes into a log.
-    throw new SettingsUnfit(file, `line ${lineOfJSONError(text)} is no valid JSON.`)
+    throw new SettingsUnfit(file, `line ${lineOfJSONError(text)} isn't valid JSON.`)
   }
 }
 
 const examples: Record<string, string> = {
-  string: 'text, such as "..."',
-  number: 'number',
-  list: 'list, such as ["..."]',
-  object: 'record, such as {"...": ...}',
+  string: 'text, for example "..."',
+  number: 'a number',
+  list: 'a list, for example ["..."]',
+  object: 'an object, for example {"...": ...}',
 }
 
 /** Refuses what is of another kind than its setting, and tells of names that are none: they may be misspelt. */
@@ -181,11 +181,11 @@ function understood(stored: unknown, place: string, tell: Tell = () => {}): Part
   const compare = (given: unknown, kind: unknown, name: string) => {
     const type = typeOf(kind)
     const fits = type === 'number' ? Number(given ?? -1) >= 0 : typeOf(given) === type
-    if (!fits) throw new SettingsUnfit(place, `${name || 'what stands there'} is no ${examples[type]}.`)
+    if (!fits) throw new SettingsUnfit(place, `${name || 'the content'} must be ${examples[type]}.`)
     if (type !== 'object') return
     for (const [member, value] of Object.entries(given as object)) {
       const known = new Map(Object.entries(kind as object)).get(member)
-      if (known === undefined) tell(`"${member}" in ${place} is no setting: nothing reads it.`)
+      if (known === undefined) tell(`"${member}" in ${place} isn't a setting and is ignored.`)
       // A setting that is null is none.
       else if (value !== null || name) compare(value, known, `"${member}"${name && ` in ${name}`}`)
     }
@@ -200,14 +200,14 @@ function typeOf(value: unknown): string {
 
 /** What each text in a list is taken for; nothing where it can't be. */
 const lists = {
-  trustedOrigins: ['the address of a page', originOf],
+  trustedOrigins: ['a web address', originOf],
   // With a host of any name before a dot, as browsers take it.
   framingOrigins: [
-    'the address of a page',
+    'a web address',
     (text) =>
       text.includes('//*.') ? originOf(text.replace('*.', '')).replace('//', '//*.') : originOf(text),
   ],
-  callbacks: ['the address of a page', (text) => originOf(text) && text],
+  callbacks: ['a web address', (text) => originOf(text) && text],
   loadBalancers: [
     'an IP address',
     (text) =>
@@ -221,7 +221,7 @@ function checked(settings: Settings, place: string): Settings {
     if (!list) return []
     const texts = list.map((text) => {
       const value = readText(String(text))
-      if (!value) throw new SettingsUnfit(place, `"${text}" in "${name}" is not ${what}.`)
+      if (!value) throw new SettingsUnfit(place, `"${text}" in "${name}" isn't ${what}.`)
       return value
     })
     return [[name, texts]]

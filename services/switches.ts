@@ -92,4 +92,4 @@ async function bytesOf(payload: unknown): Promise<Buffer> {
 
 const page = `<!doctype html>
 <html lang="en"><head><title>Service unavailable</title></head>
-<body><h1>Service unavailable</h1><p>This server is being looked after. Try again later.</p></body></html>`
+<body><h1>Service unavailable</h1><p>This server is down for maintenance. Try again later.</p></body></html>`

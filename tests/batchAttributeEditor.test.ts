@@ -20,8 +20,8 @@ async function newPower(): Promise<number> {
   return watts
 }
 
-const lights = { led: 'LED', sodium: 'Sodium vapour', halide: 'Metal halide' }
-const rounds = { north: 'North', south: 'South', centre: 'Centre' }
+const lights = { led: 'LED', sodium: 'Sodium vapor', halide: 'Metal halide' }
+const rounds = { north: 'North', south: 'South', centre: 'Center' }
 
 /** The codes and names that not all have yet, two at least. */
 async function newChoices(field: string, names: Record<string, string>) {
@@ -67,16 +67,16 @@ test('one value for all lamps of the town, although the line drops in the middle
   const watts = await newPower()
   const page = await open()
   await select(page)
-  await page.getByText('Selected: 744.').waitFor()
+  await page.getByText('744 selected.').waitFor()
   expect(await asksToLeave(page)).toBe(false)
   await button(page, 'Save').click()
-  await dismiss(page, 'Enter the values that are to be saved first.')
+  await dismiss(page, 'Enter at least one value to save.')
   await page.getByLabel('Power (W)').fill('900')
   await button(page, 'Save').click()
-  await dismiss(page, "Some values can't be saved.")
+  await dismiss(page, "Some values aren't valid.")
   await page.getByLabel('Power (W)').fill(String(watts))
   await page.keyboard.press('Tab')
-  await page.getByText('To be saved: Power (W)').waitFor()
+  await page.getByText('Changes to save: Power (W)').waitFor()
 
   const sent: { attributes: object }[][] = []
   await page.route('**/applyEdits', (route) => {
@@ -85,12 +85,12 @@ test('one value for all lamps of the town, although the line drops in the middle
   })
   await button(page, 'Save').click()
   expect(await asksToLeave(page)).toBe(true)
-  await page.getByText('Saved: 300 of 744.').waitFor()
+  await page.getByText('300 of 744 saved.').waitFor()
   expect(await asksToLeave(page)).toBe(true)
-  await page.getByText('Not saved in “Street Lamps”: 444.').waitFor()
+  await page.getByText('444 not saved in “Street Lamps”.').waitFor()
   expect(await countOf(`WATTS = ${watts}`)).toBe(300)
   await button(page, 'Try again').click()
-  await page.getByText('Saved: 744 of 744.').waitFor()
+  await page.getByText('744 of 744 saved.').waitFor()
   expect(await countOf(`WATTS = ${watts}`)).toBe(744)
   expect(sent.map(({ length }) => length)).toEqual([300, 300, 300, 144])
   // What others have changed meanwhile isn't written over.
@@ -116,15 +116,15 @@ test('counts only what the service took, and names the rest', async () => {
   }
   await page.route('**/applyEdits', refuse)
   await button(page, 'Save').click()
-  await page.getByText('Not saved in “Street Lamps”: 3. It is taken.').waitFor()
-  await page.getByText('Saved: 741 of 744.').waitFor()
+  await page.getByText('3 not saved in “Street Lamps”. It is taken.').waitFor()
+  await page.getByText('741 of 744 saved.').waitFor()
   await page.unroute('**/applyEdits')
   // Another value takes the place of what waits.
   await button(page, 'Discard').waitFor()
   await select(page, { right: 380, bottom: 380 })
   await page.getByLabel('Light').selectOption(name)
   await button(page, 'Save').click()
-  await page.getByText('Saved: 744 of 744.').waitFor()
+  await page.getByText('744 of 744 saved.').waitFor()
   expect(await button(page, 'Discard').count()).toBe(0)
   expect(await countOf(`LIGHT = '${light}'`)).toBe(744)
 })
@@ -141,15 +141,15 @@ test('what was entered and taken out again empties nothing without a question', 
   // The button stays below the pointer, whatever is told beside it.
   await button(page, 'Save').click({ delay: 200 })
   const question = page.getByRole('alertdialog')
-  await question.getByText('To be saved: Power (W), Checked on: none').waitFor()
+  await question.getByText('Changes to save: Power (W), Checked on (cleared)').waitFor()
   await question.getByRole('button', { name: 'Cancel' }).click()
   await question.waitFor({ state: 'detached' })
-  const entry = page.locator('.to-be-saved span', { hasText: 'Checked on: none' })
+  const entry = page.locator('.to-be-saved span', { hasText: 'Checked on (cleared)' })
   await entry.getByRole('button', { name: 'Discard' }).click()
   await entry.waitFor({ state: 'detached' })
   await power!.fill(String(watts))
   await button(page, 'Save').click({ delay: 200 })
-  await page.getByText('Saved: 744 of 744.').waitFor()
+  await page.getByText('744 of 744 saved.').waitFor()
   expect([await countOf(`WATTS = ${watts}`), await countOf('CHECKED IS NOT NULL')]).toEqual([744, dates])
 })
 
@@ -158,16 +158,16 @@ test('a filter narrows what is selected, keeps what was entered, and goes with t
   const expression = () => inPage(page, "return _viewerMap.getLayer('lamps').getDefinitionExpression()")
   await inPage(page, "_viewerMap.getLayer('lamps').setDefinitionExpression('OBJECTID < 9 OR OBJECTID > 700')")
   await select(page)
-  await page.getByText('Selected: 52.').waitFor()
-  await page.getByLabel('Maintenance round').selectOption('Centre')
+  await page.getByText('52 selected.').waitFor()
+  await page.getByLabel('Maintenance round').selectOption('Center')
   await page.getByRole('row', { name: 'Street Lamps' }).getByRole('button').click()
-  const dialog = page.getByRole('dialog', { name: 'Choose which features can be selected' })
+  const dialog = page.getByRole('dialog', { name: 'Filter the features that can be selected' })
   await dialog.getByText('Add expression').click()
   await dialog.getByRole('textbox').last().fill('L-1004')
   await dialog.getByRole('button', { name: 'OK' }).click()
-  await page.getByText('Selected: 1.').waitFor()
+  await page.getByText(/^1 selected/).waitFor()
   expect(await expression()).toBe("(OBJECTID < 9 OR OBJECTID > 700) AND (LAMP_NO = 'L-1004')")
-  await page.getByText('To be saved: Maintenance round').waitFor()
+  await page.getByText('Changes to save: Maintenance round').waitFor()
   await button(page, 'Batch Attribute Editor').click()
   await expect.poll(expression).toBe('OBJECTID < 9 OR OBJECTID > 700')
   expect(await inPage(page, "return _viewerMap.getLayer('lamps').getSelectedFeatures().length")).toBe(0)
@@ -185,7 +185,7 @@ test('who closes the widget during a save learns what failed, and can try again'
   await button(page, 'Batch Attribute Editor').click()
   await page.getByRole('region', { name: 'Batch Attribute Editor' }).waitFor({ state: 'hidden' })
   answer()
-  await page.getByText('“Street Lamps” did not say whether your work is saved.').waitFor()
+  await page.getByText("“Street Lamps” didn't confirm that your work was saved.").waitFor()
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
   await page.unroute('**/applyEdits')
   await button(page, 'Try again').click()
@@ -222,11 +222,11 @@ test('says what fails in whatever way, and gets it done in the end', async () =>
   }
   // The last question is answered once the line is back.
   await tryAll(/FeatureServer\/2\/query/, () => select(page))
-  await page.getByText('Selected: 744.').waitFor()
+  await page.getByText('744 selected.').waitFor()
   const [[round, name]] = await newChoices('ROUND', rounds)
   await page.getByLabel('Maintenance round').selectOption(name)
   await tryAll(/applyEdits/, () => button(page, 'Save').click())
   await again.click()
-  await page.getByText('Saved: 744 of 744.').waitFor()
+  await page.getByText('744 of 744 saved.').waitFor()
   expect(await countOf(`ROUND = '${round}'`)).toBe(744)
 })

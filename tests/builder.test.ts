@@ -136,7 +136,7 @@ test('settings stay as they were confirmed, also under another theme', async () 
     await dialog.waitFor({ state: 'detached' })
     return ticked
   }
-  const offer = 'Offer not to show it again.'
+  const offer = 'Let users choose not to see it again'
   expect(await edit('Splash', 'OK')).toContain(offer)
   await edit('Splash', 'OK', offer)
   expect(await edit('Splash', 'Cancel')).not.toContain(offer)
@@ -157,7 +157,7 @@ test('settings stay as they were confirmed, also under another theme', async () 
   await useTheme('FoldableTheme')
   await isShown('.icon-node[title="Layer List"]')
   // The author's groups stand in the list, whatever panel the theme has for them.
-  await page.getByRole('button', { name: 'Both: move up' }).waitFor()
+  await page.getByRole('button', { name: 'Move Both up' }).waitFor()
   expect(await edit('Layer List', 'Cancel')).toEqual(other)
   expect(other).not.toEqual(ticked)
   expect(errors).toEqual([])
@@ -176,7 +176,7 @@ test('logo and links of the header are set, and a tool added by mistake goes aga
   await page.fill('#logo', 'images/shortcut.png')
   await page.click('#add-link')
   await page.getByLabel('Name', { exact: true }).last().fill('Town hall')
-  await page.getByLabel('Address', { exact: true }).last().fill('https://www.example.org/')
+  await page.getByLabel('URL', { exact: true }).last().fill('https://www.example.org/')
   await page.keyboard.press('Tab')
   await application.getByRole('link', { name: 'Town hall' }).waitFor()
   await expect.poll(() => application.locator('img[src$="images/shortcut.png"]').count()).toBe(1)
@@ -244,7 +244,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await fill('#subtitle', 'Of our own')
   await page.route('**/update', (route) => route.fulfill({ body: '{}' }))
   await page.click('#publish')
-  await page.getByText('The portal didn’t save it.').waitFor()
+  await page.getByText('The portal couldn’t save the application.').waitFor()
   await page.unroute('**/update')
   await page.click('#publish')
   await isSaved.waitFor()
@@ -296,7 +296,7 @@ test('what is saved in the portal stays open, also after a reload, and is one it
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
   expect(await page.title()).toBe(later)
   expect(page.url()).not.toContain('token')
-  const expected = ['ERR_FAILED', 'can’t be reached', 'didn’t save']
+  const expected = ['ERR_FAILED', 'can’t be reached', 'couldn’t save']
   expect(errors).toEqual(expected.map((text) => expect.stringContaining(text)))
 })
 
@@ -304,10 +304,10 @@ test('the files beside the application open by name, and a tool has the name tha
   const { page } = await openApplication('builder/#tools')
   await frameWithMap(page, 'config')
   await page.selectOption('#source', 'cities')
-  await expect.poll(() => page.inputValue('#title')).toBe('Cities of Millions')
+  await expect.poll(() => page.inputValue('#title')).toBe('Cities over 1 Million')
   await page.reload()
   const application = await frameWithMap(page, 'config')
-  expect(await page.inputValue('#title')).toBe('Cities of Millions')
+  expect(await page.inputValue('#title')).toBe('Cities over 1 Million')
 
   const rename = async (from: string, to: string) => {
     await page.locator('#widgets li', { hasText: from }).locator('.rename').click()
@@ -333,7 +333,7 @@ test('of two applications the one chosen last opens, and is what will be saved b
     await route.continue()
   })
   await page.selectOption('#source', 'cities')
-  await page.getByText('Opening …').waitFor()
+  await page.getByText('Opening...').waitFor()
   await page.route(/mode=config/, () => {})
   await page.selectOption('#source', 'control')
   const opened = () => new URL(page.url()).searchParams.get('config')
@@ -363,8 +363,8 @@ test('an application that starts waits for nobody’s former wishes, and what is
   await expect.poll(() => page.locator('#links li').count()).toBe(0)
   await page.fill('#title', 'Typed early')
   await page.click('#add-link')
-  await page.fill('#links [placeholder=Address]', '/mine')
-  await page.press('#links [placeholder=Address]', 'Enter')
+  await page.fill('#links [placeholder=URL]', '/mine')
+  await page.press('#links [placeholder=URL]', 'Enter')
   start()
   await frameWithMap(page, 'config')
   const former = JSON.parse(
@@ -413,7 +413,7 @@ test('changes are made one after the other, however slow the answers, and saving
   await page.click('nav >> text=Tools')
   await page.click('#more li:has-text("Bookmark") .menu')
   await page.locator('#widgets li:has-text("Legend") input').uncheck()
-  await page.locator('#widgets li:has-text("What Lies Nearby") .up').click()
+  await page.locator('#widgets li:has-text("What’s Nearby") .up').click()
   await page.click('nav >> text=Map')
   await page.fill('#title', 'Later')
   await page.press('#title', 'Enter')
@@ -606,14 +606,14 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
   await openText(JSON.stringify({ ...config, title: 'Mine' }))
   await expect.poll(() => page.inputValue('#title')).toBe('Mine')
 
-  await page.fill('#title', 'Changed')
+  await page.fill('#title', 'Last updated')
   await page.press('#title', 'Enter')
   await page.selectOption('#source', 'config.json')
   await expect.poll(() => asked).toEqual(['confirm'])
   await page.evaluate('void location.reload()')
   await expect.poll(() => asked).toEqual(['confirm', 'beforeunload'])
-  expect(await page.inputValue('#title')).toBe('Changed')
-  expect(await save(page)).toMatchObject({ title: 'Changed' })
+  expect(await page.inputValue('#title')).toBe('Last updated')
+  expect(await save(page)).toMatchObject({ title: 'Last updated' })
   await page.reload()
   expect(asked).toHaveLength(2)
 
@@ -636,7 +636,7 @@ test.each(['error', 'silence'] as const)(
     })
     await page.frameLocator('#application').locator('[data-widget-name="Demo"]').waitFor()
     const maps = page.locator('#map-and-title')
-    if (failure === 'error') await maps.getByText('The portal doesn’t list its maps.').waitFor()
+    if (failure === 'error') await maps.getByText('The maps in the portal couldn’t be listed.').waitFor()
     expect(await page.locator('#map option').count()).toBe(1)
     await page.unroute(search)
     // Some portals answer fewer at once than they are asked for.
@@ -646,7 +646,7 @@ test.each(['error', 'silence'] as const)(
     await maps.getByRole('button', { name: 'Try again' }).click()
     await expect.poll(() => page.locator('#map option').count()).toBeGreaterThan(5)
     expect(await page.inputValue('#map')).toBe('demonstration')
-    expect(errors.filter((text) => !text.includes('doesn’t list'))).toEqual([])
+    expect(errors.filter((text) => !text.includes('couldn’t be listed'))).toEqual([])
   },
 )
 

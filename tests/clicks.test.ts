@@ -128,7 +128,7 @@ async function mapWithPictures(): Promise<Record<string, string>> {
   const path = (id: string) => `portal/sharing/rest/content/items/${id}/data`
   const read = async (id: string) => (await fetch(`${inject('services')}/${path(id)}?f=json`)).json()
   const [map, pictures] = await Promise.all([read('data-review'), read('town-from-above')])
-  const isPicture = ({ title }: { title: string }) => title === 'Aerial Pictures'
+  const isPicture = ({ title }: { title: string }) => title === 'Aerial Imagery'
   map.operationalLayers.unshift(pictures.operationalLayers.find(isPicture))
   return { [`${path('data-review')}*`]: JSON.stringify(map) }
 }
@@ -250,8 +250,8 @@ test('a tool that loads slowly leaves the clicks to the one that was taken meanw
 })
 
 test.each([
-  ['FoldableTheme', 'DockablePanel', ['Next', 'Previous', 'Fold', 'Unfold']],
-  ['LaunchpadTheme', 'LaunchpadPanel', ['Fold', 'Measurement']],
+  ['FoldableTheme', 'DockablePanel', ['Next', 'Previous', 'Collapse', 'Expand']],
+  ['LaunchpadTheme', 'LaunchpadPanel', ['Collapse', 'Measurement']],
 ])('a tool of %s that went out of sight has no clicks until it is seen again', async (theme, name, ways) => {
   const { widgetOnScreen, ...config } = sideBySide(theme, name)
   const group = widgetOnScreen.groups.find(({ label }) => label === 'Measurement')!

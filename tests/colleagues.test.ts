@@ -83,18 +83,18 @@ test('two people at one record never replace a word or a shape of the other with
   await expect.poll(remark).toBe('Gas is off')
 
   await write('Road closed')
-  const question = bob.getByText(/Somebody else has changed this since: Remark \(Gas is off\)/)
+  const question = bob.getByText(/Someone else has changed this in the meantime: Remark \(Gas is off\)/)
   await question.waitFor()
   expect(await question.evaluate((node) => node.getBoundingClientRect().bottom)).toBeLessThan(
     await bob.locator('.atiDeleteButton').evaluate((node) => node.getBoundingClientRect().top),
   )
-  await bob.getByRole('button', { name: 'Put back' }).click()
+  await bob.getByRole('button', { name: 'Reset' }).click()
   expect([await bobsField!.inputValue(), await remark()]).toEqual(['Gas is off', 'Gas is off'])
   await write('Road closed')
   await expect.poll(remark).toBe('Road closed')
   await annsField!.fill('All clear')
   await annsField!.press('Enter')
-  await ann.getByText(/since: Remark \(Road closed\)/).waitFor()
+  await ann.getByText(/in the meantime: Remark \(Road closed\)/).waitFor()
   await ann.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(remark).toBe('All clear')
   // What stood there before is what comes back.
@@ -113,7 +113,7 @@ test('two people at one record never replace a word or a shape of the other with
   await drag(ann, 60)
   await expect.poll(place).toBeGreaterThan(before + 10)
   await drag(bob, -60)
-  await bob.getByText(/since: Place or shape/).waitFor()
+  await bob.getByText(/in the meantime: Location or shape/).waitFor()
   expect(await place()).toBeGreaterThan(before + 10)
   await bob.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(place).toBeLessThan(before - 10)
@@ -160,16 +160,20 @@ test('what waits for reception is saved under the name of whoever made it, whoev
   await description.fill('Deeper')
   await first.locator('.closeButton').click()
   await draw(60)
-  await expect.poll(() => notices(first).innerText()).toContain('2 changes wait')
+  await expect.poll(() => notices(first).innerText()).toContain('2 changes waiting')
   await inPage(first, signOut)
-  await expect.poll(() => notices(first).innerText()).toContain('2 changes wait until publisher signs in')
+  await expect
+    .poll(() => notices(first).innerText())
+    .toContain('2 changes are waiting for publisher to sign in')
   await context.setOffline(false)
   await first.close()
 
   const openNext = async () => {
     const page = await context.newPage()
     await page.goto(`${inject('services')}/${address}`)
-    await expect.poll(() => notices(page).innerText()).toContain('2 changes wait until publisher signs in')
+    await expect
+      .poll(() => notices(page).innerText())
+      .toContain('2 changes are waiting for publisher to sign in')
     return page
   }
   const between = await openNext()
@@ -212,7 +216,7 @@ test('whoever comes next at the same computer has a page of their own, and nothi
     await field.fill(text)
     await field.press('Enter')
   }
-  const waits = (who: string) => page.getByText(`1 change waits until ${who} signs in`).waitFor()
+  const waits = (who: string) => page.getByText(`1 change is waiting for ${who} to sign in`).waitFor()
 
   await signInAtPortal(page, 'publisher')
   await page.waitForFunction('_viewerMap.getLayer("furniture")?.loaded')
@@ -251,7 +255,9 @@ test('whoever comes next at the same computer has a page of their own, and nothi
   await Promise.all([page.waitForEvent('load'), answerPortal(popup, 'publisher')])
   await page.locator('.signin-section').getByText('publisher').waitFor()
   await waits('viewer')
-  await page.getByText(/Somebody else has changed this since: Remark \(Gas, 40 people evacuated\)/).waitFor()
+  await page
+    .getByText(/Someone else has changed this in the meantime: Remark \(Gas, 40 people evacuated\)/)
+    .waitFor()
   expect([await remark(), questions]).toEqual(['Gas, 40 people evacuated', []])
 })
 
@@ -331,7 +337,7 @@ test('work for a service that is down when the next page opens is saved as soon 
   await context.setOffline(true)
   await page.getByLabel('Pothole').click()
   await page.mouse.click(...(await middleOf(page)))
-  await page.getByText(/did not say whether your work is saved|is not saved|Nothing was added/).waitFor()
+  await page.getByText(/didn't confirm that your work was saved|was not saved/).waitFor()
   await context.route(/OwnRequests/, (route) => route.fulfill({ status: 503 }))
   const next = await dropAndReopen(page)
   const again = next.getByRole('button', { name: 'Try again' })
@@ -357,7 +363,7 @@ test('what was typed on a page that crashed is offered as it last stood, and sto
   await expect.poll(() => page.evaluate('Object.values(localStorage).join()')).toContain('sticks out')
   expect([await field.evaluate((node) => node.matches(':focus')), await remark()]).toEqual([true, 'Loose'])
 
-  const offer = 'The change is not saved in “Street furniture”. Remark (Loose, and a nail sticks out)'
+  const offer = 'The change was not saved in “Street furniture”. Remark (Loose, and a nail sticks out)'
   let next = await crashAndReopen(page)
   await next.getByText(offer).waitFor()
   // Who doesn't answer is asked again.

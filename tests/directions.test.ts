@@ -86,7 +86,7 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
   const address = /World\/GeocodeServer\?/
   const { page } = await openApplication('', { config, fails: [address, failures[0]!] })
   const again = page.getByRole('button', { name: 'Try again' })
-  const notice = page.getByText("The service that finds addresses can't be reached.")
+  const notice = page.getByText("The address search service can't be reached.")
   await notice.waitFor()
   await inPage(page, findControl)
   await page.clock.install()
@@ -96,7 +96,7 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
     // Whoever waits for it hears of it, too.
     const refused = inPage(page, "return _directions().then(() => '', ({ message }) => message)")
     if (failure === 'silence') await page.clock.fastForward(11_000)
-    expect(await refused).toContain('finds addresses')
+    expect(await refused).toContain('address search service')
     await notice.waitFor()
     await clear()
   }

@@ -28,7 +28,7 @@ async function openMap(options: Parameters<typeof openApplication>[1] = {}, feat
   const json = { type: 'FeatureCollection', features }
   const serve = (page: Page) => page.route('**/WFSServer?*', (route) => route.fulfill({ json }))
   const opened = await openApplication(address, { ...options, serve })
-  await opened.page.getByText('Loading the warnings').waitFor({ state: 'detached' })
+  await opened.page.getByText('Loading warnings').waitFor({ state: 'detached' })
   return { ...opened, popup: opened.page.locator('#popup') }
 }
 
@@ -44,7 +44,7 @@ test('opened from a folder, the page shows thousands of warnings', async () => {
     const { features } = (await (await answer).json()) as { features: { properties: object }[] }
     expect(features.length).toBeGreaterThan(4000)
     expect(Object.keys(features[0]!.properties)).toHaveLength(23)
-    await opened.page.getByText('Loading the warnings').waitFor({ state: 'detached' })
+    await opened.page.getByText('Loading warnings').waitFor({ state: 'detached' })
     await expect
       .poll(async () => {
         await opened.page.mouse.move(700 + Math.random(), 480)
@@ -179,7 +179,7 @@ test.for(['missing', 'html', 'error'] as const)(
     })
     const notices = page.locator('#notices p')
     await notices.getByText('The warnings could not be loaded.').waitFor()
-    await notices.getByText('Pictures of the radar could not be loaded.').waitFor()
+    await notices.getByText('Parts of the radar could not be loaded.').waitFor()
     for (const end of clear) await end()
     for (const left of [1, 0]) {
       await notices.getByRole('button', { name: 'Try again' }).first().click()

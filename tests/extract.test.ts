@@ -41,7 +41,7 @@ test('who signs in and cuts out data has the file, there and then and later from
   await page.getByRole('button', { name: 'Analysis' }).click()
   await page.getByRole('button', { name: 'Extract Data', exact: true }).click()
   const title = `Counts ${Date.now()}`
-  await page.getByRole('textbox', { name: 'Name of the result' }).fill(title)
+  await page.getByRole('textbox', { name: 'Result name' }).fill(title)
   await page.getByRole('button', { name: 'Run Analysis' }).click()
   const file = await save(page, 'Download')
   expect(file.suggestedFilename()).toBe('Layers.zip')

@@ -39,7 +39,7 @@ beforeAll(async () => {
     const { id, result = {}, message, params } = JSON.parse(String(data))
     const error = message ?? (params?.level === 'error' && params.text)
     // What comes late on a busy machine is no mistake.
-    if (error && !error.includes('There was no answer within')) errors.push(error)
+    if (error && !error.includes('There was no response within')) errors.push(error)
     asked[id]?.(result)
   })
   ask = (method, params) =>

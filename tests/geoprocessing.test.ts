@@ -34,7 +34,7 @@ test('a file becomes places on the map, and with another value others', async ()
   const form = page.locator('.kesto-widget-geoprocessing')
   const execute = form.getByRole('button', { name: 'Execute' })
   await execute.click()
-  await confirm(page, 'Your table, as a file is required.')
+  await confirm(page, 'Table file is required.')
 
   await form.locator('[type=file]').setInputFiles({
     name: 'fees.csv',
@@ -46,7 +46,7 @@ test('a file becomes places on the map, and with another value others', async ()
   await execute.click()
   const found = form.locator('.output-node', { hasText: 'Places found' })
   await found.getByText('2', { exact: true }).waitFor()
-  await form.getByText('Rows that name no known place: 1.').waitFor()
+  await form.getByText('Rows without a matching place: 1.').waitFor()
   await form.getByText('The result is drawn on the map.').waitFor()
   await expect.poll(() => layersOf(page, 'table')).toEqual(['tableArea', 'tableJoined'])
 
@@ -107,8 +107,8 @@ test('long work tells how far it is, ends at the service when it is cancelled, a
   await open('RateNoise')
   await drawBox(page, 'RateNoiseArea', [700, 300], [800, 400])
   await execute.click()
-  await page.getByText(/^\d+ streets run through the area/).waitFor()
-  await page.getByText(/measurements of .* can't be read/).waitFor()
+  await page.getByText(/^Streets in the area: \d/).waitFor()
+  await page.getByText(/measurements for .* can't be read/).waitFor()
   await page.getByRole('tab', { name: 'Input' }).click()
   expect(await execute.getAttribute('aria-disabled')).toBe('false')
 })
@@ -165,9 +165,9 @@ test('a shapefile lies on the map until it is cleared, and one with a missing pa
 
 test('a phone has room for the form and for the map', async () => {
   const { page } = await openApplication('?config=configs/planning.json', phone)
-  await page.getByRole('button', { name: 'What Lies Nearby' }).tap()
+  await page.getByRole('button', { name: 'What’s Nearby' }).tap()
   await drawBox(page, 'nearbyArea', [120, 200], [160, 230])
   await page.getByRole('button', { name: 'Execute' }).tap()
-  await page.getByText('How much there is').waitFor()
+  await page.locator('.output-node', { hasText: 'Summary' }).waitFor()
   await expect.poll(() => layersOf(page, 'nearby')).toEqual(['nearbyReach', 'nearbyArea', 'nearbyFound'])
 })

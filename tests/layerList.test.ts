@@ -42,7 +42,7 @@ test('a layer that its server does not draw says why, and comes back by itself',
   await land.waitFor()
   const mend = await disturb(page, /LandAndBuildings\/MapServer\/export/, 'error')
   await inPage(page, `_viewerMap.getLayer('land').refresh()`)
-  const reason = land.getByText('drawn at the moment: The service is resting.')
+  const reason = land.getByText('drawn right now: The service is resting.')
   await reason.waitFor()
   await mend()
   await reason.waitFor({ state: 'hidden' })

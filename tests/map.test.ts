@@ -110,11 +110,11 @@ test('a click says which layers did not answer, and asks them again', async () =
   const { page } = await openAtLosAngeles()
   const mend = await disturb(page, /MapServer\/\d+\/query/, 'broken')
   await page.mouse.click(640, 424)
-  await page.getByText('“Cities and Borders” did not answer.').waitFor()
+  await page.getByText("“Cities and Borders” didn't respond.").waitFor()
   await mend()
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.locator('.corvanePopupTitle >> text=Los Angeles').waitFor()
-  expect(await page.getByText('did not answer').count()).toBe(0)
+  expect(await page.getByText("didn't respond").count()).toBe(0)
 })
 
 test('the browser prints the map with its title and its legend, which no panel has to show', async () => {

@@ -65,7 +65,8 @@ export async function openApplication(
   pages.push(page)
   const errors: string[] = []
   // What comes late on a busy machine is no mistake; whoever misses it finds out.
-  const note = (text: string) => (fails || !text.includes('There was no answer within')) && errors.push(text)
+  const note = (text: string) =>
+    (fails || !text.includes('There was no response within')) && errors.push(text)
   page.on('pageerror', (error) => note(String(error)))
   page.on('console', (message) => {
     if (message.type() === 'error') note(message.text())

@@ -34,7 +34,7 @@ test.each([
   writeFileSync(`${app}config.json`, text)
   expect(foldersAtStart(app)).toEqual(folders)
   writeFileSync(`${app}config.json`, `\n${text}}`)
-  expect(() => foldersAtStart(app)).toThrow(`${app}config.json is no valid JSON: look at line 2.`)
+  expect(() => foldersAtStart(app)).toThrow(`${app}config.json isn't valid JSON. Check line 2.`)
 })
 
 test('what goes out has the licences of its libraries with it, also the page that goes alone', () => {
@@ -45,7 +45,7 @@ test('what goes out has the licences of its libraries with it, also the page tha
   const textless = [...text.matchAll(/^## (\S+) - \d.*\n+(?=## \S+ - \d)/gm)].map(([, name]) => name)
   expect(textless.filter((name) => !text.includes(`\n## More on ${name}\n`))).toEqual([])
   const page = read('kovrin_2017_03_18-22_16_19_735197/index.html')
-  expect(page.split('\n')[1]).toContain('licences of the libraries in this page stand at its end')
+  expect(page.split('\n')[1]).toContain('licenses of the libraries in this page are at its end')
   expect(page.slice(page.lastIndexOf('</html>'))).toContain('OpenLayers Contributors')
 })
 
@@ -108,7 +108,7 @@ test('what people have put into the built application outlasts every build, and 
   for (const code of ['console.log(3)', 'console.log(4)'])
     await buildAll(code, { ...next, 'texts.json': 'third' })
   const outdated = () =>
-    said.mock.calls.filter(([text]) => /newer ones: config\.json\. Delete/.test(text)).length
+    said.mock.calls.filter(([text]) => /you changed them: config\.json\. To/.test(text)).length
   expect(outdated()).toBe(2)
   write('config.json', 'mine and ours')
   // Within one tick of the clock.

@@ -91,7 +91,7 @@ test('says why there is no print, and keeps what was written', async () => {
       await page.clock.fastForward(301_000)
     }
     await entry.getByText('Error, try again').waitFor()
-    expect(await entry.locator('.reason').innerText()).toMatch(/^.*(server|service|answer).*\.$/)
+    expect(await entry.locator('.reason').innerText()).toMatch(/^.*(server|service|respond).*\.$/)
     await clear()
   }
   await print()

@@ -128,7 +128,7 @@ const promised: [what: string, code: string, answer: unknown][] = [
     const isOther = await until(() => rows() && rows() !== before)
     legend.destroy()
     return [extent === layer.fullExtent, minValues.length, copyrightText, allowRasterFunction, isOther]`,
-    [true, 1, 'Made-up records', true, true],
+    [true, 1, 'Fictional data', true, true],
   ],
   [
     'corvane/layers/FeatureLayer: what became of edits, in their order and by name',

@@ -17,11 +17,11 @@ test('the parcels of an owner in a drawn area: found, read, and kept as a layer'
   const { page, errors } = await openNext(config)
   const button = buttonIn(page)
   await button('Find Records').click()
-  await button('Parcels of an owner').click()
+  await button('Parcels by owner').click()
   await page.getByRole('textbox', { name: 'Owner' }).fill('trust')
-  await page.getByRole('checkbox', { name: 'Only in a part of the map' }).check()
-  await page.getByLabel('A shape that I draw').check()
-  await page.getByLabel('Keep the results as a layer of the map').check()
+  await page.getByRole('checkbox', { name: 'Limit results to part of the map' }).check()
+  await page.getByLabel('Shape drawn on the map').check()
+  await page.getByLabel('Keep results as a map layer').check()
   await button('Apply').click()
   await page.getByText('Draw a shape on the map first').waitFor()
   await button('OK').click()
@@ -43,10 +43,10 @@ test('the parcels of an owner in a drawn area: found, read, and kept as a layer'
   await page.getByRole('dialog').getByRole('heading', { name: title }).waitFor()
 
   await button('Layer List').click()
-  await page.getByText('Parcels of an owner _Query result').waitFor()
+  await page.getByText('Parcels by owner _Query result').waitFor()
   const kept = `return _viewerMap.graphicsLayerIds
     .map((id) => _viewerMap.getLayer(id))
-    .find(({ name }) => name === 'Parcels of an owner _Query result').graphics.length`
+    .find(({ name }) => name === 'Parcels by owner _Query result').graphics.length`
   expect(await inPage(page, kept)).toBe(found)
   expect(errors).toEqual([])
 })
@@ -55,8 +55,8 @@ test('the keyboard alone leads from the question to the place on the map', async
   const { page } = await openNext(config)
   const { keyboard } = page
   await buttonIn(page)('Find Records').press('Enter')
-  await buttonIn(page)('Parcels of an owner').press('Enter')
-  await page.getByRole('heading', { name: 'Parcels of an owner' }).waitFor()
+  await buttonIn(page)('Parcels by owner').press('Enter')
+  await page.getByRole('heading', { name: 'Parcels by owner' }).waitFor()
   await keyboard.press('Tab')
   await keyboard.type("d'angelo")
   await keyboard.press('Enter')
@@ -72,7 +72,7 @@ test('on a phone the pop-up begins as the title of the result', async () => {
   const button = buttonIn(page)
   await button('more').click()
   await page.getByText('Find Records').click()
-  await button('High buildings and their inspections').tap()
+  await button('Tall buildings and their inspections').tap()
   await button('Apply').tap()
   const first = page.locator('.query-result-item').first()
   const title = await first.getByRole('button').innerText()
@@ -84,12 +84,12 @@ test('whatever fails is said where it is looked for, and can be asked again', as
   const { page } = await openNext(config)
   const button = buttonIn(page)
   await button('Find Records').click()
-  await button('Requests that are not done').waitFor()
+  await button('Open requests').waitFor()
   // While anything is in the way of requests, those that hang never get through.
   await page.unrouteAll()
   await page.clock.install()
   const steps = [
-    { name: 'Requests that are not done', address: /CitizenRequests\/FeatureServer\/0\?/ },
+    { name: 'Open requests', address: /CitizenRequests\/FeatureServer\/0\?/ },
     { name: 'Apply', address: /CitizenRequests\/FeatureServer\/0\/query/ },
   ]
   for (const { name, address } of steps) {
@@ -119,13 +119,13 @@ test('a query that is set up in the builder answers today and from the saved fil
   const application = page.frameLocator('#application')
   const button = buttonIn(application)
   await page.locator('#widgets li:has-text("Query") .settings').click()
-  await button('Add a query').click()
+  await button('Add query').click()
   await application.getByRole('treeitem', { name: 'Building Projects', exact: true }).click()
   await button('OK').last().click()
   // The chooser takes a moment to go.
   await expect.poll(() => button('OK').count()).toBe(1)
   await application.getByRole('textbox', { name: 'Name' }).fill('What is built')
-  await application.getByRole('tab', { name: 'How results look' }).click()
+  await application.getByRole('tab', { name: 'Results' }).click()
   await button('OK').click()
 
   const ask = async (place: Page | FrameLocator) => {

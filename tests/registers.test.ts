@@ -116,7 +116,7 @@ test.each([
       const icon = page.locator(`[settingid="${name}"]`)
       await icon.click()
       await steps?.(page)
-      const told = isWhole ? whole : 'The service sent only a part of this result.'
+      const told = isWhole ? whole : 'The service returned only part of the results.'
       await expect.poll(() => page.locator('body').ariaSnapshot(), { message: name }).toContain(told)
       if (name === 'NearMe')
         expect(await page.locator('.corvaneCTFeatureListItem').count()).toBe(isWhole ? 2600 : 250)

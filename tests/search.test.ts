@@ -85,7 +85,7 @@ test('a layer that fails in whatever way leaves the rest to search, and comes ba
     config: withSources(places, states),
     fails: [/Land\/MapServer\/0\?/, failures[0]!],
   })
-  const notice = page.getByText('No answer from: States.')
+  const notice = page.getByText('No response from States.')
   const again = page.getByRole('button', { name: 'Try again' })
   await notice.waitFor()
   for (const failure of failures) {

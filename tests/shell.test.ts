@@ -102,7 +102,7 @@ test('on a phone a panel docks, folds and fills the page, and goes back when the
 
 test.each([
   ['is cut off', '{"map": {"item', 'is damaged'],
-  ['is a list', [], 'This is no configuration'],
+  ['is a list', [], "This isn't an application configuration"],
   ['names no portal that there is', configWith({ portalUrl: '/nowhere' }), "/nowhere can't be reached"],
   [
     'names no map that there is',
@@ -333,6 +333,6 @@ test('signing in runs in a window of its own and reaches the widgets', async () 
      const { username } = await request({ url: '/portal/sharing/rest/community/self', content: { f: 'json' } })
      return username`,
   )
-  await (await openedAgain).click('text=Continue')
+  await (await openedAgain).click('text="Continue"')
   expect(await again).toBe(username)
 })

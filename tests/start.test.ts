@@ -35,7 +35,7 @@ test('of a configuration that the address brings with it, nobody is asked for an
   const other = 'http://other.example'
   const data = `data:application/json,{"portalUrl":"${other}/portal","map":{"itemId":"any"}}`
   const { page, asked } = await openApplication(`?config=${encodeURIComponent(data)}`)
-  await page.getByText('lies on another server').waitFor()
+  await page.getByText("on a server that this application doesn't accept").waitFor()
   // Some browsers drop the import map where a module was asked for before it.
   expect(await page.locator('[rel=modulepreload] ~ [type=importmap]').count()).toBe(0)
   expect(asked.filter((url) => url.startsWith(other))).toEqual([])
@@ -121,7 +121,7 @@ function hurry() {
 }
 
 const notLoaded = 'The application could not be loaded.'
-const slow = 'This takes longer than usual.'
+const slow = 'This is taking longer than usual.'
 const incomplete = 'Parts of the application could not be loaded.'
 const item = /\/content\/items\/[^/]+\/data/
 
@@ -136,7 +136,7 @@ test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
   ['the configuration never comes', /\/config\.json/, 'silence', slow],
   ['the portal answers with a page', /portals\/self/, 'html', "/portal can't be reached."],
   ['the portal says nothing', /portals\/self/, 'silence', slow],
-  ['the map fails', item, 'broken', "The map can't be shown: The server answered with status 500."],
+  ['the map fails', item, 'broken', "The map can't be shown: The server returned status 500."],
   ['the map never comes', item, 'silence', slow],
   ['the tools are missing', /assets\/start-.*js/, 'missing', incomplete],
   ['the tools never come', /assets\/start-.*js/, 'silence', incomplete],
@@ -262,7 +262,7 @@ test('layers that fail are asked for again, and what is open stays so', async ()
   const { page } = await openApplication('', {
     fails: [({ href }) => isWrong && /Land\/MapServer\?/.test(href), 'broken'],
   })
-  const text = page.getByText("Some layers can't be read.")
+  const text = page.getByText("Some layers can't be loaded.")
   await text.waitFor()
   await page.getByRole('button', { name: 'Legend' }).click()
   const legend = page.getByRole('region', { name: 'Legend' })

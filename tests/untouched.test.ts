@@ -217,6 +217,6 @@ test('nor does a configuration that asks for a scene, or one that a visitor has 
     const { addAttachmentResult } = await post(`${requests}/${record}/addAttachment`, { attachment: file })
     attachment = `${requests}/${record}/attachments/${addAttachmentResult.objectId}`
     const left = await openApplication(`?config=${encodeURIComponent(attachment)}`)
-    await left.page.getByText('This is no configuration of an application.').waitFor()
+    await left.page.getByText("This isn't an application configuration.").waitFor()
   }
 })

@@ -144,9 +144,9 @@ const lightBaseMap = 'role=link[name="Light"s]'
 
 /** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
 const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [
-  ['Analysis', /portals\/self/, 'may run analyses', 'text="Create Buffers"'],
+  ['Analysis', /portals\/self/, 'can run analyses', 'text="Create Buffers"'],
   ['BasemapGallery', /community\/groups/, /server|service|loaded/, lightBaseMap],
-  ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
+  ['BasemapGallery', /light-base-map\/data/, "These basemaps can't be loaded right now: Light", lightBaseMap],
   ['Geoprocessing', /Nearby\/GPServer\/\?/, /server|service/, 'input[aria-label="How far"]'],
   [
     'InfoSummary',
@@ -382,7 +382,7 @@ test('Stream says that its service is lost, and shows what lives as soon as it i
   const { page } = await openApplication('', { config, before })
   await page.locator('.kesto-widget-onscreen-icon').click()
   await page.getByText('Stop Streaming').waitFor()
-  const isLost = page.getByText('The connection is lost.')
+  const isLost = page.getByText('The connection was lost.')
   const count = () => inPage<number>(page, "return _viewerMap.getLayer('buses')?.graphics.length ?? 0")
   await expect.poll(count).toBe(24)
   await inPage(page, 'isDown = true; for (const socket of sockets) socket.close()')

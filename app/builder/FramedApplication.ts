@@ -77,12 +77,12 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   /** Whether what was changed may go, now that something else is opened. */
   mayGo(): boolean {
     const isAsked = this.hasChanges || this.isWorkedIn
-    return !isAsked || confirm('What you changed isn’t saved. Open something else all the same?')
+    return !isAsked || confirm('Your changes haven’t been saved. Open another application anyway?')
   }
 
   /** Whether the application may be started anew with all its settings. */
   mayRestart(): boolean {
-    return !this.isWorkedIn || confirm('What you did on the map isn’t saved. Go on all the same?')
+    return !this.isWorkedIn || confirm('Your work on the map hasn’t been saved. Continue anyway?')
   }
 
   /** The application's own window, for what is shown there. */
@@ -95,7 +95,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   }
 
   private get running(): Running {
-    if (!this.#running) throw new Error('The application isn’t there yet.')
+    if (!this.#running) throw new Error('The application hasn’t loaded yet.')
     return this.#running
   }
 
@@ -229,7 +229,7 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   private start(): Promise<Pick<Running, 'module' | 'topic'>> {
     const host = window as Host
     const locale = new URLSearchParams(location.search).get('locale')
-    const frame = make('iframe', '', { id: 'application', title: 'The application' })
+    const frame = make('iframe', '', { id: 'application', title: 'Application' })
     frame.src = `${application}?mode=${this.mode}${locale ? `&locale=${encodeURIComponent(locale)}` : ''}`
     return new Promise((resolve) => {
       host.setConfigViewerTopic = host.setPreviewViewerTopic = (topic, module) =>

@@ -10,14 +10,14 @@ import { when } from './page'
 const template = `<section aria-label="Header">
   <label class="field">Logo
     <span class="row">
-      <input id="logo" class="kesto-input" placeholder="Address of a picture" data-attach-point="logo">
-      <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="choose">File …</button>
+      <input id="logo" class="kesto-input" placeholder="Image URL" data-attach-point="logo">
+      <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="choose">File...</button>
     </span>
   </label>
-  <input type="file" accept="image/*" aria-label="Picture for the logo" hidden data-attach-point="file">
+  <input type="file" accept="image/*" aria-label="Logo image" hidden data-attach-point="file">
   <h2>Links</h2>
   <ul id="links" data-attach-point="links"></ul>
-  <button type="button" id="add-link" class="kesto-btn kesto-btn-vacation" data-attach-point="add">+ link</button>
+  <button type="button" id="add-link" class="kesto-btn kesto-btn-vacation" data-attach-point="add">Add link</button>
 </section>`
 
 /** What a header shows beside the titles. */
@@ -74,7 +74,7 @@ export default class LogoAndLinks extends Control {
     await Object.assign(new Image(), { src: address })
       .decode()
       .catch(() => {
-        throw new Error(`${file.name} is no picture that browsers can show.`)
+        throw new Error(`${file.name} isn’t an image that browsers can display.`)
       })
     this.logo.value = address
     await this.application.publish('appAttributeChanged', { logo: address })
@@ -105,7 +105,7 @@ export default class LogoAndLinks extends Control {
       this.attached('add').focus()
       return this.change()
     })
-    row.append(field('Name', label), field('Address', url), remove)
+    row.append(field('Name', label), field('URL', url), remove)
     return row
   }
 }

@@ -13,12 +13,12 @@ const template = `<div>
       <optgroup label="In the folder “configs”" data-attach-point="configs"></optgroup>
       <optgroup label="In the portal" data-attach-point="items"></optgroup>
     </select>
-    <button type="button" id="open" class="kesto-btn kesto-btn-vacation" data-attach-point="open">File …</button>
+    <button type="button" id="open" class="kesto-btn kesto-btn-vacation" data-attach-point="open">File...</button>
     <input type="file" id="file" accept=".json,application/json" aria-label="File to open" hidden
       data-attach-point="file">
   </div>
   <div data-attach-point="state"></div>
-  <button type="button" id="sign-in" hidden data-attach-point="signIn">Sign in to see what is yours</button>
+  <button type="button" id="sign-in" hidden data-attach-point="signIn">Sign in to see your applications</button>
 </div>`
 
 /** An application's item in the portal, one of the files beside it, or a file of the author's. */
@@ -129,7 +129,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     const wanted = this.source.value
     this.source.value = this.current
     const isLast = this.choose()
-    say('Opening …')
+    say('Opening...')
     const config = await this.read(wanted)
     if (!isLast()) return
     say('')
@@ -151,7 +151,7 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
       sessionStorage.removeItem(keyOf(name))
       sessionStorage.setItem(keyOf(name), text)
     } catch (error) {
-      console.warn('After a reload the file has to be opened again.', error)
+      console.warn('The file must be opened again after a reload.', error)
     }
     this.name('file', name, `File “${name}”`)
   }

@@ -78,7 +78,7 @@ export default class Tools extends Control {
       this.known = known
       const others = known.filter((widget) => isOffered(widget, live))
       const rows = others.map((widget) => this.makeOffer(widget, isMenuShown))
-      this.more.replaceChildren(list('Add', rows))
+      this.more.replaceChildren(list('Add tools', rows))
       this.filter()
       this.focus(key, place)
     }
@@ -149,12 +149,12 @@ export default class Tools extends Control {
     row.append(label)
     if (isNamed(element)) {
       const rename = () => this.ask('rename', element, askForName)
-      row.append(makeButton('rename', '✎', `${name}: Name`, id, rename))
+      row.append(makeButton('rename', '✎', `Rename ${name}`, id, rename))
     }
     // Of quick clicks only the first one meets this tool: the next would move the one below up again.
     const up = (event: Event) =>
       (event as MouseEvent).detail > 1 || this.edit((live) => hasMenu(live) && moveUp(live, id), true)
-    if (canMoveUp) row.append(makeButton('up', '↑', `${name}: move up`, id, up))
+    if (canMoveUp) row.append(makeButton('up', '↑', `Move ${name} up`, id, up))
     if (!isGroup(element) && element.hasSettingPage) {
       const open = () => this.ask('settings', element, openSettings)
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
@@ -168,7 +168,7 @@ export default class Tools extends Control {
   private remove(element: WidgetElement, name: string): Promise<void> {
     return this.edit((live) => {
       const now = this.application.find(element)
-      return !!now && (!now.config || confirm(`Remove ${name} with its settings?`)) && remove(live, now.id)
+      return !!now && (!now.config || confirm(`Remove ${name} and its settings?`)) && remove(live, now.id)
     })
   }
 
@@ -190,7 +190,7 @@ export default class Tools extends Control {
       panel.inert = false
       this.focus(`${element.id} ${name}`)
     }
-    say('Opening …')
+    say('Opening...')
     await application.settled()
     const now = application.find(element)
     if (!now) return say('')

@@ -3,10 +3,10 @@ import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
 import { parse, when } from './page'
 
-const template = `<section aria-label="Expert">
-  <p>Whatever the application listens to can be sent to it.</p>
+const template = `<section aria-label="Advanced">
+  <p>Send a message to the application to try out a change.</p>
   <label class="field">Topic <select id="topic" class="kesto-input" data-attach-point="topic"></select></label>
-  <textarea id="data" class="kesto-input" rows="12" spellcheck="false" aria-label="What the topic carries"
+  <textarea id="data" class="kesto-input" rows="12" spellcheck="false" aria-label="Data to send"
     data-attach-point="data"></textarea>
   <button type="button" id="send" class="kesto-btn" data-attach-point="send">Send</button>
 </section>`

@@ -62,7 +62,7 @@ sources.on('opened', () => {
   mark = ''
 })
 
-const changedElsewhere = 'The portal’s copy was changed since you opened it. Replace it all the same?'
+const changedElsewhere = 'The copy in the portal has changed since you opened it. Replace it anyway?'
 
 /** Changes the item that is open, if it is the user's own, or makes a new one. */
 async function publish(isNew: boolean): Promise<void> {
@@ -93,7 +93,7 @@ async function publish(isNew: boolean): Promise<void> {
         tags: 'application',
         typeKeywords: mark,
       })
-  if (!success) throw new Error('The portal didn’t save it.')
+  if (!success) throw new Error('The portal couldn’t save the application.')
   if (!isOwn) mark = ''
   if (!own) noteKnown(id, content.text)
   if (current === sources.current) {
@@ -108,7 +108,7 @@ let saving: Promise<void> | undefined
 for (const name of ['publish', 'copy'])
   when(at(name), 'click', () => {
     saving ??= publish(name === 'copy').finally(() => (saving = undefined))
-    say('Saving …')
+    say('Saving...')
     return saving
   })
 

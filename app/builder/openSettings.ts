@@ -63,8 +63,7 @@ export default async function openSettings(
     height: 560,
     onClose: () => {
       // The escape key is easily pressed once too often.
-      if (keeper.keeps && !window.confirm('What you changed isn’t saved. Close it all the same?'))
-        return false
+      if (keeper.keeps && !window.confirm('Your changes haven’t been saved. Close anyway?')) return false
       page.destroy()
       entering.remove()
       keeper.remove()
@@ -100,6 +99,6 @@ function readStore(): Record<string, string> {
 /** What somebody added to a tool is theirs, and comes back unless they let it go. */
 function askForOwn(kept: Record<string, string>, { label }: WidgetElement): void {
   const gone = Object.entries(kept).filter(([key]) => !(key in localStorage))
-  const question = `This browser shows what you added to “${label}” yourself in place of these settings. Delete that?`
+  const question = `Instead of these settings, this browser shows what you added to “${label}” yourself. Delete what you added?`
   if (gone.length && !confirm(question)) for (const [key, text] of gone) localStorage.setItem(key, text)
 }

@@ -46,6 +46,6 @@ export function parse(text: string, name: string) {
   try {
     return JSON.parse(text)
   } catch (cause) {
-    throw new Error(`${name} is no valid JSON: look at line ${lineOfJSONError(text)}.`, { cause })
+    throw new Error(`${name} isn’t valid JSON. Check line ${lineOfJSONError(text)}.`, { cause })
   }
 }

@@ -65,8 +65,11 @@ export async function search(config: AppConfig, type: string, name: string) {
     for (let start = nextStart; start > 1 && start <= Math.min(total, most); start += nextStart - 1)
       others.push(within(30_000, ask(start)).catch(() => ({ results: [] })))
     const items = [first, ...(await Promise.all(others))].flatMap(({ results }) => results)
-    return { items, missing: items.length < total ? `${items.length} of ${total} ${name} are listed.` : '' }
+    return {
+      items,
+      missing: items.length < total ? `Only ${items.length} of ${total} ${name} are listed.` : '',
+    }
   } catch (cause) {
-    throw new Error(`The portal doesn’t list its ${name}.`, { cause })
+    throw new Error(`The ${name} in the portal couldn’t be listed.`, { cause })
   }
 }

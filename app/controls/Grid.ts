@@ -62,7 +62,7 @@ export default (async (show) => {
     { width: 480, height: 180 },
   )
   const empty = new MemoryStore([], 'id')
-  show('empty', new Grid({ label: 'None', columns, store: empty, empty: 'Nothing was found.' }), {
+  show('empty', new Grid({ label: 'None', columns, store: empty, empty: 'No results found.' }), {
     width: 480,
     height: 180,
   })

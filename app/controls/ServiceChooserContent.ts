@@ -24,7 +24,7 @@ export default ((show, open) => {
   }
   open('in a pop-up', () => {
     const content = new FeaturelayerServiceChooserContent({ url: hosted, style: 'width: 100%; height: 100%' })
-    const popup = new Popup({ title: 'Choose a layer', width: 640, height: 560, content })
+    const popup = new Popup({ title: 'Select a layer', width: 640, height: 560, content })
     for (const end of ['ok', 'cancel'] as const) content.on(end, () => popup.close())
     void content.setUrl(hosted)
   })

@@ -14,7 +14,7 @@ export default (async (show, open) => {
   const controlArgs = { portalUrl, createMapResponse, style: { height: '100%' } }
   for (const Popup of [FeaturelayerSourcePopup, QueryableLayerSourcePopup])
     open(Popup === FeaturelayerSourcePopup ? 'a feature layer' : 'what can be queried', () => {
-      const popup = new Popup({ title: 'Choose a layer', controlArgs })
+      const popup = new Popup({ title: 'Select a layer', controlArgs })
       popup.on('cancel', () => popup.close())
       popup.on('ok', ({ name, url, definition }: SourcePopupItem) => {
         popup.close()

@@ -217,7 +217,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
 
   /** The callback page's fragment. Answers that this page didn't ask for change nothing. */
   setOAuthResponseHash(hash: string): void {
-    if (!acceptAnswer(hash)) console.warn('An answer to a sign-in came that this page did not begin.')
+    if (!acceptAnswer(hash)) console.warn('This page received a sign-in response that it did not request.')
   }
 
   /** Asked when a token that was fetched over https would travel over http; true lets it. */
@@ -328,7 +328,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const ask = async () => {
       if (!oAuth) return this.#askForName(server, { server, tokenServiceUrl })
       const open = () => openSignIn(oAuth)
-      const openAgain = () => open() ?? Promise.reject(new Error('The browser keeps the window closed.'))
+      const openAgain = () => open() ?? Promise.reject(new Error('The browser blocked the sign-in window.'))
       const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
       return this.registerToken({ server, ...grant })
     }
@@ -397,7 +397,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
           },
         }),
       )
-      if (!token) throw new SignInCancelled('The portal gives no token for this server.')
+      if (!token) throw new SignInCancelled('The portal did not return a token for this server.')
       return this.registerToken({ server, token, expires, userId: owner.userId, ssl: owner.ssl })
     }
     const owner = await this.getCredential(sharing, { isSilent })
@@ -428,7 +428,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
       shortLivedTokenValidity,
     }
     if (tokens && !info.tokenServiceUrl && !info.owningSystemUrl)
-      console.warn(`${hostOf(server)} has people sign in at ${hostOf(tokens)}, whose tokens it doesn't get.`)
+      console.warn(`${hostOf(server)} can't use the sign-in of ${hostOf(tokens)}.`)
     this.registerServers([info])
     return info
   }
@@ -464,7 +464,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
       absolute(resourceUrl)?.protocol === 'http:' &&
       absolute(serverInfo.tokenServiceUrl ?? '')?.protocol === 'https:'
     if (isWeaker && !this.#isProtocolAccepted({ resourceUrl, serverInfo }))
-      throw new Error(`${hostOf(resourceUrl)} would get the sign-in over a connection that others can read.`)
+      throw new Error(`The connection to ${hostOf(resourceUrl)} isn't secure enough for a sign-in.`)
   }
 
   #remove(credential: Credential): void {

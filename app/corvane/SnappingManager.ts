@@ -119,7 +119,7 @@ export default class SnappingManager {
               features.flatMap(({ geometry }) => geometry ?? []),
             )
           },
-          (error: Error) => console.error(`What "${layer.id}" has to snap to could not be read.`, error),
+          (error: Error) => console.error(`The snapping features of "${layer.id}" could not be read.`, error),
         )
       }
     }

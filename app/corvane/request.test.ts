@@ -106,7 +106,7 @@ describe('a request', () => {
     })
     expect(failed).toHaveBeenCalledWith(expect.any(ServiceError))
     await expect(request(disturbed('status:503'))).rejects.toMatchObject({ httpCode: 503 })
-    await expect(request(disturbed('html'))).rejects.toThrow('a page instead of data')
+    await expect(request(disturbed('html'))).rejects.toThrow('a web page instead of data')
     await expect(request(disturbed('cut'))).rejects.toThrow(/can’t be read|can’t be reached/)
     await expect(request({ url: 'http://localhost:1/x?token=secret' })).rejects.toThrow(
       /^localhost:1 can’t be reached\.$/,
@@ -178,7 +178,7 @@ describe('signed in', () => {
     expect(prompt).not.toHaveBeenCalled()
     await expect(IdentityManager.checkSignInStatus(portal)).rejects.toBeInstanceOf(SignInCancelled)
     await expect(self()).rejects.toMatchObject({ code: 499 })
-    await expect(self()).rejects.toThrow(/ asks who you are/)
+    await expect(self()).rejects.toThrow(/ requires you to sign in/)
     expect(prompt).toHaveBeenCalledTimes(1)
     IdentityManager.askAgain()
     await expect(self()).rejects.toMatchObject({ code: 499 })

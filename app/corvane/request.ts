@@ -74,7 +74,7 @@ export default function request<T = unknown>(
   if (all.error) answer.catch(() => undefined)
   return Object.assign(answer, {
     cancel: (reason?: Error) =>
-      stop.abort(reason ?? new DOMException('The request was cancelled.', 'AbortError')),
+      stop.abort(reason ?? new DOMException('The request was canceled.', 'AbortError')),
   })
 }
 

@@ -44,7 +44,7 @@ test.each([
   URL.createObjectURL(new Blob(['{"map":{}}'])),
 ])('a configuration at %s is refused unasked', async (address) => {
   const loader = loaderOf({}, { config: address })
-  await expect(loader.loadConfig()).rejects.toThrow('lies on another server')
+  await expect(loader.loadConfig()).rejects.toThrow('is on a server that')
   expect(fetch).not.toHaveBeenCalled()
 })
 
@@ -64,13 +64,13 @@ test.each([
   { 'content-disposition': 'attachment; filename=c.json' },
 ])('a file that a visitor left on the server is no configuration: %j', async (headers) => {
   const loader = loaderOf({ map: { itemId: 'a' } }, {}, headers)
-  await expect(loader.loadConfig()).rejects.toThrow('This is no configuration')
+  await expect(loader.loadConfig()).rejects.toThrow("isn't an application configuration")
 })
 
 test('what a service hands out is no configuration, whatever it calls it', async () => {
   const loader = loaderOf({}, { config: 'demo/server/rest/s%65rvices/Any/FeatureServer/0/1/attachments/2' })
   vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
-  await expect(loader.loadConfig()).rejects.toThrow('This is no configuration')
+  await expect(loader.loadConfig()).rejects.toThrow("isn't an application configuration")
 })
 
 test.each(['portal/sharing/rest/content/items/any/data', 'portal/%53haring/rest/content/items/any/data'])(

@@ -192,7 +192,7 @@ it('makes one map of two changes, and none of a failed one', async () => {
   expect(error).toHaveBeenCalledWith('No webmap found. Please set map.itemId in config.json.')
   change(configOf('x', { '3D': true }))
   expect(told.at(-1)).toBe('mapCreatedFailed')
-  expect(document.body.textContent).toContain('three-dimensional')
+  expect(document.body.textContent).toContain('a 3D map')
   change(configOf('demonstration'))
   await next('mapChanged')
 })

@@ -42,7 +42,7 @@ test("a token of the page's address signs its user in, if the portal knows it", 
   for (const handle of handles) handle.remove()
 
   tokenUtils.setPortalUrl(`${inject('services')}/switch/status:503/portal`)
-  await expect(tokenUtils.registerToken(token)).rejects.toThrow('could not be checked')
+  await expect(tokenUtils.registerToken(token)).rejects.toThrow('could not be verified')
 })
 
 test("a token's user is known from its credential, else from the portal", async () => {

@@ -94,7 +94,7 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
   if (!manifest) {
     manifest = readJSON<Manifest>(`${folderUrl}manifest.json`).then((read) => {
       // Some servers answer with a record that tells of a failure.
-      if (!read?.name) throw new Error(`${folderUrl}manifest.json is no manifest.`)
+      if (!read?.name) throw new Error(`${folderUrl}manifest.json isn't a manifest.`)
       return read
     })
     manifests.set(folderUrl, manifest)

@@ -6,7 +6,7 @@ import make from './make'
 /** What is said while something loads and when it fails. A page in another language puts its own texts here. */
 export const loadingTexts = {
   loading: 'Loading',
-  slow: 'This takes longer than usual.',
+  slow: 'This is taking longer than usual.',
   failed: 'This could not be loaded.',
   tryAgain: 'Try again',
 }

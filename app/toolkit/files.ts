@@ -12,7 +12,7 @@ const limit = 30000
 export async function readFile(path: string): Promise<{ text: string; headers: Headers }> {
   const mode = liesHere(path) ? 'same-origin' : 'cors'
   const response = await fetchOnce(path, { mode, cache: 'no-cache', signal: AbortSignal.timeout(limit) })
-  if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
+  if (!response.ok) throw new Error(`${path} returned status ${response.status}.`)
   return { text: await response.text(), headers: response.headers }
 }
 
@@ -26,6 +26,6 @@ export async function readJSON<T>(path: string): Promise<T> {
     return JSON.parse(text)
   } catch (cause) {
     // The engine's words tell the line, or the text around it.
-    throw new Error(`${path} is no valid JSON: ${(cause as Error).message}`, { cause })
+    throw new Error(`${path} isn't valid JSON: ${(cause as Error).message}`, { cause })
   }
 }

@@ -5,7 +5,7 @@ import absolute from './absolute'
  * server's: a page also opens by an address whose path begins with two strokes. All know the file by one.
  */
 export default function ownFile(path: string): string {
-  if (!liesHere(path)) throw new Error(`${path} is no file of this application.`)
+  if (!liesHere(path)) throw new Error(`${path} isn't a file of this application.`)
   const url = new URL(path, document.baseURI)
   url.pathname = url.pathname.replace(/^\/+/, '/')
   return url.href

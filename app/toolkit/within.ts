@@ -8,7 +8,7 @@ export default function within<T>(limit: number, answer: Promise<T>, step = limi
     const wait = (left: number) => {
       timer = setTimeout(() => {
         if (left > step) wait(left - step)
-        else reject(new Error(`There was no answer within ${limit} ms.`))
+        else reject(new Error(`There was no response within ${limit} ms.`))
       }, step)
     }
     wait(limit)

@@ -7,7 +7,7 @@ const field = { name: 'NAME', alias: 'Name', specialType: 'none' }
 const tool = { name: 'CreateBuffers', showHelp: false, allowToExport: true, icon: 'mine.png' }
 const chart = { mode: 'count', column: { colors: ['#ff0000'] } }
 
-/** As somebody writes them by hand, or copies them from README. */
+/** As somebody writes them by hand, or copies them from the guides. */
 test.each<[widget: string, config: Record<string, unknown>]>([
   ['Query', { queries: [{ orderByFields: ['NAME ASC'], popup: { title: '', fields: [field] } }] }],
   ['AttributeTable', { layerInfos: [], initiallyExpand: true, filterByMapExtent: false }],

@@ -147,7 +147,7 @@ class Clause {
     const before = this.#letters
     const pattern = this.#as(this.#sum(), 'text')
     if (this.#letters - before > longestPattern)
-      throw new UnreadableClause(`A pattern may have ${longestPattern} letters.`)
+      throw new UnreadableClause(`A pattern can have up to ${longestPattern} characters.`)
     const mark = this.#take('ESCAPE') ? this.#next : undefined
     if (mark && (mark.kind !== 'text' || [...mark.value].length > 1)) this.#fail('A letter is expected')
     if (mark) this.#index++
@@ -232,7 +232,7 @@ class Clause {
     const field = isName && this.find(value)
     if (field) return { does: 'field', type: typeOf(field), field }
     this.#index--
-    return this.#fail(isName ? 'There is no such field' : undefined)
+    return this.#fail(isName ? 'Unknown field' : undefined)
   }
 
   /** What stands up to the closing parenthesis. */
@@ -285,7 +285,7 @@ class Clause {
     if (type === 'id') return readId(text) ?? '00000000-0000-0000-0000-000000000000'
     const number = type === 'date' ? readDate(text) : text.trim() ? Number(value) : undefined
     if (number !== undefined && Number.isFinite(number)) return number
-    return this.#fail(`"${text.length > 40 ? `${text.slice(0, 40)}…` : text}" is no ${type}; before`)
+    return this.#fail(`"${text.length > 40 ? `${text.slice(0, 40)}…` : text}" isn't a ${type}; before`)
   }
 }
 

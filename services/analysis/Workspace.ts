@@ -75,7 +75,8 @@ export default class Workspace {
       const some = await this.database.query<T>(partOf(sheet) + text, [begin, end])
       for (const row of some) rows.push(row)
       // Lines may be divided into any number of pieces.
-      if (rows.length > mostRows) throw new ServiceFault(413, `"${sheet.name}" has too many details.`)
+      if (rows.length > mostRows)
+        throw new ServiceFault(413, `"${sheet.name}" is too detailed. Generalize its features and try again.`)
     })
     return rows
   }
@@ -183,7 +184,7 @@ export default class Workspace {
       begin = end
       if (begin === count || Date.now() - told < 2000) continue
       told = Date.now()
-      this.run.say(`${begin.toLocaleString('en')} of ${count.toLocaleString('en')} are done.`)
+      this.run.say(`${begin.toLocaleString('en')} of ${count.toLocaleString('en')} records processed.`)
     }
   }
 

@@ -470,7 +470,7 @@ test('each record has its own distance, and those without one are counted', asyn
     field: 'VALUE',
   })
   expect(rowsOf(results[0].value).map(({ BUFF_DIST }: Answer) => BUFF_DIST)).toEqual([100, 200])
-  expect(messages.map(({ description }: Answer) => description).join()).toContain('1 of 3 records')
+  expect(messages.map(({ description }: Answer) => description).join()).toContain('1 of 3.')
 })
 
 test('boundaries dissolve where areas touch, or where their values are the same', async () => {
@@ -506,7 +506,7 @@ test('merged layers keep all their fields', async () => {
   expect(rows[0]).toMatchObject({ VALUE: 10, NAME: null })
   expect(rows[5]).toMatchObject({ VALUE: null, STATE_NAME: 'Delaware' })
   const lines = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
-  await expect(lines).rejects.toThrow('aren’t of the same kind')
+  await expect(lines).rejects.toThrow('aren’t the same type of layer')
 })
 
 test('places are found by conditions, and new ones are cut out', async () => {
@@ -546,7 +546,7 @@ test('a hot spot is found among cold places', async () => {
   expect(rows[3 * 20 + 3].GI_BIN).toBe(0)
   expect(hotSpotsResultLayer.layerDefinition.drawingInfo.renderer.uniqueValueInfos).toHaveLength(7)
   const few = run('FindHotSpots', { analysisLayer: blocks, analysisField: 'VALUE' })
-  await expect(few).rejects.toThrow('at least 30')
+  await expect(few).rejects.toThrow('At least 30')
 })
 
 test('the cells of hot spots run clockwise, as readers expect of an outline', async () => {
@@ -702,7 +702,7 @@ test('ways through the streets: areas, routes, destinations and facilities', asy
   })
   expect(rowsOf(near.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
   const wrong = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
-  await expect(wrong).rejects.toThrow('isn’t measured in miles')
+  await expect(wrong).rejects.toThrow('can’t be measured in miles')
 })
 
 test('nobody plans tours that leave out their depot, and places off the streets are told', async () => {
@@ -710,7 +710,7 @@ test('nobody plans tours that leave out their depot, and places off the streets 
   const home = { ...trees, filter: 'OBJECTID = 1500' }
   for (const ends of [{ startLayer: depot }, { startLayer: home, endLayer: depot }])
     await expect(run('PlanRoutes', { stopsLayer, routeCount: 2, ...ends })).rejects.toThrow(
-      '"Depot" lies on none of the streets',
+      '"Depot" isn’t on any street',
     )
   const asked = { token, analysisLayer: home, measurementType: 'driving-time', units: 'Hours' }
   const { results, messages } = await post(`${analysis}/FindNearest/execute`, { ...asked, nearLayer: depot })
@@ -951,20 +951,20 @@ test('fields keep their names, also where a result is kept, but for those of the
 })
 
 test.each([
-  ['no layer', { inputLayer: 'x' }, 'is no layer'],
+  ['no layer', { inputLayer: 'x' }, 'isn’t a layer'],
   ['a layer that isn’t there', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],
   [
     'a server that answers nonsense',
     { inputLayer: { url: `${root}/switch/html/server/rest/services/World/MapServer/2` } },
-    'something else',
+    'an unexpected response',
   ],
   [
     'an old server that keeps records back',
     { inputLayer: { url: `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/5` } },
     'more records than',
   ],
-  ['nothing', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'There is nothing in'],
-  ['distances below zero', { inputLayer: blocks, distances: [-1] }, 'more than 0'],
+  ['nothing', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'has no records'],
+  ['distances below zero', { inputLayer: blocks, distances: [-1] }, 'greater than 0'],
 ])('%s is refused with the reason', async (_, parameters, reason) => {
   await expect(run('CreateBuffers', { distances: [1], ...parameters })).rejects.toThrow(reason)
 })

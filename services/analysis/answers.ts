@@ -70,8 +70,7 @@ function classesOf(
   const areas = begins.map((begin) => {
     const { type, coordinates } = draw.contour(all, begin)
     for (const ring of coordinates.flat()) corners += ring.length
-    if (corners > mostCorners)
-      throw new ServiceFault(400, 'The surface has too many details. Choose larger cells.')
+    if (corners > mostCorners) throw new ServiceFault(400, 'The surface is too detailed. Use larger cells.')
     const placed = coordinates.map((polygon) =>
       polygon.map((ring) => ring.map(([x, y]) => [west + x * cell, south + y * cell])),
     )

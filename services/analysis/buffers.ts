@@ -29,7 +29,7 @@ export function buffersOf(
 ): Promise<Sheet> {
   const copied = dataFields(input)
   return work.make({
-    name: `Around ${input.name}`,
+    name: `Buffers around ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',
     fields: renamed([...copied, distanceField]),
     from: input,
@@ -60,7 +60,7 @@ export async function commonBuffers(work: Workspace, input: Sheet, metres: numbe
     GROUP BY distance, "group"`
   const inside = options.areRings ? 'lag(shape) OVER (ORDER BY distance)' : 'NULL::geometry'
   return work.make({
-    name: `Around ${input.name}`,
+    name: `Buffers around ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',
     fields: [distanceField],
     select:

@@ -20,11 +20,11 @@ export const expressionsInput = {
   label: 'Conditions',
   dataType: 'GPMultiValue:GPString',
   description:
-    'Each is {"where": clause} or {"selectingLayer": place in the list of layers, "spatialRel": relation, "distance", "units"}, with an "operator", "and" or "or". Relations are intersects, contains, within, touches, crosses, overlaps, identicalTo and withinDistance, also with "not" before them: notIntersects.',
+    'Each condition is {"where": clause} or {"selectingLayer": index in the list of layers, "spatialRel": relationship, "distance", "units"}, plus an "operator": "and" or "or". The relationships are intersects, contains, within, touches, crosses, overlaps, identicalTo and withinDistance. Put "not" in front to negate one: notIntersects.',
 } as const
 
 export function readExpressions(texts: string[], others: Sheet[]): Expression[] {
-  if (!texts.length) throw new ServiceFault(400, 'There are no conditions.')
+  if (!texts.length) throw new ServiceFault(400, 'Add at least one condition.')
   return texts.map((text) => {
     const given = parse(text)
     const operator = String(given.operator || 'and').toLowerCase()
@@ -33,10 +33,11 @@ export function readExpressions(texts: string[], others: Sheet[]): Expression[] 
     if (typeof given.where === 'string')
       return { operator, where: given.where, relation: 'intersects', isNegated: false }
     const other = others[Number(given.selectingLayer)]
-    if (!other) throw new ServiceFault(400, 'A condition names no layer of the list.', [text])
+    if (!other) throw new ServiceFault(400, 'A condition refers to a layer that isn’t in the list.', [text])
     const wanted = String(given.spatialRel)
     const plain = wanted.replace(/^not([A-Z])/, (_, first: string) => first.toLowerCase()) as Relation
-    if (!relations.includes(plain)) throw new ServiceFault(400, `There is no relation "${wanted}".`)
+    if (!relations.includes(plain))
+      throw new ServiceFault(400, `There is no spatial relationship "${wanted}".`)
     const distance = given.distance === undefined ? undefined : Number(given.distance)
     const metres = distanceFor(plain, distance, given.units === undefined ? undefined : String(given.units))
     return { operator, other, relation: plain, isNegated: plain !== wanted, metres }
@@ -61,5 +62,5 @@ function parse(text: string): Record<string, unknown> {
   } catch {
     // The fault below says what is wrong.
   }
-  throw new ServiceFault(400, 'A condition can’t be read.', [text])
+  throw new ServiceFault(400, 'A condition isn’t valid.', [text])
 }

@@ -19,7 +19,7 @@ export function columnsIn(alias: string, fields: Field[]): string {
 export function numberField(sheet: Sheet, name: string, parameter: string): Column {
   const field = findField(dataFields(sheet), name, parameter)
   if (/Integer|Double|Single/.test(field.type)) return field
-  throw new ServiceFault(400, `"${field.alias}" of "${sheet.name}" holds no numbers.`)
+  throw new ServiceFault(400, `"${field.alias}" in "${sheet.name}" isn’t a numeric field.`)
 }
 
 /** What can be told of the values of many records; what lies inside only in part counts for its share. */
@@ -30,8 +30,8 @@ const statistics: Record<string, [label: string, sql: (value: string, share: str
     (value, share) =>
       `sum(${value} * ${share}) / nullif(sum(${share}) FILTER (WHERE ${value} IS NOT NULL), 0)`,
   ],
-  MIN: ['Lowest', (value) => `min(${value})`],
-  MAX: ['Highest', (value) => `max(${value})`],
+  MIN: ['Minimum', (value) => `min(${value})`],
+  MAX: ['Maximum', (value) => `max(${value})`],
   STDDEV: ['Standard deviation of', (value) => `stddev_samp(${value})`],
 }
 
@@ -44,7 +44,7 @@ export interface Summary {
 export const summaryFields = {
   label: 'Statistics',
   dataType: 'GPMultiValue:GPString',
-  description: 'Each is a field and one of Sum, Mean, Min, Max and Stddev: "POPULATION Sum".',
+  description: 'A field followed by Sum, Mean, Min, Max or Stddev. For example: "POPULATION Sum".',
   optional: true,
 } as const
 

@@ -13,7 +13,7 @@ export const areaUnits = [
 
 export function metresIn(unit: string): number {
   if ((lengthUnits as readonly string[]).includes(unit)) return lengthUnit(`corvane${unit}`)!
-  throw new ServiceFault(400, `A distance isn’t measured in ${unit.toLowerCase()}.`)
+  throw new ServiceFault(400, `Distances can’t be measured in ${unit.toLowerCase()}.`)
 }
 
 export function squareMetresIn(unit: string): number {
@@ -24,7 +24,7 @@ export function squareMetresIn(unit: string): number {
 export function readDistances(distances: number[], unit: string, most = 5_000_000): number[] {
   const metres = [...new Set(distances)].sort((a, b) => a - b).map((distance) => distance * metresIn(unit))
   if (metres.length && metres.every((one) => one > 0 && one <= most)) return metres
-  throw new ServiceFault(400, `A distance must be more than 0 and at most ${most / 1000} km.`)
+  throw new ServiceFault(400, `Distances must be greater than 0 and no more than ${most / 1000} km.`)
 }
 
 /** A shape of the tables on the ellipsoid, where metres are metres. */
@@ -97,7 +97,7 @@ const dimensions = {
 
 export function dimensionOf(sheet: Sheet): 1 | 2 | 3 {
   if (sheet.geometryType) return dimensions[sheet.geometryType]
-  throw new ServiceFault(400, `"${sheet.name}" is a table: its records have no places.`)
+  throw new ServiceFault(400, `"${sheet.name}" is a table and has no locations.`)
 }
 
 export function needAreas(sheet: Sheet) {

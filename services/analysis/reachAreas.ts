@@ -31,10 +31,7 @@ export default async function reachAreas(work: Workspace, input: Sheet, wanted: 
   const factor = costIn(wanted.unit, manner)
   const ends = [...new Set(wanted.breaks)].sort((a, b) => a - b)
   if (!(ends[0] > 0) || ends.length > mostBreaks)
-    throw new ServiceFault(
-      400,
-      `There must be 1 to ${mostBreaks} times or distances, all of them more than 0.`,
-    )
+    throw new ServiceFault(400, `Enter 1 to ${mostBreaks} times or distances, each greater than 0.`)
   const reaches = await routerFor(work).measureReach({
     from: stops.map(({ at }) => at),
     manner,
@@ -45,13 +42,13 @@ export default async function reachAreas(work: Workspace, input: Sheet, wanted: 
     own.map((coordinates, turn) => [stops[index].id, ends[turn], { type: 'MultiPolygon', coordinates }]),
   )
   const missing = reaches.filter((own) => !own.at(-1)!.length).length
-  if (missing) work.run.warn(`From ${missing} places no street can be reached.`)
+  if (missing) work.run.warn(`Locations from which no street can be reached: ${missing}.`)
   const copied = isCommon ? [] : dataFields(input)
   const area = areRings
     ? `CASE WHEN inside IS NULL THEN area ELSE ${onlyOf(3, restOf('area', 'inside'))} END`
     : 'area'
   return work.make({
-    name: `Reach of ${input.name}`,
+    name: `Reachable from ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',
     fields: renamed([...copied, ...breakFields]),
     select: (

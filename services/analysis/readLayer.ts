@@ -50,12 +50,12 @@ export default async function readLayer(work: Workspace, text: string, parameter
   try {
     given = JSON.parse(text)
   } catch {
-    throw new ServiceFault(400, `The parameter "${parameter}" is no layer.`)
+    throw new ServiceFault(400, `The parameter "${parameter}" isn’t a layer.`)
   }
   const sheet = await (given?.url
     ? readAddress(work, given, given.url)
     : readCollection(work, given, parameter))
-  if (!sheet.count) throw new ServiceFault(400, `There is nothing in "${sheet.name}" to work with.`)
+  if (!sheet.count) throw new ServiceFault(400, `"${sheet.name}" has no records to analyze.`)
   work.run.say(`"${sheet.name}" has ${sheet.count.toLocaleString('en')} records.`)
   return sheet
 }
@@ -74,7 +74,7 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   const { context, user } = work.run
   const service = context.catalog.service(name, hosted)
   const layer = service && context.catalog.layer(service, id)
-  if (!layer?.table || layer.broken) throw new ServiceFault(404, `There is no layer ${id} of "${name}".`)
+  if (!layer?.table || layer.broken) throw new ServiceFault(404, `There is no layer ${id} in "${name}".`)
   admitUser(context, user, service!)
   const { database } = context
   const { table, geometryType, renderer } = layer
@@ -105,7 +105,7 @@ async function readOther(
   const question = { where: filter || '1=1', outFields: '*', outSR: 102100, returnGeometry: true, token }
   const { features, isWhole } = await readAll<Feature>(reader, url, question, described, mostRecords)
   if (features.length > mostRecords) throw tooMany(described.name ?? 'Layer')
-  if (!isWhole) throw new ServiceFault(400, `"${described.name}" has more records than its server answers.`)
+  if (!isWhole) throw new ServiceFault(400, `"${described.name}" has more records than its server returns.`)
   return stage(work, { ...described, spatialReference: { wkid: 102100 }, features })
 }
 
@@ -114,7 +114,7 @@ function readCollection(work: Workspace, given: Given, parameter: string): Promi
   const { layerDefinition, featureSet, featureCollection } = given ?? {}
   const whole = { ...layerDefinition, ...given, ...featureSet, ...featureCollection }
   if (!Array.isArray(whole.features))
-    throw new ServiceFault(400, `The parameter "${parameter}" names neither a layer nor features.`)
+    throw new ServiceFault(400, `The parameter "${parameter}" must be a layer or a set of features.`)
   const name = whole.name || layerDefinition?.name || 'Drawn Features'
   return stage(work, {
     ...whole,
@@ -138,7 +138,7 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
   const placed = features.find(({ geometry }) => geometry)?.geometry
   const kind = more.geometryType ?? (placed ? kindOf(placed) : undefined)
   if (kind && !/^corvaneGeometry(Point|Multipoint|Polyline|Polygon|Envelope)$/.test(kind))
-    throw new ServiceFault(400, `"${name}" has places of an unknown kind.`, [kind])
+    throw new ServiceFault(400, `"${name}" has an unknown geometry type.`, [kind])
   const own = (placed as { spatialReference?: ReferenceJson } | undefined)?.spatialReference
   const system = JSON.stringify(own ?? more.spatialReference ?? { wkid: 102100 })
   const { srid, geographic, webMercator } = await readReference(database, system, name)

@@ -34,7 +34,7 @@ export default function relationOf(relation: Relation, one: string, other: strin
 /** Metres of a relation that needs a distance. */
 export function distanceFor(relation: Relation, distance?: number, unit = 'Meters'): number | undefined {
   if (relation !== 'withinDistance') return
-  if (distance === undefined) throw new ServiceFault(400, 'The distance is missing.')
+  if (distance === undefined) throw new ServiceFault(400, 'Enter a distance.')
   if (!(lengthUnits as readonly string[]).includes(unit))
     throw new ServiceFault(400, `There is no unit "${unit}".`)
   return readDistances([distance], unit)[0]

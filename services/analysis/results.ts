@@ -24,7 +24,7 @@ export async function answerCollection(work: Workspace, results: Results, outSR:
   for (const [name, sheet] of results) {
     if (sheet.count > mostAnswered) {
       throw new ServiceFault(400, `"${sheet.name}" has ${sheet.count.toLocaleString('en')} features.`, [
-        'Name the result, and it will be kept as a layer.',
+        'Name the result to save it as a layer instead.',
       ])
     }
     const service = serviceOf('', [sheet])
@@ -120,7 +120,7 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
   await Promise.all([context.items.refresh(), context.catalog.refresh()])
   const { serviceProperties, itemProperties } = readName(outputName)
   const title = String(serviceProperties?.name ?? '').trim()
-  if (!title) throw new ServiceFault(400, 'The result has no name.')
+  if (!title) throw new ServiceFault(400, 'Enter a name for the result.')
   const { snippet, description, tags } = itemProperties ?? {}
   const itemId = String(itemProperties?.itemId ?? newId())
   const before = context.items.find(itemId)
@@ -129,7 +129,7 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
     // Whoever took the id of a deleted item would see what it had kept.
     context.catalog.services.some(({ item }) => item === itemId)
   if (!/^[\da-f]{32}$/.test(itemId) || isTaken)
-    throw new ServiceFault(403, 'The result can’t take the place of another item.')
+    throw new ServiceFault(403, 'The result can’t replace another item.')
   return {
     ...undescribed(),
     id: itemId,
@@ -171,7 +171,7 @@ export async function clearResults({ database, catalog, items, stores }: Context
 }
 
 function serviceOf(name: string, layers: Sheet[]): ServiceEntry {
-  const description = 'What an analysis has found'
+  const description = 'Results of an analysis'
   return { name, description, hosted: true, kinds: ['FeatureServer'], maxRecordCount: mostAnswered, layers }
 }
 
@@ -180,7 +180,7 @@ function readName(text: string): OutputName {
   try {
     return JSON.parse(text)
   } catch {
-    throw new ServiceFault(400, 'The parameter "outputName" can’t be read.')
+    throw new ServiceFault(400, 'The parameter "outputName" isn’t valid.')
   }
 }
 

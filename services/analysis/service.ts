@@ -25,8 +25,7 @@ export const analysisService = 'Utilities/Analysis'
 /** The portal's analysis service: its tools work with any layer, and their results can stay in the portal. */
 const service: TaskService = {
   name: analysisService,
-  description:
-    'Answers questions about places with the layers of a map, and keeps the results in the portal.',
+  description: 'Analyzes the layers of a map and saves the results in the portal.',
   byJobs: true,
   hasOwnTurns: true,
   tasks: {

@@ -127,9 +127,9 @@ export function wordsOf(unit: string): string {
 export const summaryUnits = {
   sumShape: { label: 'Measure lengths and areas', dataType: 'GPBoolean', value: true },
   shapeUnits: {
-    label: 'Units of lengths and areas',
+    label: 'Units for lengths and areas',
     dataType: 'GPString',
-    description: 'If nothing is named, kilometers and square kilometers.',
+    description: 'The default is kilometers or square kilometers.',
     choices: [...lengthUnits, ...areaUnits],
     optional: true,
   },

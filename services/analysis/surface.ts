@@ -47,13 +47,13 @@ export function gridOver({ xmin, ymin, xmax, ymax }: Extent, margin: number, siz
   const cell = size ?? Math.sqrt((wide * high) / usualCells)
   const [width, height] = [Math.ceil(wide / cell), Math.ceil(high / cell)]
   if (!(width * height > 1 && width * height <= mostCells))
-    throw new ServiceFault(400, 'The surface would have too many cells, or none. Choose another cell size.')
+    throw new ServiceFault(400, 'This cell size gives too many cells, or none. Use a different cell size.')
   return { west: xmin - margin, south: ymin - margin, cell, width, height }
 }
 
 export const classInputs = {
   classificationType: {
-    label: 'How values are divided into classes',
+    label: 'Classification method',
     dataType: 'GPString',
     value: 'EqualArea',
     choices: ['EqualArea', 'EqualInterval', 'NaturalBreaks'],

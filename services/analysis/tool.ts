@@ -27,17 +27,17 @@ interface Surroundings {
 /** Every tool also takes these. */
 export const common = {
   context: {
-    label: 'Surroundings',
+    label: 'Context',
     dataType: 'GPString',
     description:
-      'A record: "extent" limits what is looked at, "outSR" is the system of features in the answer.',
+      'A JSON object: "extent" limits the area to analyze, and "outSR" is the spatial reference of the returned features.',
     optional: true,
   },
   outputName: {
-    label: 'Name of the result',
+    label: 'Result name',
     dataType: 'GPString',
     description:
-      'A name, or a record with "serviceProperties" and "itemProperties". With it the result is kept as an item of the portal; without it the features come with the answer.',
+      'A name, or a JSON object with "serviceProperties" and "itemProperties". If you enter one, the result is saved as an item in the portal; otherwise, the features are returned directly.',
     optional: true,
   },
 } satisfies Inputs
@@ -98,7 +98,7 @@ export async function inWorkspace<T>(
   const system = JSON.stringify(extent?.spatialReference ?? { wkid: 102100 })
   const area = extent && (await readArea(database, extent, await readReference(database, system), 0))
   const wanted = (outSR ? JSON.stringify(outSR) : run.outSR?.trim()) || '{"wkid":102100,"latestWkid":3857}'
-  const waiting = setTimeout(() => run.say('The analysis waits for its turn.'), patience)
+  const waiting = setTimeout(() => run.say('The analysis is waiting for its turn.'), patience)
   const begin = async (workshop: Database) => {
     clearTimeout(waiting)
     run.begin()
@@ -119,5 +119,5 @@ function readSurroundings(text = '{}'): Surroundings {
   } catch {
     // The fault below says what is wrong.
   }
-  throw new ServiceFault(400, 'The parameter "context" is no record.')
+  throw new ServiceFault(400, 'The parameter "context" isn’t a JSON object.')
 }

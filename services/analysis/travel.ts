@@ -13,9 +13,9 @@ import type Sheet from './Sheet'
 import type Workspace from './Workspace'
 
 export const travelMode = {
-  label: 'How to travel',
+  label: 'Travel mode',
   dataType: 'GPString',
-  description: 'A travel mode by its id, or as its record.',
+  description: 'The ID of a travel mode, or the travel mode as a JSON object.',
   value: travelModes[0].id,
 } as const
 
@@ -33,7 +33,7 @@ export const straight = 'StraightLine'
 
 export const measurementType = {
   ...travelMode,
-  description: `"${straight}", or a travel mode by its id or as its record.`,
+  description: `"${straight}", the ID of a travel mode, or a travel mode as a JSON object.`,
   value: straight,
 } as const
 
@@ -47,7 +47,7 @@ export function costIn(unit: string, { impedance }: Manner): number {
   const measure = costs[impedance].units
   const isTime = Object.hasOwn(minutes, unit)
   if (isTime !== (measure === 'corvaneNAUMinutes'))
-    throw new ServiceFault(400, `This way to travel isn’t measured in ${unit.toLowerCase()}.`)
+    throw new ServiceFault(400, `This travel mode can’t be measured in ${unit.toLowerCase()}.`)
   if (isTime) return minutes[unit]
   return metresIn(unit) / metresIn(measure === 'corvaneNAUMiles' ? 'Miles' : 'Kilometers')
 }
@@ -67,11 +67,11 @@ export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Prom
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, ${name} AS name
     FROM (SELECT *, ST_Centroid(shape) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )
-  if (!rows.length) throw new ServiceFault(400, `The records of "${sheet.name}" have no places.`)
+  if (!rows.length) throw new ServiceFault(400, `The records in "${sheet.name}" have no locations.`)
   if (rows.length > most)
     throw new ServiceFault(
       400,
-      `"${sheet.name}" has more than ${most.toLocaleString('en')} places to travel from or to.`,
+      `"${sheet.name}" has more than ${most.toLocaleString('en')} locations to travel from or to.`,
     )
   return rows.map(({ id, x, y, name }) => ({ id, at: [x, y], name: name ?? String(id) }))
 }

@@ -27,8 +27,8 @@ test('a title that names a column which is not there is told, with those that ar
   const elsewhere = { ...layer('{station}'), url: 'http://localhost/files/counts.csv' }
   const maps = [{ id: 'benches', layers: [layer('Bench {Grosse}'), layer('{name}'), elsewhere] }]
   expect(strayNames(new Catalog(services, {} as Database), maps)).toEqual([
-    'The displayField of "Benches" in the service "Benches" names "Größe", which is no column. There are OBJECTID, Grosse.',
-    'The renderer of "Benches" in the service "Benches" names "Größe", which is no column. There are OBJECTID, Grosse.',
-    'The title of a pop-up of "{name}" in the map "benches" names "name", which is no column. There are OBJECTID, Grosse.',
+    'The displayField of "Benches" in the service "Benches" uses "Größe", which isn\'t a column. The columns are OBJECTID, Grosse.',
+    'The renderer of "Benches" in the service "Benches" uses "Größe", which isn\'t a column. The columns are OBJECTID, Grosse.',
+    'The pop-up title of "{name}" in the map "benches" uses "name", which isn\'t a column. The columns are OBJECTID, Grosse.',
   ])
 })

@@ -34,7 +34,7 @@ export default function strayNames(catalog: Catalog, maps: MapEntry[]): string[]
     for (const { id, url = '', popupInfo, layers: parts = [] } of [...layers, ...tables])
       for (const part of [{ id: /\d+$/.exec(url)?.[0], popupInfo }, ...parts])
         titles.push({
-          where: `The title of a pop-up of "${id}" in the map "${map}"`,
+          where: `The pop-up title of "${id}" in the map "${map}"`,
           names: [...(part.popupInfo?.title ?? '').matchAll(/\{([^{}]+)\}/g)].map(([, name]) => name),
           layer: layerAt(catalog, url, Number(part.id)),
         })
@@ -42,7 +42,7 @@ export default function strayNames(catalog: Catalog, maps: MapEntry[]): string[]
     const columns = layer?.fields?.map(({ name }) => name)
     return names
       .filter((name) => columns && !columns.includes(name))
-      .map((name) => `${where} names "${name}", which is no column. There are ${columns!.join(', ')}.`)
+      .map((name) => `${where} uses "${name}", which isn't a column. The columns are ${columns!.join(', ')}.`)
   })
 }
 

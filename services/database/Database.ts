@@ -26,12 +26,12 @@ export function isReading({ text }: Statement): boolean {
 export const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
 
 /** What is said where there's nobody to ask. */
-export const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
+export const away = new ServiceFault(503, 'The database can’t be reached right now. Try again in a moment.')
 
 /** What is said of a change whose end nobody has seen. */
 export const unknown = new ServiceFault(
   503,
-  'The connection to the database was lost before it said whether this was saved. Look before you try again.',
+  'The connection to the database was lost, so your changes may not have been saved. Check before you try again.',
 )
 
 /** What the database said of a statement that failed. */

@@ -94,7 +94,7 @@ test('the geometry library can be stopped, and when it fails, the database only 
     await database.query(`INSERT INTO shapes VALUES (1, 'POINT(0 0)'), (2, ${crossed})`)
     // Half of it would be worse than nothing.
     const difference = `UPDATE shapes SET shape = ST_Difference(shape, 'POLYGON((0 0,1 0.5,1 0,0 1,0 0))')`
-    await expect(database.transaction([{ text: difference }])).rejects.toThrow('cannot be computed with')
+    await expect(database.transaction([{ text: difference }])).rejects.toThrow('can’t be processed')
     expect(await database.query('SELECT id FROM shapes WHERE ST_NPoints(shape) > 0')).toHaveLength(2)
 
     database.timeLimit = 800

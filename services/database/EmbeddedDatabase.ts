@@ -226,7 +226,8 @@ export default class EmbeddedDatabase implements Database {
     if (this.#ended) return Promise.reject(this.#ended)
     const { statements = [], transaction, isPart, close } = message
     const unfit = statements.findIndex(({ parameters }) => parameters?.some(hasNull))
-    if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
+    if (unfit >= 0)
+      return Promise.reject(new DatabaseError('Text can’t contain the null character.', '22021', unfit))
     const isNeeded = transaction || isPart || close || !statements.every(isReading)
     const isChange = !isPart && !close && statements.some(({ text }) => changes.test(text))
     const asker = isNeeded ? undefined : currentAsker()
@@ -291,7 +292,7 @@ export default class EmbeddedDatabase implements Database {
     clearInterval(this.#timer)
     const task = this.#running
     this.#running = undefined
-    if (isSpent) this.#restart(new Error('It had taken too much.'))
+    if (isSpent) this.#restart(new Error('It used too much memory.'))
     if (!error) task?.resolve(results)
     else if (task?.reason) task.reject(task.reason)
     else task?.reject(new DatabaseError(error.message, error.code, error.statement))
@@ -322,14 +323,14 @@ export default class EmbeddedDatabase implements Database {
         else reject(error)
       }
       worker.on('error', (error) => fail(error as Error))
-      worker.on('exit', () => fail(new Error('The database has ended.')))
+      worker.on('exit', () => fail(new Error('The database has stopped.')))
     })
   }
 
   /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
   #restart(reason: Error) {
     const task = this.#running
-    console.error(`The database starts again: ${reason.message}`)
+    console.error(`The database is restarting: ${reason.message}`)
     // Values of requests aren't in the texts.
     if (task)
       console.error(
@@ -355,7 +356,7 @@ export default class EmbeddedDatabase implements Database {
       .catch((error) => {
         // Whoever needs one without records makes another, quicker than this one may ever mend.
         if (this.options.isPassing) return this.#end(error)
-        if (isFirst) console.error(`The database can't start, and tries until it can: ${error}`)
+        if (isFirst) console.error(`The database can't start and will keep trying: ${error}`)
         this.#beginAgain(wait(pause, undefined, { ref: false }), false)
         throw away
       })

@@ -51,7 +51,7 @@ describe.skipIf(!server)('a database server', () => {
     const reading = database.query(`SELECT 7 AS seven ${slow}`)
     const together = database.transaction([add(1, slow)])
     const alone = database.query(add(2, slow).text, [2])
-    const refused = expect(alone).rejects.toThrow('before it said whether this was saved')
+    const refused = expect(alone).rejects.toThrow('may not have been saved')
     await wait(200)
     await own.takeAway()
     const late = readValue(1)
@@ -66,7 +66,7 @@ describe.skipIf(!server)('a database server', () => {
 
   test('away for longer, it is refused in a sentence, and goes on by itself', async () => {
     await own.takeAway()
-    await expect(readValue(2)).rejects.toThrow('can’t be reached just now')
+    await expect(readValue(2)).rejects.toThrow('can’t be reached right now')
     await own.giveBack()
     expect(await readValue(2)).toBe(20)
   })
@@ -153,7 +153,7 @@ describe.skipIf(!server)('a database server', () => {
     }
     await start('OLD')
     expect(await start('NEW')).not.toContain('newer')
-    expect(await start('OLD')).toContain('A newer version has made the tables')
+    expect(await start('OLD')).toContain('created by a newer version')
     expect(await database.query('SELECT "NEW" AS name FROM lamps')).toEqual([{ name: 'x' }])
     await database.query('DELETE FROM made_from')
     await start('OLD')

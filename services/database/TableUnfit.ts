@@ -3,6 +3,6 @@ export default class TableUnfit extends Error {
   override name = 'TableUnfit'
 
   constructor(table: string, reason: string) {
-    super(`The table "${table}" can't be made. ${reason}`)
+    super(`The table "${table}" can't be created. ${reason}`)
   }
 }

@@ -13,19 +13,20 @@ export default function faultOf(error: unknown): ServiceFault | undefined {
   if (code === missing) return new ServiceFault(404, message)
   // Computing with the caller's numbers may end beyond what a number holds.
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
-  if (code.startsWith('54')) return new ServiceFault(400, 'The request asks for too much at once.', [message])
-  if (code === '23505') return new ServiceFault(409, 'There is a record with this id already.', [message])
+  if (code.startsWith('54'))
+    return new ServiceFault(400, 'The request is too complex. Try again with less data.', [message])
+  if (code === '23505') return new ServiceFault(409, 'A record with this ID already exists.', [message])
   if (code === '53100') return diskFull()
-  if (code === 'XX000') return new ServiceFault(400, 'The geometries cannot be computed with.', [message])
-  if (!code) return new ServiceFault(500, 'The data could not be computed with.', [message])
+  if (code === 'XX000') return new ServiceFault(400, 'The geometries can’t be processed.', [message])
+  if (!code) return new ServiceFault(500, 'The data could not be processed.', [message])
 }
 
 /** Each of those who edit hears of it, but only who reads the log can mend it. */
 function diskFull(): ServiceFault {
-  const fault = new ServiceFault(500, 'The disk for the data is full.')
+  const fault = new ServiceFault(500, 'The data disk is full.')
   if (performance.now() - told > pause) {
     told = performance.now()
-    console.error(`${fault.message} What people send to keep is refused.`)
+    console.error(`${fault.message} New data can't be saved.`)
   }
   return fault
 }

@@ -64,16 +64,17 @@ function read(name: string, path: string): Table {
       return { data, layers }
     } catch (error) {
       const { code, message } = error as NodeJS.ErrnoException
-      throw refuse(code === 'ENOENT' ? 'There is no such file.' : message)
+      throw refuse(code === 'ENOENT' ? 'The file doesn’t exist.' : message)
     }
   }
   const { data, layers } = open()
   const [{ kind, reference, fields: columns, features }] = layers
-  if (layers.length > 1) throw refuse('It has shapes of several kinds; each kind needs a file of its own.')
+  if (layers.length > 1)
+    throw refuse('It has several types of shapes. Put points, lines and areas in separate files.')
   const { latitude, longitude } = placeColumns(columns.map(({ name }) => name))
   // A file of another kind tells its reference, a table's numbers only show that they are none.
   if (reference || (!kind && latitude && longitude))
-    throw refuse('Its places have to be in degrees (WGS 84).')
+    throw refuse('Its coordinates must be in degrees (WGS 84).')
   const fields = fieldsOf(columns, features)
   // Else they would go on telling where a point lay before it was moved, also to whoever makes the next file of them.
   const [x, y] = [longitude, latitude].map((column) =>

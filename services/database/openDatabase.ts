@@ -23,7 +23,7 @@ export class DatabaseUnfit extends Error {
   override name = 'DatabaseUnfit'
 
   constructor(reason: string) {
-    super(`The services can't work with the database that DATABASE_URL names. ${reason}`)
+    super(`The services can't use the database in DATABASE_URL. ${reason}`)
   }
 }
 
@@ -33,7 +33,7 @@ export class FolderOfOtherVersion extends Error {
 
   constructor(folder: string, its: string, ours: string) {
     super(
-      `The data in ${folder} are PostgreSQL ${its}'s, and these services come with PostgreSQL ${ours}, which can't read them. Nothing has been changed: the version that ran before goes on with them. After "git pull", git reset --keep "@{1}" brings it back.`,
+      `The data in ${folder} was created with PostgreSQL ${its}. These services use PostgreSQL ${ours}, which can't read it. Nothing has been changed, and the previous version still works with this data. If you updated with "git pull", run git reset --keep "@{1}" to go back to it.`,
     )
   }
 }
@@ -44,7 +44,7 @@ export class FolderUnfit extends Error {
 
   constructor(folder: string, reason: string) {
     super(
-      `The database in ${folder} can't be opened: ${reason}. If that stays so, it is damaged: move the folder away, and put your last backup of it in its place. Without one, the next start begins anew.`,
+      `The database in ${folder} can't be opened: ${reason}. If this happens again, the database is damaged. Move the folder somewhere else and restore your last backup in its place. Without a backup, the next start creates a new database.`,
     )
   }
 }
@@ -127,7 +127,7 @@ export async function openServer(
   // With a socket, there may be no host.
   if (!/^postgres(ql)?:/.test(url) || !readURL(url.replace('@/', '@localhost/')))
     throw new DatabaseUnfit(
-      'It must look like postgres://name:password@host/database, with special characters of the password as in web addresses: %23 for #, %2F for /.',
+      'It must look like postgres://name:password@host/database. Encode special characters in the password as in a URL: %23 for #, %2F for /.',
     )
   onProgress('Opening the database')
   const database = new ServerDatabase(url)
@@ -155,7 +155,7 @@ async function versionOf(folder: string): Promise<string> {
 }
 
 async function make(ready: string, tables: Table[], onProgress: (text: string) => void) {
-  onProgress('Making the database; this happens once and takes about half a minute')
+  onProgress('Creating the database (only once, takes about half a minute)')
   const unfinished = `${ready}.${randomBytes(4).toString('hex')}`
   const plain = await preparePlain()
   await cp(plain, unfinished, { recursive: true })
@@ -190,7 +190,7 @@ async function isOlder(
   const keys = await madeFrom(database)
   if (!keys.slice(0, -1).includes(key)) return false
   onProgress(
-    'A newer version has made the tables, and this one leaves them as they are: update this machine, too. If the older version shall go on everywhere, empty the table "made_from" and start again.',
+    'The tables were created by a newer version, so this one leaves them unchanged. Update this machine, too. To go back to the older version everywhere, empty the table "made_from" and start again.',
   )
   return true
 }

@@ -43,7 +43,7 @@ test('a newer version renews its own tables, and adds to edited ones what they l
     expect(await read('trees')).toEqual([{ name: 'new' }])
 
     const twins = [...tables([], 'new'), ...tables([], 'other')]
-    await expect(prepare(database, twins, () => {})).rejects.toThrow(/"lamps" .* name of its own/)
+    await expect(prepare(database, twins, () => {})).rejects.toThrow(/"lamps" .* use this name/)
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })
@@ -105,11 +105,11 @@ test('a table begins with what a file holds, and says what is wrong with it', ()
     expect(record.attributes).toEqual({ Grosse: 3, Grosse_: 'm', shape_2: 'round', F_2nd: null })
     expect(tableOf([place, {}]).madeOf).not.toBe(table.madeOf)
     expect(() => tableOf([place, {}], [[4_467_552, 5_333_012], {}])).toThrow(
-      /benches.geojson: Feature 2 .* degrees/,
+      /benches.geojson: .* feature 2 .* degrees/,
     )
     expect(() => fromFile('benches', 'none.csv')).toThrow(TableUnfit)
     writeFileSync(file, 'name;latitude;longitude\nA;;\nB;4945.20;11.07\n')
-    expect(() => fromFile('benches', file)).toThrow(/Record 2 .* degrees .*"4945.20"/)
+    expect(() => fromFile('benches', file)).toThrow(/record 2 .* degrees .*"4945.20"/)
     writeFileSync(file, 'name;seats\nA;3\n')
     expect(fromFile('benches', file).geometryType).toBeUndefined()
   } finally {
@@ -173,9 +173,9 @@ test('a file that would hide what people have entered is refused, and names the 
       markEdited({ table: 'benches' } as LayerEntry),
     ])
     await expect(begin('name;seats;remark;wood\nA;3;;\n')).rejects.toThrow(
-      /"note" is missing.* former file .* another name/,
+      /"note" is missing.* previous file.* another name/,
     )
-    await expect(begin('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" holds texts/)
+    await expect(begin('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" contains text/)
     // Nobody has entered anything there.
     await begin('name;seats;note;wood\nB;4;;5\n')
     await database.query('UPDATE benches SET wood = 7')
@@ -193,7 +193,7 @@ test('a file that would hide what people have entered is refused, and names the 
     const begun = 'Улица;Działka;seen\nМира;;2018-07-31 14:30'
     await begin(begun)
     await begin(`${begun}:10`)
-    await expect(begin(begun.slice(0, -6))).rejects.toThrow(/"seen" holds days/)
+    await expect(begin(begun.slice(0, -6))).rejects.toThrow(/"seen" contains dates/)
     expect(await database.query('SELECT "Улица", "Działka" FROM benches')).toEqual([
       { Улица: 'Мира', Działka: 'wet' },
     ])
@@ -206,7 +206,7 @@ test('a file that would hide what people have entered is refused, and names the 
       { text: 'UPDATE benches SET "Wert_in_" = 6' },
       markEdited({ table: 'benches' } as LayerEntry),
     ])
-    await expect(begin('Wert in €;Škola;Skola\nn/a;A;B')).rejects.toThrow(/"Wert in €" holds texts/)
+    await expect(begin('Wert in €;Škola;Skola\nn/a;A;B')).rejects.toThrow(/"Wert in €" contains text/)
     for (const _ of [1, 2]) await begin('Wert in €;Škola;Skola\n5;A;B')
     expect(await database.query('SELECT "Wert_in_", "Skola", "Skola_2" FROM benches')).toEqual([
       { Wert_in_: 6, Skola: 'A', Skola_2: 'B' },

@@ -31,7 +31,7 @@ export default async function prepare(
   const names = tables.map(({ name }) => name)
   const twin = names.find((name, index) => names.indexOf(name) < index)
   if (twin)
-    throw new TableUnfit(twin, 'Two files in services/database/tables give it; each needs a name of its own.')
+    throw new TableUnfit(twin, 'Two files in services/database/tables use this name. Rename one of them.')
   await database.transaction([
     { text: 'CREATE TABLE IF NOT EXISTS prepared (name text PRIMARY KEY, made_from text, edited boolean)' },
     { text: 'ALTER TABLE prepared ADD COLUMN IF NOT EXISTS fields text' },
@@ -112,12 +112,12 @@ export default async function prepare(
         })
     }
   }
-  if (completions.length) onProgress('Preparing the data: putting it together')
+  if (completions.length) onProgress('Preparing the data: finishing up')
   for (const statement of completions) await database.transaction([statement])
   if (completed.length) await database.transaction(completed)
   if (edited.length)
     onProgress(
-      `People have edited ${edited.join(', ')}: what is there stays, and what they would begin with now is left out.`,
+      `${edited.join(', ')} has been edited. The edited data is kept, and the new initial data is ignored.`,
     )
   // Done later, it would hold up whoever looks at a map then.
   await database.query('VACUUM ANALYZE')
@@ -138,10 +138,10 @@ function noteFields(table: Table): Statement[] {
 }
 
 const contents: Record<string, string> = {
-  corvaneFieldTypeString: 'texts',
+  corvaneFieldTypeString: 'text values',
   corvaneFieldTypeInteger: 'whole numbers',
   corvaneFieldTypeDouble: 'decimals',
-  corvaneFieldTypeDate: 'days',
+  corvaneFieldTypeDate: 'dates',
   corvaneGeometryPoint: 'points',
   corvaneGeometryMultipoint: 'groups of points',
   corvaneGeometryPolyline: 'lines',
@@ -180,10 +180,10 @@ async function changesOf(database: Database, table: Table, fields: string): Prom
     const filled = `SELECT 1 AS found FROM ${name} WHERE ${quote(field.name)} IS NOT NULL LIMIT 1`
     if (!(await database.query(filled)).length) continue
     const other = now.find(({ alias }) => alias === field.alias)
-    const change = other ? `holds ${contentOf(other)}, which don't fit what is there` : 'is missing'
+    const change = other ? `contains ${contentOf(other)}, which don't match the existing data` : 'is missing'
     throw new TableUnfit(
       table.name,
-      `People have edited it, and in the new file its column "${field.alias}" ${change}. Put the former file back, or give the table another name: it then begins with the new file, and without what was edited.`,
+      `It has been edited, and in the new file its column "${field.alias}" ${change}. Restore the previous file, or give the table another name to start with the new file and without the edits.`,
     )
   }
   const drops = outdated.map((field) => ({ text: `ALTER TABLE ${name} DROP COLUMN ${quote(field.name)}` }))
@@ -265,7 +265,7 @@ function copyText(table: Table): string[] {
       if (geometry && !isInDegrees(geometry.coordinates))
         throw new TableUnfit(
           table.name,
-          `Record ${id} doesn't lie in degrees: ${JSON.stringify(geometry.coordinates).slice(0, 60)}`,
+          `The coordinates of record ${id} aren't in degrees: ${JSON.stringify(geometry.coordinates).slice(0, 60)}`,
         )
       cells.push(geometry ? toBinary(geometry) : '\\N')
     }

@@ -57,7 +57,7 @@ export default function reportTable(
       text('subtype', 'Subtype', 128),
       text('reviewstatus', 'What is wrong', 128),
       text('notes', 'Notes', 10_000),
-      smallInteger('severity', 'Severity (1 is the worst)', {
+      smallInteger('severity', 'Severity (1 is highest)', {
         defaultValue: 5,
         domain: { type: 'range', name: 'Severity', range: [1, 5] },
       }),

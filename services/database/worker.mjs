@@ -99,7 +99,7 @@ async function answer({ statements = [], transaction, isWhole, settles, close })
     parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
   } catch (error) {
     const { message = String(error), code } = error ?? {}
-    const told = takeFailure() ? { message: 'The geometries cannot be computed with.' } : { message, code }
+    const told = takeFailure() ? { message: 'The geometries can’t be processed.' } : { message, code }
     parentPort.postMessage({
       error: { ...told, statement: index },
       isSpent: code === stopped && (await isSpent()),

@@ -39,7 +39,7 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   const updates = readFeatures(parameters, 'updates')
   const deletes = readDeletes(parameters.deletes, useGlobalIds)
   if (adds.length + updates.length + deletes.length > most)
-    throw new ServiceFault(413, `${most.toLocaleString('en')} records at most can be edited at once.`)
+    throw new ServiceFault(413, `You can edit up to ${most.toLocaleString('en')} records at once.`)
   if (adds.length || updates.length) await needRoom(context, user)
 
   const idName = useGlobalIds ? globalIdField(layer)?.name.toUpperCase() : 'OBJECTID'
@@ -92,8 +92,8 @@ export default async function applyEdits(context: Context, call: LayerCall) {
       const { kept, states } = former(id)
       admitBack(call, kept)
       const cells = newCells(await editOf(feature, [...states, ...whole.values()]), id, kept)
-      if (id && !isId(id)) throw new ServiceFault(400, `"${id}" is no global id.`)
-      if (id && added.has(digits)) throw new ServiceFault(400, `Two new records have the id ${id}.`)
+      if (id && !isId(id)) throw new ServiceFault(400, `"${id}" isn't a global ID.`)
+      if (id && added.has(digits)) throw new ServiceFault(400, `Two new records have the ID ${id}.`)
       added.add(digits)
       return { write: insertion, cells }
     }),
@@ -177,7 +177,7 @@ function isId(id: string): boolean {
 /** How records were when their user looked at them last, by the ids that they are called by. */
 function readStamps(text: string | undefined): Map<string, string> {
   const stamps = text?.trim() ? readJson<unknown>(text, 'stamps') : {}
-  if (!isRecord(stamps)) throw new ServiceFault(400, 'The parameter "stamps" must be a record.')
+  if (!isRecord(stamps)) throw new ServiceFault(400, 'The parameter "stamps" must be a JSON object.')
   return new Map(Object.entries(stamps).map(([id, stamp]) => [plainId(id), String(stamp)]))
 }
 

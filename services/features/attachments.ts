@@ -62,7 +62,7 @@ export async function sendAttachment(context: Context, call: LayerCall) {
 /** Somebody may replace the attachment between the look at its record and the one at its file. */
 async function openFile(context: Context, call: LayerCall, ids: number[], tries = 5) {
   const [found] = await find(context, call, ids)
-  if (!found) throw new ServiceFault(404, 'There is no such attachment.')
+  if (!found) throw new ServiceFault(404, 'The attachment doesn’t exist.')
   const content = await filesOf(context).open(found.file)
   if (content) return { found, content }
   if (tries > 1) return openFile(context, call, ids, tries - 1)
@@ -110,7 +110,7 @@ export async function updateAttachment(context: Context, call: LayerCall) {
       [...values, id ?? null, call.layer.table, objectId],
     ),
   )
-  if (!before) throw new ServiceFault(404, 'There is no such attachment.')
+  if (!before) throw new ServiceFault(404, 'The attachment doesn’t exist.')
   await removeFiles(context, [before])
   return { updateAttachmentResult: { objectId: id, globalId: null, success: true } }
 }
@@ -128,7 +128,9 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
       objectId: id,
       globalId: null,
       success: present.has(id),
-      ...(!present.has(id) && { error: { code: 404, message: 'There is no such attachment.', details: [] } }),
+      ...(!present.has(id) && {
+        error: { code: 404, message: 'The attachment doesn’t exist.', details: [] },
+      }),
     })),
   }
 }

@@ -141,7 +141,7 @@ async function tellFaulty(some: Task[], work: (some: Task[]) => Promise<unknown>
   }
 }
 
-const together = new ServiceFault(424, 'Not saved, because another record of the same edit failed.')
+const together = new ServiceFault(424, 'Not saved because another record in the same edit failed.')
 
 function takeBack(tasks: Task[], error = together) {
   for (const task of tasks) if (!task.result.error && !task.result.success) fail(task, error)
@@ -159,7 +159,7 @@ function succeed(some: Task[], rows: Row[]) {
 }
 
 /** Whoever sent it looks again, and may send it once more. */
-export const outdated = new ServiceFault(412, 'Somebody else has changed the record since.')
+export const outdated = new ServiceFault(412, 'Someone else has changed this record in the meantime.')
 
 export function fail({ result, cells }: Task, error: unknown) {
   let fault = error instanceof ServiceFault ? error : faultOf(error)

@@ -28,7 +28,7 @@ export default async function findRecords(
 ): Promise<(id: unknown) => Found | undefined> {
   const { layer } = call
   const field = globalIdField(layer)
-  if (areGlobal && !field) throw new ServiceFault(400, 'The layer has no global ids.')
+  if (areGlobal && !field) throw new ServiceFault(400, 'The layer has no global IDs.')
   const [key, type, form] = areGlobal
     ? [quote(field!.name), 'uuid', /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/]
     : ['"OBJECTID"', 'int8', /^\d{1,18}$/]

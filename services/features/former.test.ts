@@ -107,7 +107,7 @@ test('a deleted record comes back as it was, under its ids', async () => {
   await edit({ deletes: [OBJECTID] })
   Object.assign(service, { ownRecords: true })
   const again = { adds: [{ attributes }], useGlobalIds: true }
-  expect(await edit(again, 'Bea')).toEqual(['Only its creator may change the record 3.'])
+  expect(await edit(again, 'Bea')).toEqual(['Only the creator of record 3 can change it.'])
   expect(await edit(again, 'ada')).toEqual(['saved'])
   Object.assign(service, { ownRecords: false })
 })
@@ -116,7 +116,7 @@ test('of two who saw the same record, one changes or deletes it, and the other h
   const [{ stamp }] = await read(2)
   const stamps = { 2: stamp }
   const write = (SIZE: number) => edit({ updates: [{ attributes: { OBJECTID: 2, SIZE } }], stamps })
-  const since = 'Somebody else has changed the record since.'
+  const since = 'Someone else has changed this record in the meantime.'
   const answers = await Promise.all([write(5), write(6), edit({ deletes: [2], stamps }), write(7)])
   expect(answers.flat().sort()).toEqual([since, since, since, 'saved'])
   await edit({ deletes: [2] })
@@ -124,6 +124,6 @@ test('of two who saw the same record, one changes or deletes it, and the other h
   // Who knew that it is gone is told so, whatever else is in the edit.
   const [seen] = await read(1)
   const updates = [1, 2].map((OBJECTID) => ({ attributes: { OBJECTID, SIZE: 9 } }))
-  const others = 'Not saved, because another record of the same edit failed.'
+  const others = 'Not saved because another record in the same edit failed.'
   expect(await edit({ updates, stamps: { 1: seen.stamp } })).toEqual([others, 'There is no record 2.'])
 })

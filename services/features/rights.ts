@@ -17,7 +17,7 @@ export function admitEditor(context: Context, { service, user }: ServiceCall) {
 /** Fails where the service lets nobody do any of these. */
 export function need({ service }: Pick<LayerCall, 'service'>, ...rights: EditRight[]) {
   if (rights.some((right) => rightsOf(service).includes(right))) return
-  throw new ServiceFault(403, `The layer's records can't be ${done[rights[0]]}.`)
+  throw new ServiceFault(403, `Records in this layer can't be ${done[rights[0]]}.`)
 }
 
 const done: Record<EditRight, string> = { Create: 'added', Update: 'changed', Delete: 'deleted' }
@@ -46,5 +46,5 @@ export function admitBack({ service, layer, user }: LayerCall, { OBJECTID, ...ke
 }
 
 export function foreign(id: number): ServiceFault {
-  return new ServiceFault(403, `Only its creator may change the record ${id}.`)
+  return new ServiceFault(403, `Only the creator of record ${id} can change it.`)
 }

@@ -53,7 +53,7 @@ test('nobody fills the disk: a file, those of a record and all that strangers ad
     await expect(attach(null, 400_000)).rejects.toMatchObject({ code: 403 })
     const together = await Promise.allSettled([1, 2, 3].map(() => attach('publisher', 400_000)))
     expect(together.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected', 'rejected'])
-    await expect(attach('publisher', 1)).rejects.toThrow('3 attachments at most')
+    await expect(attach('publisher', 1)).rejects.toThrow('up to 3 attachments')
 
     const larger = callOf(null, { attachmentId: '1' }, 500_000)
     await expect(updateAttachment(context, larger)).rejects.toMatchObject({ code: 403 })

@@ -30,7 +30,7 @@ export async function needRoom({ catalog, database, settings }: Context, user: s
   // Tables keep the room of deleted records for new ones, once they are tidied.
   for (const name of names) await database.query(`VACUUM (SKIP_LOCKED) ${name}`)
   if (await fits(tables.map(([name, layer]) => sizeOf(name, layer)))) return
-  throw new ServiceFault(403, 'There is no more room for what people without an account add.')
+  throw new ServiceFault(403, 'There is no more space for data added without signing in.')
 }
 
 /** The bytes of a layer's records, as far as some of its table's pages tell. */
@@ -48,8 +48,8 @@ function sizeOf(table: string, { fields = [], geometryType }: LayerEntry): strin
 export async function needRoomForFile(context: Context, call: LayerCall, size: number, others: number) {
   const { megabytesOfAttachment, attachmentsOfRecord } = context.settings.limits
   if (size > megabytesOfAttachment * megabyte)
-    throw new ServiceFault(413, `An attachment may have ${megabytesOfAttachment} MB at most.`)
+    throw new ServiceFault(413, `Attachments can have up to ${megabytesOfAttachment} MB.`)
   if (others >= attachmentsOfRecord)
-    throw new ServiceFault(403, `A record may have ${attachmentsOfRecord} attachments at most.`)
+    throw new ServiceFault(403, `A record can have up to ${attachmentsOfRecord} attachments.`)
   await needRoom(context, call.user, size)
 }

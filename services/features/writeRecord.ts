@@ -55,7 +55,7 @@ export function newCells(edit: Edit, globalId: string, before: Cells): Cells {
 /** What changes of a record that holds `stored`. */
 export function changedCells(edit: Edit, stored: State): Cells {
   const cells = cellsOf(edit, stored)
-  if (!Object.keys(cells).length) throw new ServiceFault(400, 'Nothing to change is given.')
+  if (!Object.keys(cells).length) throw new ServiceFault(400, 'There are no changes to save.')
   return cells
 }
 
@@ -217,14 +217,14 @@ function shapeOf(
   { srid, webMercator }: Reference,
 ): GivenShape | string {
   if (kindOf(geometry) !== geometryType) {
-    throw new ServiceFault(400, `The layer holds no geometries of the kind "${kindOf(geometry)}".`)
+    throw new ServiceFault(400, `The layer can't store geometries of the type "${kindOf(geometry)}".`)
   }
   const shape = toGeoJson(geometry)
   if (!(shape.coordinates as unknown[]).length) throw new ServiceFault(400, 'The geometry is empty.')
   // Other systems find out by themselves. A single such record would spoil the extent of its layer.
   const isFar = (metres: number) => Math.abs(metres) > farthest
   if (webMercator && (shape.coordinates as number[][]).flat(3).some(isFar))
-    throw new ServiceFault(400, 'The geometry does not lie on the earth.')
+    throw new ServiceFault(400, 'The geometry is outside the valid range of coordinates.')
   const text = JSON.stringify(shape)
   return webMercator && geometryType !== 'corvaneGeometryPolygon' ? text : { text, srid }
 }
@@ -244,11 +244,11 @@ function check(field: Field, domain: TypeEntry['domains'][string] | null, value:
     return field.nullable === false ? refuse('must not be empty') : null
   }
   if (type === 'corvaneFieldTypeString') {
-    if (typeof value !== 'string' && typeof value !== 'number') return refuse('must be a text')
+    if (typeof value !== 'string' && typeof value !== 'number') return refuse('must be text')
     // Halves of a letter can't be written.
     const text = Buffer.from(String(value)).toString()
-    if (text.includes('\0')) return refuse('must not hold the character 0')
-    if (length && [...text].length > length) return refuse(`may have ${length} characters at most`)
+    if (text.includes('\0')) return refuse('can’t contain the null character')
+    if (length && [...text].length > length) return refuse(`can have up to ${length} characters`)
     return checkDomain(text)
   }
   const number = typeof value === 'string' ? Number(value) : value
@@ -266,7 +266,7 @@ function check(field: Field, domain: TypeEntry['domains'][string] | null, value:
     if (isAllowed(plain, domain)) return plain
     return refuse(
       domain?.type === 'range'
-        ? `must lie between ${domain.range[0]} and ${domain.range[1]}`
+        ? `must be between ${domain.range[0]} and ${domain.range[1]}`
         : `can't be "${plain}"`,
     )
   }

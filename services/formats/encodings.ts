@@ -40,7 +40,7 @@ export function encodingOf(table: Uint8Array, codePage = ''): string {
     return new TextDecoder(label).encoding
   } catch {
     if (isUtf8(table.subarray(32))) return 'utf-8'
-    throw new ServiceFault(400, `Texts in the code page "${given}" can't be read. Save the file as UTF-8.`)
+    throw new ServiceFault(400, `Text with the encoding "${given}" can't be read. Save the file as UTF-8.`)
   }
 }
 
@@ -79,7 +79,7 @@ const codePages: Record<string, string> = {
 export function readText(name: string, data: Uint8Array, languages = '', isOwn = false): string {
   const text = decode(data, languages)
   if (!isOwn && hasMoreThan(mostValues, ',;\t|\n[{', text))
-    throw new ServiceFault(413, `"${name}" holds more than ${mostValues.toLocaleString('en')} values.`)
+    throw new ServiceFault(413, `"${name}" has more than ${mostValues.toLocaleString('en')} values.`)
   return text
 }
 

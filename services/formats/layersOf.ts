@@ -23,7 +23,7 @@ const kinds: Record<string, Kind> = {
  * (`isOwn`) may have as many as they want.
  */
 export default function layersOf(name: string, features: FileFeature[], isOwn = false): FileLayer[] {
-  if (!features.length) throw new ServiceFault(400, `"${name}" holds no records.`)
+  if (!features.length) throw new ServiceFault(400, `"${name}" has no records.`)
   const names = new Set<string>()
   for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
   checkTable(name, names.size, isOwn ? 1 : features.length)
@@ -51,17 +51,17 @@ export function checkTable(name: string, columns: number, records = 1) {
   if (columns > mostColumns) throw new ServiceFault(413, `"${name}" has more than ${mostColumns} columns.`)
   if (records > mostRecords) throw tooMany(name)
   if (columns * records > mostValues)
-    throw new ServiceFault(413, `"${name}" has too many columns for so many records.`)
+    throw new ServiceFault(413, `"${name}" has too much data. Use fewer columns or records.`)
 }
 
 export function tooMany(name: string): ServiceFault {
-  return new ServiceFault(413, `"${name}" holds more than ${mostRecords.toLocaleString('en')} records.`)
+  return new ServiceFault(413, `"${name}" has more than ${mostRecords.toLocaleString('en')} records.`)
 }
 
 function kindOf(name: string, geometry: GeoJson | null): Kind | undefined {
   if (!geometry) return
   const kind = kinds[geometry.type]
-  if (!kind) throw new ServiceFault(400, `"${name}" holds a ${geometry.type}, which can't be read.`)
+  if (!kind) throw new ServiceFault(400, `"${name}" contains a ${geometry.type}, which can't be read.`)
   return kind
 }
 

@@ -25,7 +25,7 @@ export default async function openPicture(data: Uint8Array): Promise<Image | und
   if (!sides) return
   const room = drawings.getStore() ?? { left: mostPixels }
   room.left -= sides[0] * sides[1]
-  if (!(room.left >= 0)) throw new ServiceFault(400, 'There are too many or too large pictures.')
+  if (!(room.left >= 0)) throw new ServiceFault(400, 'There are too many images, or they are too large.')
   return loadImage(data).catch(() => undefined)
 }
 

@@ -19,7 +19,7 @@ const radius = 6378137
 export default function paintRaster(raster: GeoRaster, view: View): Uint8ClampedArray {
   const { box, width, height, reference } = view
   if (!reference.webMercator && !reference.geographic)
-    throw new ServiceFault(400, 'A raster shows on maps in web Mercator or in degrees only.')
+    throw new ServiceFault(400, 'Rasters can only be shown on maps in Web Mercator or in degrees.')
   let most = 0
   for (let index = 0; index < raster.values.length; index++) most = Math.max(most, raster.values[index])
   const pixels = new Uint8ClampedArray(new SharedArrayBuffer(width * height * 4))

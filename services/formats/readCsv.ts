@@ -21,7 +21,7 @@ export default function readCsv(
   // Spreadsheets are told the separator by a line of its own.
   const [line, delimiter] = /^sep=(.)\r?\n/i.exec(whole) ?? ['']
   const text = whole.slice(line.length)
-  if (text.includes('\0')) throw new ServiceFault(400, `"${name}" is no text file.`)
+  if (text.includes('\0')) throw new ServiceFault(400, `"${name}" isn't a text file.`)
   // Where only the heading ends in CRLF, the parser would take all records for one.
   const unquoted = text.slice(0, 2 ** 20).replace(/"[^"]*"?/g, '"')
   const isHeadingAlone = /^[^\r]*\r\n[^\r]*$/.test(unquoted)
@@ -45,10 +45,10 @@ export default function readCsv(
   if (quotes)
     throw new ServiceFault(
       400,
-      `"${name}" is broken: a quotation mark isn't closed after record ${quotes.row ?? 0}.`,
+      `"${name}" is damaged: a quotation mark isn't closed after record ${quotes.row ?? 0}.`,
     )
   const columns = (meta.fields ?? []).filter(Boolean)
-  if (!columns.length) throw new ServiceFault(400, `"${name}" has no columns with names.`)
+  if (!columns.length) throw new ServiceFault(400, `"${name}" has no column names.`)
   checkTable(name, columns.length, isOwn ? 1 : rows.length)
   const places = placeColumns(columns)
   const cells = columns.map((column) => ({
@@ -64,7 +64,7 @@ export default function readCsv(
       if (isOwn && !place && places.latitude && places.longitude && (latitude || longitude))
         throw new ServiceFault(
           400,
-          `Record ${index + 1} doesn't lie in degrees (WGS 84): its latitude is "${latitude}", its longitude "${longitude}".`,
+          `The coordinates of record ${index + 1} aren't in degrees (WGS 84): its latitude is "${latitude}", its longitude "${longitude}".`,
         )
       return {
         geometry: place && { type: 'Point', coordinates: [place.x, place.y] },

@@ -20,11 +20,11 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
     root = data.length > constants.MAX_STRING_LENGTH ? parseLong(data, parse) : parse(data)
   } catch (error) {
     if (error instanceof ServiceFault) throw error
-    throw new ServiceFault(400, `"${name}" is broken: ${(error as Error).message}`)
+    throw new ServiceFault(400, `"${name}" is damaged: ${(error as Error).message}`)
   }
   const list = root?.type === 'FeatureCollection' ? root.features : [root]
   const isSound = Array.isArray(list) && list.every((feature) => feature?.type === 'Feature')
-  if (!isSound) throw new ServiceFault(400, `"${name}" holds no GeoJSON features.`)
+  if (!isSound) throw new ServiceFault(400, `"${name}" has no GeoJSON features.`)
   const key = keyFor(list)
   const features = list.map(({ id, geometry, properties }, index): FileFeature => {
     const attributes = { ...(id != null && { [key]: id }), ...properties }
@@ -33,7 +33,7 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
     if (!geometry || !(coordinates.length || geometry.geometries?.length))
       return { geometry: null, attributes }
     if (coordinates.length && !isInDegrees(coordinates))
-      throw new ServiceFault(400, `Feature ${index + 1} of "${name}" doesn't lie in degrees.`)
+      throw new ServiceFault(400, `The coordinates of feature ${index + 1} in "${name}" aren't in degrees.`)
     return { geometry: { ...geometry, coordinates }, attributes }
   })
   return layersOf(name, features, isOwn)

@@ -152,5 +152,5 @@ test('GeoJSON that is longer than a text can be reads like any other, whatever l
   const { default: readLong } = await import('./readGeoJson')
   for (const text of texts) expect(readLong('places', Buffer.from(text))).toEqual(read('places.json', text))
   const broken = Buffer.from(`${texts[0]}${texts[0]}`)
-  expect(() => readLong('places', broken)).toThrow('"places" is broken')
+  expect(() => readLong('places', broken)).toThrow('"places" is damaged')
 })

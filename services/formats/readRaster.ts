@@ -14,23 +14,23 @@ const mostTiles = 100_000
 export default async function readRaster(name: string, data: Uint8Array): Promise<GeoRaster> {
   const fail = (why: string) => new ServiceFault(400, `"${name}" ${why}.`)
   const isTiff = /^(II[*+]\0|MM\0[*+])/.test(String.fromCharCode(...data.subarray(0, 4)))
-  if (!isTiff) throw fail('is no GeoTIFF')
+  if (!isTiff) throw fail("isn't a GeoTIFF")
   try {
     const image = await (await fromArrayBuffer(new Uint8Array(data).buffer)).getImage()
     const [width, height] = [image.getWidth(), image.getHeight()]
     if (width * height > mostCells) throw fail(`has more than ${mostCells.toLocaleString('en')} cells`)
     if (!isPackedSafely(image.fileDirectory.getValue('Compression')))
-      throw fail('is packed in a way that can’t be read. Save it with Deflate or LZW')
+      throw fail('has an unsupported compression. Save it with Deflate or LZW')
     const { ProjectedCSTypeGeoKey, GeographicTypeGeoKey } = image.getGeoKeys() ?? {}
     const wkid = Number(ProjectedCSTypeGeoKey ?? GeographicTypeGeoKey)
-    if (!wkid || wkid === 32767) throw fail('doesn’t tell its reference system by a number')
+    if (!wkid || wkid === 32767) throw fail('doesn’t have an EPSG code for its spatial reference')
     const [x, y] = image.getOrigin()
     const [across, down] = image.getResolution()
     const values = await valuesOf(image, data.length)
     const none = image.getGDALNoData() ?? undefined
     return { values, width, height, wkid, none, corner: [x, y], cell: [across, Math.abs(down)] }
   } catch (error) {
-    throw error instanceof ServiceFault ? error : fail('is broken, or no GeoTIFF that tells its place')
+    throw error instanceof ServiceFault ? error : fail('is damaged or has no location')
   }
 }
 

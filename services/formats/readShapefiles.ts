@@ -15,19 +15,20 @@ export default function readShapefiles(data: Uint8Array): FileLayer[] {
   const files = unpack(data)
   const names = [...files.keys()].filter((name) => name.endsWith('.shp')).map((name) => name.slice(0, -4))
   if (!names.length)
-    throw new ServiceFault(400, 'The zip file holds no shapefile, which has the parts .shp, .dbf and .prj.')
+    throw new ServiceFault(400, 'The zip file has no shapefile. A shapefile has .shp, .dbf and .prj files.')
   return names.flatMap((path) => {
     const name = path.slice(path.lastIndexOf('/') + 1)
     const part = (ending: string): Uint8Array => {
       const found = files.get(path + ending)
-      if (!found) throw new ServiceFault(400, `The shapefile "${name}" lacks its part ${ending}.`)
+      if (!found) throw new ServiceFault(400, `The ${ending} file of the shapefile "${name}" is missing.`)
       return found
     }
     const reference = files.get(`${path}.prj`)
     const text = reference && new TextDecoder().decode(reference).trim()
     const shapes = shapesIn(name, part('.shp'), !text)
     const records = recordsIn(name, part('.dbf'), files.get(`${path}.cpg`))
-    if (records.length !== shapes.length) throw broken(name, 'its parts .shp and .dbf differ in length')
+    if (records.length !== shapes.length)
+      throw broken(name, 'its .shp and .dbf files have different numbers of records')
     return layersOf(
       name,
       shapes.flatMap((geometry, index) => {
@@ -46,7 +47,7 @@ function unpack(data: Uint8Array): Map<string, Uint8Array> {
       filter: ({ name, originalSize }) => {
         if (!/\.(shp|dbf|prj|cpg)$/i.test(name) || /(^|\/)(__MACOSX\/|\._)/.test(name)) return false
         size += originalSize
-        if (size > largest) throw new ServiceFault(413, 'The zip file is too large when it is unpacked.')
+        if (size > largest) throw new ServiceFault(413, 'The contents of the zip file are too large.')
         return true
       },
     })
@@ -58,7 +59,7 @@ function unpack(data: Uint8Array): Map<string, Uint8Array> {
     )
   } catch (error) {
     if (error instanceof ServiceFault) throw error
-    throw new ServiceFault(400, 'The zip file is broken.')
+    throw new ServiceFault(400, 'The zip file is damaged.')
   }
 }
 
@@ -67,25 +68,25 @@ function shapesIn(name: string, data: Uint8Array, mustBeDegrees: boolean): (GeoJ
   if (mustBeDegrees && !isInDegrees(data))
     throw new ServiceFault(
       400,
-      `The shapefile "${name}" lacks its part .prj, which tells where on earth it lies.`,
+      `The .prj file of the shapefile "${name}" is missing. It contains the spatial reference.`,
     )
   try {
     return parseShp(data)
   } catch {
-    throw broken(name, 'its part .shp can’t be read')
+    throw broken(name, 'its .shp file can’t be read')
   }
 }
 
 /** A file that ends too early, or whose lengths lead astray, would be read as if it were a shorter one. */
 function checkShapes(name: string, data: Uint8Array) {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
-  if (data.length < 100 || view.getInt32(0) !== 9994) throw broken(name, 'its part .shp is something else')
+  if (data.length < 100 || view.getInt32(0) !== 9994) throw broken(name, 'its .shp file isn’t a shapefile')
   const end = view.getInt32(24) * 2
-  if (end > data.length) throw broken(name, 'its part .shp ends too early')
+  if (end > data.length) throw broken(name, 'its .shp file is incomplete')
   let count = 0
   for (let at = 100; at < end; ) {
     const length = at + 8 <= end ? view.getInt32(at + 4) * 2 : -1
-    if (length < 4 || at + 8 + length > end) throw broken(name, 'its part .shp can’t be read')
+    if (length < 4 || at + 8 + length > end) throw broken(name, 'its .shp file can’t be read')
     at += 8 + length
     if (++count > mostRecords) throw tooMany(name)
   }
@@ -102,11 +103,11 @@ function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array) {
   const [count, start, length] =
     data.length < 33 ? [] : [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
   if (!start || !length || start + count! * length > data.length)
-    throw broken(name, 'its part .dbf ends too early')
+    throw broken(name, 'its .dbf file is incomplete')
   if (count! > mostRecords) throw tooMany(name)
   return readDbf(data, encodingOf(data, codePage && new TextDecoder().decode(codePage)))
 }
 
 function broken(name: string, why: string): ServiceFault {
-  return new ServiceFault(400, `The shapefile "${name}" is broken: ${why}.`)
+  return new ServiceFault(400, `The shapefile "${name}" is damaged: ${why}.`)
 }

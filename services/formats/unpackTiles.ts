@@ -59,7 +59,7 @@ export function unpackLzw(packed: Uint8Array, size: number): Uint8Array {
       lengths[next++] = filled - last + 1
     }
     last = filled
-    if (code >= next) throw new RangeError('The tile is broken.')
+    if (code >= next) throw new RangeError('The tile is damaged.')
     const to = Math.min(size, last + (code < clear ? 1 : lengths[code]))
     if (code < clear && filled < to) bytes[filled++] = code
     // Byte by byte: the last one may be among those that are only just written.
@@ -88,6 +88,6 @@ function unpackRuns(packed: Uint8Array, size: number): Uint8Array {
 function unpackZstandard(packed: Uint8Array, size: number): Uint8Array {
   const bytes = zstandard.decode(packed, size)
   // That is also what it makes of one that would be longer.
-  if (!bytes.length) throw new RangeError('The tile is broken.')
+  if (!bytes.length) throw new RangeError('The tile is damaged.')
   return bytes
 }

@@ -25,8 +25,7 @@ async function findPlaces(call: GeocodeCall): Promise<Pick<Found, 'place' | 'sco
   const question = await readQuestion(call, readMost('maxLocations', parameters.maxlocations, 20))
   const picked = parameters.magickey && (await geocoder.ask(locator, 'placeOf', parameters.magickey))
   if (picked) return [{ place: picked, score: 100 }]
-  if (text === undefined)
-    throw new ServiceFault(400, 'The request names no address: "SingleLine" is missing.')
+  if (text === undefined) throw new ServiceFault(400, 'The request has no address: "SingleLine" is missing.')
   const point = readCoordinates(text)
   if (point) return [{ place: point, score: 100 }]
   // Who stops at "City Ha" means what stands first in the list of suggestions, whatever is called just so elsewhere.

@@ -43,9 +43,9 @@ export default geocodeAddresses
 function readAddresses(text = ''): { id: unknown; text: string }[] {
   const records = parse(text)
   if (!Array.isArray(records))
-    throw new ServiceFault(400, 'The parameter "addresses" holds no list of records.')
+    throw new ServiceFault(400, 'The parameter "addresses" isn’t a list of records.')
   if (records.length > mostAddresses)
-    throw new ServiceFault(400, `The parameter "addresses" may hold ${mostAddresses} records.`)
+    throw new ServiceFault(400, `The parameter "addresses" can have up to ${mostAddresses} records.`)
   return records.map((record: { attributes?: Record<string, unknown> } | null, index) => {
     const values: GeocodeCall['parameters'] = {}
     for (const [name, value] of Object.entries(record?.attributes ?? {}))

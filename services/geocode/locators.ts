@@ -7,10 +7,10 @@ interface Locator {
 const locators = {
   World: {
     description:
-      'Finds the towns and countries of the world, and the addresses and sights of the sample town. Names come from GeoNames (CC BY 4.0) and Natural Earth.',
+      'Finds cities and countries around the world, and addresses and points of interest in the sample town. Names are from GeoNames (CC BY 4.0) and Natural Earth.',
   },
   'Planning/Addresses': {
-    description: 'Finds the addresses, crossings and sights of the sample town, and nothing else.',
+    description: 'Finds only addresses, intersections and points of interest in the sample town.',
     countries: ['US'],
   },
 } satisfies Record<string, Locator>

@@ -44,7 +44,7 @@ export async function readLocation({ database, parameters }: GeocodeCall): Promi
   const reference = await readReference(database, referenceText(spatialReference), 'location')
   const [longitude, latitude] = (await toDegrees(database, reference, [x, y, x, y])) ?? [0, Number.NaN]
   if (!(Math.abs(latitude) <= 90 && Math.abs(longitude) < 1e4))
-    throw new ServiceFault(400, 'The parameter "location" doesn’t lie on the earth.')
+    throw new ServiceFault(400, 'The parameter "location" is outside the valid range of coordinates.')
   return [((((longitude + 180) % 360) + 360) % 360) - 180, latitude]
 }
 
@@ -55,7 +55,8 @@ async function readExtent({ database }: GeocodeCall, text: string): Promise<Box>
     throw new ServiceFault(400, 'The parameter "searchExtent" is not an extent.')
   const reference = await readReference(database, referenceText(extent?.spatialReference), 'searchExtent')
   const box = await toDegrees(database, reference, sides as Box)
-  if (!box) throw new ServiceFault(400, 'The parameter "searchExtent" doesn’t lie on the earth.')
+  if (!box)
+    throw new ServiceFault(400, 'The parameter "searchExtent" is outside the valid range of coordinates.')
   return box
 }
 

@@ -15,7 +15,7 @@ const reverseGeocode: Operation = async (call) => {
   const distance = readNumber('distance', parameters.distance) || usualDistance
   const place = await geocoder.ask(locator, 'around', await readLocation(call), distance)
   const at = place && (await fromDegrees(database, reference, [...place.at, ...place.at] as Box))
-  if (!at) throw new ServiceFault(404, 'There is no address near this place.')
+  if (!at) throw new ServiceFault(404, 'There is no address near this location.')
   const { Country, ...attributes } = attributesOf(
     place,
     100,

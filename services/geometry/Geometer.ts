@@ -24,7 +24,7 @@ export default class Geometer extends Thread {
     /** The database refuses geometries that it can't compute with; the caller sent them. */
     const refuse = (error: Error) => {
       if (!(error instanceof DatabaseError)) throw error
-      const message = `The operation "${name}" can't be done with these geometries.`
+      const message = `The operation "${name}" can't be performed on these geometries.`
       throw new ServiceFault(400, message, [error.message])
     }
     const size = Object.values(parameters).reduce((sum, text = '') => sum + text.length, 0)

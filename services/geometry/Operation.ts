@@ -22,7 +22,7 @@ export function readGeometries(parameters: Parameters, name: string): GeometryLi
     Array.isArray(json) ? json : (json.geometries ?? (json.geometry ? [json.geometry] : [json]))
   ) as GeometryJson[]
   if (!Array.isArray(list) || !list.every((geometry) => geometry && typeof geometry === 'object')) {
-    throw new ServiceFault(400, `The parameter "${name}" holds something that is not a geometry.`)
+    throw new ServiceFault(400, `The parameter "${name}" contains something that is not a geometry.`)
   }
   return {
     kind: list.length ? kindOf(list[0]) : (json.geometryType ?? 'corvaneGeometryPoint'),
@@ -32,7 +32,7 @@ export function readGeometries(parameters: Parameters, name: string): GeometryLi
 
 export function readGeometry(parameters: Parameters, name: string): GeometryJson {
   const [geometry] = readGeometries(parameters, name).geometries
-  if (!geometry) throw new ServiceFault(400, `The parameter "${name}" holds no geometry.`)
+  if (!geometry) throw new ServiceFault(400, `The parameter "${name}" contains no geometry.`)
   return geometry
 }
 
@@ -58,7 +58,7 @@ function parse(text: string, name: string) {
     const json = JSON.parse(text)
     if (json && typeof json === 'object') return json
   } catch {}
-  throw new ServiceFault(400, `The parameter "${name}" is not JSON text of geometries.`)
+  throw new ServiceFault(400, `The parameter "${name}" is not a valid list of geometries in JSON.`)
 }
 
 /** The rows `place` and `g` of a list of geometries, given to the statement as its parameter of that number. */

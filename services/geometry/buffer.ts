@@ -25,10 +25,10 @@ const buffer: Operation = async (database, parameters) => {
   const unit = lengthUnit(parameters.unit)
   const distances = (parameters.distances ?? '').split(',').filter(Boolean).map(Number)
   if (!distances.length || !distances.every(Number.isFinite)) {
-    throw new ServiceFault(400, 'The parameter "distances" must hold numbers.')
+    throw new ServiceFault(400, 'The parameter "distances" must contain numbers.')
   }
   if (distances.length * geometries.length > mostBuffers) {
-    throw new ServiceFault(400, `A request gets ${mostBuffers} buffers at most.`)
+    throw new ServiceFault(400, `A request can create up to ${mostBuffers} buffers.`)
   }
 
   const onGround = isOnGround(parameters, within, unit)

@@ -7,7 +7,7 @@ import { readReference } from './references'
 export const toGeoCoordinateString: Operation = async (database, parameters) => {
   const coordinates = readList<number[]>(parameters.coordinates, 'coordinates')
   if (!coordinates.every((pair) => Number.isFinite(pair?.[0]) && Number.isFinite(pair[1]))) {
-    throw new ServiceFault(400, 'The parameter "coordinates" must hold pairs of numbers.')
+    throw new ServiceFault(400, 'The parameter "coordinates" must contain pairs of numbers.')
   }
   const format = formatOf(parameters.conversionType)
   const reference = await readReference(database, parameters.sr)
@@ -63,7 +63,7 @@ function readList<T>(text: string | undefined, name: string): T[] {
     const list = JSON.parse(text ?? '')
     if (Array.isArray(list)) return list
   } catch {}
-  throw new ServiceFault(400, `The parameter "${name}" is not a list in JSON text.`)
+  throw new ServiceFault(400, `The parameter "${name}" is not a list in JSON.`)
 }
 
 function wrap(longitude: number): number {

@@ -40,7 +40,7 @@ export const densify: Operation = async (database, parameters) => {
     throw new ServiceFault(400, 'The parameter "maxSegmentLength" must be a positive number.')
   const added = geometries.reduce((sum, geometry) => sum + lengthOf(geometry), 0) / segment
   if (added > mostVertices) {
-    throw new ServiceFault(400, `That would make more than ${mostVertices} vertices.`)
+    throw new ServiceFault(400, `The result would have more than ${mostVertices} vertices.`)
   }
   const answer = ground
     ? await computeEach(

@@ -7,7 +7,10 @@ const address = '/server/rest/services/Utilities/Geometry/GeometryServer'
 
 /** The geometry service: computes with geometries that the caller sends along. */
 const family: Family = (server, { database }) => {
-  const description = { currentVersion: 10.51, serviceDescription: 'Computes with geometries.' }
+  const description = {
+    currentVersion: 10.51,
+    serviceDescription: 'Measures, projects and edits geometries.',
+  }
   operation(server, address, () => description, servicePage)
   const geometer = new Geometer(database)
   server.addHook('onClose', () => geometer.close())

@@ -40,7 +40,7 @@ export function kindOf(geometry: GeometryJson): Kind {
 }
 
 function notGeometry(): ServiceFault {
-  return new ServiceFault(400, 'This is not a geometry: it has none of x, points, paths, rings and xmin.')
+  return new ServiceFault(400, 'This is not a geometry: it has no x, points, paths, rings or xmin.')
 }
 
 export function toGeoJson(geometry: GeometryJson): GeoJson {
@@ -66,7 +66,7 @@ function flat(points: Coordinates[]): Coordinates[] {
   if (!Array.isArray(points)) throw new ServiceFault(400, 'The points of a geometry must be a list.')
   return points.map((point, index) => {
     if (!Number.isFinite(point?.[0]) || !Number.isFinite(point[1])) {
-      throw new ServiceFault(400, 'A coordinate is not a number.', [`The point at place ${index}`])
+      throw new ServiceFault(400, 'A coordinate is not a number.', [`The point at index ${index}`])
     }
     return [point[0], point[1]]
   })

@@ -85,7 +85,7 @@ function parse(text: string, what: string): ReferenceJson {
 }
 
 function notKnown(what: string): ServiceFault {
-  return new ServiceFault(400, `The parameter "${what}" is not a reference system.`)
+  return new ServiceFault(400, `The parameter "${what}" is not a spatial reference.`)
 }
 
 async function find(database: Database, json: ReferenceJson): Promise<Reference> {
@@ -100,7 +100,7 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
   )
   const row = ids.map((id) => rows.find(({ srid }) => srid === id)).find(Boolean)
   if (!row || !isOfEarth(row.srtext))
-    throw new ServiceFault(400, `There is no reference system ${json.latestWkid ?? json.wkid}.`)
+    throw new ServiceFault(400, `There is no spatial reference ${json.latestWkid ?? json.wkid}.`)
   return describe(json, row.srid, row.srtext)
 }
 
@@ -292,9 +292,7 @@ const projections: Record<string, string> = {
  * leaves its connection unusable. The way to WGS 84 is that of the text, or of another definition.
  */
 function translate(text: string, datum = text): string {
-  const fault = new ServiceFault(400, 'The services cannot compute with this reference system.', [
-    text.slice(0, 200),
-  ])
+  const fault = new ServiceFault(400, 'This spatial reference is not supported.', [text.slice(0, 200)])
   const parsed = projectionOf(text) as Record<string, number | string | number[] | undefined> | undefined
   if (!parsed) throw fault
   try {

@@ -31,7 +31,7 @@ const relation: Operation = async (database, parameters) => {
   if (name === 'Relation' && !pattern) {
     throw new ServiceFault(
       400,
-      'The parameter "relationParam" must hold nine signs out of 0, 1, 2, T, F and *.',
+      'The parameter "relationParam" must contain nine of the characters 0, 1, 2, T, F and *.',
     )
   }
   const line = (side: string) =>

@@ -18,7 +18,7 @@ const trimExtend: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polylines')
   const reference = await readReference(database, parameters.sr)
   const guide = readGeometry(parameters, 'trimExtendTo')
-  if (!('paths' in guide)) throw new ServiceFault(400, 'The parameter "trimExtendTo" must hold a polyline.')
+  if (!('paths' in guide)) throw new ServiceFault(400, 'The parameter "trimExtendTo" must be a polyline.')
   const how = readNumber(parameters, 'extendHow', 0)
   const guides = segments(guide.paths)
   const paths = geometries.map((geometry) => ('paths' in geometry ? geometry.paths : []))

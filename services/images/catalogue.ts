@@ -92,8 +92,7 @@ function orderOf(layer: LayerEntry, rule: MosaicRule, centre: [number, number], 
     return `${quote(name)} ${direction}`
   const isDate = type === 'corvaneFieldTypeDate'
   const base = isDate ? new Date(sortValue as string).getTime() : Number(sortValue)
-  if (!Number.isFinite(base))
-    throw new ServiceFault(400, 'The mosaic rule has a base value that can not be read.')
+  if (!Number.isFinite(base)) throw new ServiceFault(400, 'The base value of the mosaic rule is not valid.')
   const column = isDate ? `extract(epoch FROM ${quote(name)}) * 1000` : quote(name)
   return `abs(${column} - ${values.add(base, 'float8')}) ${direction}`
 }
@@ -105,6 +104,6 @@ export async function inMercator(
   { srid }: Reference,
 ): Promise<[x: number, y: number]> {
   const box = await projectBox(database, [x, y, x, y], srid, 3857)
-  if (!box) throw new ServiceFault(400, 'The place lies outside the reference system.')
+  if (!box) throw new ServiceFault(400, 'The location is outside the spatial reference.')
   return [box[0], box[1]]
 }

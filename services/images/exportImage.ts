@@ -49,6 +49,6 @@ export default async function exportImage(call: ImageCall): Promise<unknown> {
 
 export function frameOf({ box, reference, width, height }: View): Frame {
   if (!reference.geographic && !reference.webMercator)
-    throw new ServiceFault(400, 'Pictures come in web Mercator or in longitude and latitude.')
+    throw new ServiceFault(400, 'Images are available in Web Mercator or in longitude and latitude.')
   return { box, geographic: reference.geographic, width, height }
 }

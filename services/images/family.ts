@@ -62,11 +62,11 @@ const family: Family = (server, context) => {
     if (raster.classes && !readRule(parameters.renderingRule)) return attributeTable(raster.classes)
     if (raster.classes || parameters.renderingRule)
       return { objectIdFieldName: 'OBJECTID', fields: [], features: [] }
-    throw new ServiceFault(400, 'The values of this service stand for themselves.')
+    throw new ServiceFault(400, 'The values of this service have no attribute table.')
   })
   operation('/query', async ({ service, parameters, reply }) => {
     const [items] = service.layers
-    if (!items) throw new ServiceFault(400, 'The service has no catalogue of pictures.')
+    if (!items) throw new ServiceFault(400, 'The service has no image catalog.')
     const answer = await query(database, service, items, parameters)
     if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
     return answer

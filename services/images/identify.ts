@@ -99,7 +99,8 @@ function middleOf(geometry: Record<string, unknown>): [number, number] {
     x === undefined
       ? [(Math.min(...across) + Math.max(...across)) / 2, (Math.min(...down) + Math.max(...down)) / 2]
       : [Number(x), Number(y)]
-  if (!middle.every(Number.isFinite)) throw new ServiceFault(400, 'The parameter "geometry" is not a place.')
+  if (!middle.every(Number.isFinite))
+    throw new ServiceFault(400, 'The parameter "geometry" is not a location.')
   return middle
 }
 
@@ -108,7 +109,7 @@ function pixelSizeOf(text: string | undefined): number | undefined {
   const { x } = text.includes('{')
     ? readJson<{ x?: number }>(text, 'pixelSize')
     : { x: Number(text.split(',')[0]) }
-  if (!(Number(x) > 0)) throw new ServiceFault(400, 'The parameter "pixelSize" must hold two sizes.')
+  if (!(Number(x) > 0)) throw new ServiceFault(400, 'The parameter "pixelSize" must contain two sizes.')
   return Number(x)
 }
 

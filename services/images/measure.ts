@@ -27,7 +27,7 @@ const pixel = 0.75
 /** Lengths, areas and the heights of things, from where they lie in a picture. */
 export default async function measure(call: ImageCall): Promise<object> {
   const { raster, service, parameters, database } = call
-  if (!raster.canMeasure) throw new ServiceFault(400, 'Nothing can be measured in this service.')
+  if (!raster.canMeasure) throw new ServiceFault(400, 'This service doesn’t support measuring.')
   const [, operation = '', is3D] =
     /^corvaneMensuration(\w+?)(3D)?$/.exec(parameters.measureOperation ?? '') ?? []
   const from = await readPlaces(call, 'fromGeometry')
@@ -106,7 +106,7 @@ function heightFrom(
   if (along <= 0 || beside > Math.max(3 * pixel, along * 0.7))
     throw new ServiceFault(
       400,
-      'In this picture, nothing upright runs from the first of these places to the second. Click the same corner both times.',
+      'These two points aren’t on the same vertical edge in this image. Click the same corner both times.',
     )
   return measured(along / length, (pixel * Math.SQRT1_2) / length)
 }
@@ -117,7 +117,7 @@ function pictureAt([east, north]: Metres, items?: number[]): AerialPicture {
     ({ west, south, width, height }) =>
       east >= west && east <= west + width && north >= south && north <= south + height,
   )
-  if (!found) throw new ServiceFault(400, 'There is no picture of this place.')
+  if (!found) throw new ServiceFault(400, 'There is no image of this location.')
   return found
 }
 

@@ -20,5 +20,5 @@ function checked(rule: unknown): Rule | undefined {
     if (!Object.keys(rule).length) return
     if (typeof (rule as Rule).rasterFunction === 'string') return rule as Rule
   }
-  throw new ServiceFault(400, 'A raster function must name itself as "rasterFunction".')
+  throw new ServiceFault(400, 'A raster function needs a name in "rasterFunction".')
 }

@@ -59,7 +59,7 @@ export async function readArea(
   }
   const row = await find().catch((error) => {
     if (!(error instanceof DatabaseError)) throw error
-    throw new ServiceFault(400, 'The services cannot compute with this geometry.', [error.message])
+    throw new ServiceFault(400, 'This geometry is not supported.', [error.message])
   })
   if (!distance) return { shape: row.shape }
   const box = boxText(fromDegrees(widen(row, distance)))

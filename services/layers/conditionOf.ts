@@ -67,7 +67,7 @@ function inPlace({ shape }: Area, selection: Selection, values: Values, layer: L
     if (!/^[012TF*]{9}$/i.test(relationParam)) {
       throw new ServiceFault(
         400,
-        'The parameter "relationParam" must hold nine signs out of 0, 1, 2, T, F and *.',
+        'The parameter "relationParam" must contain nine of the characters 0, 1, 2, T, F and *.',
       )
     }
     return `ST_Relate(${values.add(shape, 'geometry')}, shape, ${values.add(relationParam.toUpperCase(), 'text')})`

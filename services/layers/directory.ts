@@ -18,7 +18,7 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
     const openFolder: Handler = (request) => {
       const { folder } = request.params as { folder: string }
       const isThere = list(hosted, '').folders.some((name) => name.toLowerCase() === folder.toLowerCase())
-      if (!isThere) throw new ServiceFault(404, 'There is no such folder.')
+      if (!isThere) throw new ServiceFault(404, 'The folder doesn’t exist.')
       return list(hosted, folder)
     }
     operation(server, `${root}/:folder`, openFolder, directoryPage)

@@ -18,11 +18,11 @@ const directoryPage: Page = ({ folders, services }: Directory, request) => {
     title,
     html`${folder && pathTo(request)}
     <h1>${title}</h1>
-    <p>Maps and data that applications draw, query and edit over the network.</p>
+    <p>Maps and data that applications can display, query and edit.</p>
     ${folders.length > 0 && html`<h2>Folders</h2>`}
     <ul>${folders.map((name) => html`<li><a href="${linkTo(request, `${root}/${name}`)}">${name}</a></li>`)}</ul>
     <h2>Services</h2>
-    ${!services.length && html`<p class="soft">Nothing is published here yet.</p>`}
+    ${!services.length && html`<p class="soft">No services have been published yet.</p>`}
     <ul>${services.map(
       ({
         name,

@@ -75,7 +75,7 @@ function sourceLayer({ catalog }: Context, { service, parameters }: ServiceCall)
   const { source } = readJson<{ source?: { mapLayerId?: unknown } }>(parameters.layer, 'layer') ?? {}
   const layer = catalog.layer(service, Number(source?.mapLayerId))
   if (!layer)
-    throw new ServiceFault(400, 'The parameter "layer" names no layer of the service as its source.')
+    throw new ServiceFault(400, 'The parameter "layer" must have a layer of this service as its source.')
   if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
   return layer
 }

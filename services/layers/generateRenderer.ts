@@ -41,7 +41,7 @@ export default async function generateRenderer(
   layer: LayerEntry,
   parameters: Parameters,
 ) {
-  if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
+  if (!layer.table) throw new ServiceFault(400, 'A group layer has no records.')
   if (!parameters.classificationDef?.trim()) {
     throw new ServiceFault(400, 'The parameter "classificationDef" is missing.')
   }
@@ -126,7 +126,7 @@ async function classBreaks(
   }
   const interval = Number(definition.standardDeviationInterval ?? 1)
   if (!(interval >= 0.1)) {
-    throw new ServiceFault(400, 'The "standardDeviationInterval" must be a number from 0.1 on.')
+    throw new ServiceFault(400, 'The "standardDeviationInterval" must be a number of 0.1 or more.')
   }
   const field = numberField(layer, definition.classificationField, 'classificationField')
   const by = await measureOf(database, layer, definition, field)
@@ -169,7 +169,7 @@ async function classBreaks(
 function numberField(layer: LayerEntry, name: string | undefined, parameter: string): Field {
   const field = findField(layer.fields ?? [], String(name ?? ''), parameter)
   if (/String|GlobalID|Date/.test(field.type)) {
-    throw new ServiceFault(400, `The field "${field.name}" holds no numbers.`)
+    throw new ServiceFault(400, `The field "${field.name}" is not numeric.`)
   }
   return field
 }

@@ -80,7 +80,7 @@ function ofLayer({ catalog }: Context, handler: (call: LayerCall) => unknown) {
 function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {
   const { folder, name } = request.params as { folder?: string; name: string }
   const service = catalog.service(folder ? `${folder}/${name}` : name, hosted)
-  if (!service?.kinds.includes(kind)) throw new ServiceFault(404, 'There is no such service.')
+  if (!service?.kinds.includes(kind)) throw new ServiceFault(404, 'The service doesn’t exist.')
   return service
 }
 
@@ -91,7 +91,7 @@ export function admit(context: Context, request: FastifyRequest, service: Servic
 
 export function admitUser(context: Context, user: string | null, service: ServiceEntry): string | null {
   const { item, secured } = service
-  if (item && !context.items.find(item)) throw new ServiceFault(404, 'There is no such service.')
+  if (item && !context.items.find(item)) throw new ServiceFault(404, 'The service doesn’t exist.')
   if (item ? context.maySee(user, item) : !secured) return user
   if (!user) throw new ServiceFault(499, 'Token Required')
   if (item || (service.privilege && !context.may(user, service.privilege))) {

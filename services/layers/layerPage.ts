@@ -28,7 +28,7 @@ interface Layer extends Named {
 
 const shapes: Record<string, string> = {
   corvaneGeometryPoint: 'Points',
-  corvaneGeometryMultipoint: 'Groups of points',
+  corvaneGeometryMultipoint: 'Multipoints',
   corvaneGeometryPolyline: 'Lines',
   corvaneGeometryPolygon: 'Areas',
 }
@@ -59,15 +59,15 @@ const layerPage: Page = (layer: Layer, request) => {
     ${list([
       ['Source', layer.copyrightText],
       ['Shows', shapes[layer.geometryType ?? '']],
-      ['Drawn', scaleText(minScale, maxScale)],
-      ['Attachments', layer.hasAttachments && 'Pictures and files can belong to each record'],
+      ['Visible scales', scaleText(minScale, maxScale)],
+      ['Attachments', layer.hasAttachments && 'Records can have photos and files'],
       [
-        'Belongs to',
+        'Related to',
         relationships.length > 0 &&
           html`${relationships.map((other) => html`<a href="${beside(other.relatedTableId)}">${other.name}</a> `)}`,
       ],
-      ['Offers', layer.capabilities.split(',').join(', ')],
-      ['For programs', html`<a href="${linkTo(request, address, { f: 'json' })}">Description as JSON</a>`],
+      ['Supports', layer.capabilities.split(',').join(', ')],
+      ['For developers', html`<a href="${linkTo(request, address, { f: 'json' })}">Description as JSON</a>`],
     ])}`,
     'sheet',
   )
@@ -75,8 +75,8 @@ const layerPage: Page = (layer: Layer, request) => {
 export default layerPage
 
 const types: Record<Field['type'], string> = {
-  corvaneFieldTypeOID: 'Number of the record',
-  corvaneFieldTypeGlobalID: 'Global number of the record',
+  corvaneFieldTypeOID: 'Record ID',
+  corvaneFieldTypeGlobalID: 'Global record ID',
   corvaneFieldTypeString: 'Text',
   corvaneFieldTypeInteger: 'Whole number',
   corvaneFieldTypeSmallInteger: 'Whole number',
@@ -87,7 +87,7 @@ const types: Record<Field['type'], string> = {
 
 export function fieldTable(fields: Field[]): Markup {
   return html`<div class="table" tabindex="0" role="region" aria-label="Fields"><table>
-    <thead><tr><th>Name</th><th>Holds</th><th>Field</th></tr></thead>
+    <thead><tr><th>Name</th><th>Type</th><th>Field</th></tr></thead>
     <tbody>${fields.map(
       ({ name, alias, type, domain }) => html`<tr><td>${alias}</td><td>${types[type]}${valuesOf(domain)}</td>
         <td>${name}</td></tr>`,
@@ -102,5 +102,5 @@ function valuesOf(domain: Field['domain']): string {
 function scaleText(minScale: number, maxScale: number): string | false {
   const text = (scale: number) => `1:${scale.toLocaleString('en')}`
   if (minScale && maxScale) return `From ${text(minScale)} to ${text(maxScale)}`
-  return minScale ? `From ${text(minScale)} on` : maxScale > 0 && `As far as ${text(maxScale)}`
+  return minScale ? `From ${text(minScale)} and closer` : maxScale > 0 && `Up to ${text(maxScale)}`
 }

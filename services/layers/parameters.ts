@@ -38,7 +38,7 @@ export function readIds(text: string | undefined, name = 'objectIds'): number[] 
     .filter((id) => id.trim())
     .map(Number)
   if (!ids.every((id) => Number.isInteger(id) && Math.abs(id) < 2 ** 31)) {
-    throw new ServiceFault(400, `The parameter "${name}" must hold whole numbers.`)
+    throw new ServiceFault(400, `The parameter "${name}" must contain whole numbers.`)
   }
   return ids
 }
@@ -69,7 +69,7 @@ export function readGeometry(text: string): GeometryJson {
 export function readTime(text: string): [number | null, number | null] {
   const ends = text.split(',').map((end) => (/^(null)?$/i.test(end.trim()) ? null : Number(end)))
   if (ends.length > 2 || ends.some((end) => end !== null && !(Math.abs(end) < 8e15))) {
-    throw new ServiceFault(400, 'The parameter "time" must hold one or two times in milliseconds.')
+    throw new ServiceFault(400, 'The parameter "time" must contain one or two times in milliseconds.')
   }
   return [ends[0], ends.length > 1 ? ends[1] : ends[0]]
 }
@@ -91,9 +91,7 @@ export function readFields(
 export function findField<T extends Field>(fields: T[], name: string, parameter: string): T {
   const field = fieldNamed(fields, name)
   if (field) return field
-  throw new ServiceFault(400, `The parameter "${parameter}" names a field that the layer doesn't have.`, [
-    name,
-  ])
+  throw new ServiceFault(400, `The parameter "${parameter}" has a field that isn't in the layer.`, [name])
 }
 
 /** The system that an answer is wanted in; the map's own if none is named. */
@@ -130,6 +128,6 @@ export function readJson<T>(text: string, name: string): T {
   try {
     return JSON.parse(text)
   } catch {
-    throw new ServiceFault(400, `The parameter "${name}" is not JSON text.`)
+    throw new ServiceFault(400, `The parameter "${name}" is not valid JSON.`)
   }
 }

@@ -22,7 +22,7 @@ export default async function query(
   given: Parameters,
 ): Promise<string | object> {
   const parameters = understoodBy(layer, given)
-  if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
+  if (!layer.table) throw new ServiceFault(400, 'A group layer has no records.')
   const wanted = await readSelection(database, layer, parameters)
   const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
   return narrow(database, layer, wanted, (selection) =>

@@ -48,7 +48,7 @@ const servicePage: Page = (service: Service, request) => {
     ${
       hasPicture &&
       html`<img class="picture" src="${linkTo(request, `${address}/info/thumbnail`)}"
-      width="640" height="400" alt="A map of what the service shows">`
+      width="640" height="400" alt="Map of the service">`
     }
     ${layers.length > 0 && html`<h2>Layers</h2><ul>${below(-1)}</ul>`}
     ${tables.length > 0 && html`<h2>Tables</h2><ul>${tables.map((table) => html`<li>${link(table)}</li>`)}</ul>`}
@@ -63,8 +63,8 @@ const servicePage: Page = (service: Service, request) => {
     <h2>About</h2>
     ${list([
       ['Source', copyrightText],
-      ['Offers', capabilities?.split(',').join(', ')],
-      ['For programs', html`<a href="${linkTo(request, address, { f: 'json' })}">Description as JSON</a>`],
+      ['Supports', capabilities?.split(',').join(', ')],
+      ['For developers', html`<a href="${linkTo(request, address, { f: 'json' })}">Description as JSON</a>`],
     ])}`,
     'sheet',
   )

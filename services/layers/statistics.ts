@@ -50,7 +50,7 @@ export async function queryStatistics(
   if (!Array.isArray(definitions) || !definitions.length) {
     throw new ServiceFault(400, 'The parameter "outStatistics" must be a list of statistics.')
   }
-  if (parameters.having?.trim()) throw new ServiceFault(400, 'Groups can\'t be chosen by "having".')
+  if (parameters.having?.trim()) throw new ServiceFault(400, 'Groups can\'t be filtered with "having".')
   const groups = readFields(layer, parameters.groupByFieldsForStatistics, 'groupByFieldsForStatistics').map(
     (field): Column => ({ field, expression: fieldText(field) }),
   )
@@ -75,7 +75,7 @@ export async function queryDistinct(
   most: number,
 ) {
   const fields = readFields(layer, parameters.outFields)
-  if (!fields.length) throw new ServiceFault(400, 'Distinct values need "outFields".')
+  if (!fields.length) throw new ServiceFault(400, 'Distinct values require "outFields".')
   const columns = fields.map((field): Column => ({ field, expression: fieldText(field) }))
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
@@ -107,7 +107,10 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
   const isText = field.type === 'corvaneFieldTypeString' || field.type === 'corvaneFieldTypeGlobalID'
   const keeps = type === 'min' || type === 'max'
   if (isText && !keeps && type !== 'count') {
-    throw new ServiceFault(400, `The field "${field.name}" holds no numbers to compute "${type}" of.`)
+    throw new ServiceFault(
+      400,
+      `"${type}" can't be calculated because the field "${field.name}" is not numeric.`,
+    )
   }
   const call = `${functions[type]}(${fieldText(field)})`
   const outType: FieldTypeName = keeps
@@ -124,7 +127,11 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
 function orderOf(columns: Column[], text: string | undefined, standard: number): string {
   const orders = readOrders(text).map(({ name, descending }) => {
     const index = columns.findIndex(({ field }) => field.name.toUpperCase() === name.toUpperCase())
-    if (index < 0) throw new ServiceFault(400, `The answer has no field "${name}" to order by.`)
+    if (index < 0)
+      throw new ServiceFault(
+        400,
+        `The results can't be sorted by "${name}" because they don't have this field.`,
+      )
     return direction(String(index + 1), descending)
   })
   const all = orders.length

@@ -40,9 +40,11 @@ export default class MapServices {
         // Symbols that come with a request may hold anything.
         const isOwn = [TypeError, RangeError].some((kind) => error instanceof kind)
         if (!call.parameters.dynamicLayers || !isOwn) throw error
-        throw new ServiceFault(400, 'The parameter "dynamicLayers" asks for what can\'t be drawn.', [
-          (error as Error).message,
-        ])
+        throw new ServiceFault(
+          400,
+          'The parameter "dynamicLayers" contains something that can\'t be drawn.',
+          [(error as Error).message],
+        )
       }
     })
   }

@@ -33,7 +33,7 @@ export default class Outputs {
   register(server: FastifyInstance) {
     server.get<{ Params: { name: string } }>(`${this.path}/:name`, async (request, reply) => {
       const file = await this.files.get(request.params.name)
-      if (!file) return reply.code(404).type('text/plain').send('This file is no longer there.')
+      if (!file) return reply.code(404).type('text/plain').send('This file is no longer available.')
       if (file.name) {
         const name = encodeURIComponent(file.name).replace(/['()*]/g, escape)
         reply.header('content-disposition', `inline; filename*=UTF-8''${name}`)

@@ -100,7 +100,7 @@ function dynamicLayers(service: ServiceEntry, text: string): Candidate[] {
   const list = readJson<DynamicLayer[]>(text, 'dynamicLayers')
   if (!Array.isArray(list)) throw new ServiceFault(400, 'The parameter "dynamicLayers" must be a list.')
   if (list.length > mostDynamic + service.layers.length)
-    throw new ServiceFault(413, 'The parameter "dynamicLayers" holds too many layers.')
+    throw new ServiceFault(413, 'The parameter "dynamicLayers" has too many layers.')
   return list.flatMap((wanted) => {
     const id = wanted.source?.mapLayerId ?? wanted.id
     if (id === undefined) return []
@@ -164,5 +164,5 @@ function readDefinitions(text: string | undefined): Record<string, string> {
 
 function textOf(clause: unknown): string | undefined {
   if (clause == null || typeof clause === 'string') return clause ?? undefined
-  throw new ServiceFault(400, 'The clause of a layer must be a text.')
+  throw new ServiceFault(400, 'The clause of a layer must be text.')
 }

@@ -39,5 +39,5 @@ function typeOf(format = 'png'): PictureType {
   const name = format.toLowerCase()
   if (/^png(8|24|32)?$/.test(name)) return 'image/png'
   if (/^jpe?g$/.test(name)) return 'image/jpeg'
-  throw new ServiceFault(400, `Pictures come as png or jpg, not as "${format}".`)
+  throw new ServiceFault(400, `Images are available as png or jpg, not as "${format}".`)
 }

@@ -17,7 +17,7 @@ export default function registerFind(services: MapServices) {
     const text = parameters.searchText?.trim()
     if (!text) throw new ServiceFault(400, 'The parameter "searchText" is missing.')
     if (text.length > longestText)
-      throw new ServiceFault(400, `The parameter "searchText" may have ${longestText} letters.`)
+      throw new ServiceFault(400, `The parameter "searchText" can have up to ${longestText} characters.`)
     if (!parameters.layers?.trim()) throw new ServiceFault(400, 'The parameter "layers" is missing.')
     const reference = await readReference(database, parameters.sr || String(service.wkid ?? 102100))
     const isPart = parameters.contains !== 'false'

@@ -19,7 +19,7 @@ export default function registerIdentify(services: MapServices) {
     const box = readNumbers(parameters.mapExtent, 'mapExtent', 4) as Box
     const [width, height, dpi = 96] = (parameters.imageDisplay || '400,400,96').split(',').map(Number)
     if (!(width > 0 && height > 0 && dpi > 0))
-      throw new ServiceFault(400, 'The parameter "imageDisplay" must hold three numbers.')
+      throw new ServiceFault(400, 'The parameter "imageDisplay" must contain three numbers.')
     const view = viewOf(box, reference, width, height, dpi)
 
     const [, option = 'top', list = ''] = /^\s*(\w+)\s*:?(.*)/s.exec(parameters.layers ?? '') ?? []
@@ -34,7 +34,7 @@ export default function registerIdentify(services: MapServices) {
       option === 'all' ? Number.NaN : view.scale,
     )
     if (hasMoreThan(2 * mostPoints, ',', parameters.geometry ?? ''))
-      throw new ServiceFault(400, `The parameter "geometry" may have ${mostPoints} points.`)
+      throw new ServiceFault(400, `The parameter "geometry" can have up to ${mostPoints} points.`)
     const found = await identifyAt(database, layers, {
       geometry: readGeometry(parameters, 'geometry'),
       srid: reference.srid,

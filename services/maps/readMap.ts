@@ -26,14 +26,14 @@ export async function readView(database: Database, parameters: Parameters, wkid:
   const given = readNumbers(parameters.bbox, 'bbox', 4) as Box
   const [width, height] = parameters.size ? readNumbers(parameters.size, 'size', 2) : [400, 400]
   if (!(width >= 1 && height >= 1 && width <= largestPicture && height <= largestPicture)) {
-    throw new ServiceFault(400, `A picture has 1 to ${largestPicture} pixels to each side.`)
+    throw new ServiceFault(400, `Images must be 1 to ${largestPicture} pixels wide and high.`)
   }
   const boxReference = await readReference(database, parameters.bboxSR || String(wkid), 'bboxSR')
   const reference = parameters.imageSR
     ? await readReference(database, parameters.imageSR, 'imageSR')
     : boxReference
   const box = await projectBox(database, given, boxReference.srid, reference.srid)
-  if (!box) throw new ServiceFault(400, 'The parameter "bbox" lies outside the reference system.')
+  if (!box) throw new ServiceFault(400, 'The parameter "bbox" is outside the spatial reference.')
   const dpi = Number(parameters.dpi || 96)
   return viewOf(fitted(box, width / height), reference, Math.round(width), Math.round(height), dpi)
 }
@@ -44,10 +44,11 @@ export function worldOf({ webMercator, geographic }: Reference): number {
 }
 
 export function viewOf(box: Box, reference: Reference, width: number, height: number, dpi: number): View {
-  if (!(dpi >= 1 && dpi <= 2400)) throw new ServiceFault(400, 'A picture has 1 to 2400 dots per inch.')
+  if (!(dpi >= 1 && dpi <= 2400))
+    throw new ServiceFault(400, 'The resolution must be 1 to 2400 dots per inch.')
   const world = worldOf(reference)
   if (world && box.some((side) => Math.abs(side) > (world * mostWorlds) / 2)) {
-    throw new ServiceFault(400, `A picture shows the world ${mostWorlds} times at most.`)
+    throw new ServiceFault(400, `An image can show the world up to ${mostWorlds} times.`)
   }
   const metres = (box[2] - box[0]) * (reference.geographic ? metresOfDegree : reference.metres)
   return { box, reference, width, height, dpi, scale: ((metres / width) * dpi) / 0.0254 }
@@ -56,7 +57,7 @@ export function viewOf(box: Box, reference: Reference, width: number, height: nu
 export function readNumbers(text: string | undefined, name: string, count: number): number[] {
   const numbers = (text ?? '').split(',').map((part) => (part.trim() ? Number(part) : Number.NaN))
   if (numbers.length !== count || !numbers.every(Number.isFinite)) {
-    throw new ServiceFault(400, `The parameter "${name}" must hold ${count} numbers.`)
+    throw new ServiceFault(400, `The parameter "${name}" must contain ${count} numbers.`)
   }
   return numbers
 }

@@ -9,7 +9,7 @@ export default function registerTile(services: MapServices) {
     const { level, row, column } = request.params as Record<string, string>
     const [z, y, x] = [level, row, column].map((text) => (/^\d{1,7}$/.test(text) ? Number(text) : Number.NaN))
     if (!(z <= lastLevel && x < 2 ** z && y < 2 ** z)) {
-      return reply.code(404).type('text/plain').send('There is no such tile.')
+      return reply.code(404).type('text/plain').send('The tile doesn’t exist.')
     }
     // Browsers name the kinds that they read; other clients get what the service's description says.
     const isWebP = !!request.headers.accept?.includes('image/webp')

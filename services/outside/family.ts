@@ -4,7 +4,7 @@ const services = '/server/rest/services'
 /** Which of our own base maps stands for each of theirs. */
 const styles: Record<string, string> = { aerial: 'Ground', aerialWithLabels: 'Parchment', road: 'Light' }
 const metadata = '/REST/v1/Imagery/Metadata'
-const copyright = 'Copyright of the pictures’ owners. A stand-in for trying and testing.'
+const copyright = 'Copyright belongs to the owners of the images. Sample data for testing only.'
 
 /** Stand-ins for services of the open net that the application knows by their paths. */
 const family: Family = (server) => {
@@ -20,7 +20,7 @@ const family: Family = (server) => {
     if (!key)
       return refusal(401, 'Unauthorized', 'InvalidCredentials', 'Access was denied. No key was given.')
     if (!Object.hasOwn(styles, style))
-      return refusal(404, 'Not Found', 'ValidCredentials', 'There is no such style.')
+      return refusal(404, 'Not Found', 'ValidCredentials', 'The style doesn’t exist.')
     const resource = {
       imageUrl: `${originOf(request)}/REST/v1/Imagery/Tiles/${style}/{subdomain}/{quadkey}?mkt={culture}&key={token}`,
       imageUrlSubdomains: ['t0', 't1', 't2', 't3'],
@@ -38,7 +38,7 @@ const family: Family = (server) => {
   server.get('/REST/v1/Imagery/Tiles/:style/:server/:quadkey', (request, reply) => {
     const { style, quadkey } = request.params as Record<string, string>
     if (!Object.hasOwn(styles, style) || !/^[0-3]{1,18}$/.test(quadkey))
-      return reply.code(404).type('text/plain').send('There is no such tile.')
+      return reply.code(404).type('text/plain').send('The tile doesn’t exist.')
     // Each digit tells the quarter: 1 to the right, 2 below.
     const bits = (bit: number) =>
       Number.parseInt([...quadkey].map((digit) => (Number(digit) & bit ? 1 : 0)).join(''), 2)

@@ -78,7 +78,7 @@ test('the page of a secured service opens to those who sign in', async () => {
 test('a page tells what a layer holds, shows it, and leads to what is beside it', async () => {
   const requests = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer`
   const { text } = await look(`${requests}/0`)
-  for (const part of ['Reports of citizens', 'Pothole', 'Made-up records']) expect(text).toContain(part)
+  for (const part of ['Citizen reports', 'Pothole', 'Fictional data']) expect(text).toContain(part)
   const links = [...text.matchAll(/(?:href|src)="([^"]+)"/g)].map(([, link]) => new URL(link, services).href)
   expect(links.length).toBeGreaterThan(4)
   for (const link of links) {

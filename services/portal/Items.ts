@@ -194,7 +194,7 @@ export default class Items {
       this.#damaged.add(id)
       // Whoever changes what it covers takes its place.
       this.#known.set(id, since)
-      console.error(`The portal's item ${id} can't be read and is left out:`, (error as Error).message)
+      console.error(`The portal's item ${id} can't be read and was skipped:`, (error as Error).message)
     }
   }
 

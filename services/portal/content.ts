@@ -29,7 +29,7 @@ const content: Operation = (server, portal) => {
   operation(server, '/content/items/:id/info/*', async (request, reply) => {
     const item = readableItem(portal, request, (request.params as Named).id)
     if (!item.thumbnail || (request.params as Record<string, string>)['*'] !== item.thumbnail) {
-      return reply.code(404).type('text/plain').send('There is no such picture.')
+      return reply.code(404).type('text/plain').send('The image doesn’t exist.')
     }
     const picture =
       (await portal.items.thumbnail(item.id)) ?? (await drawThumbnail(server, portal, painter, item))

@@ -86,7 +86,9 @@ test.each(['<content ', '<content type="xhtml">', '<summary type="xhtml">a'])(
   'a long text of %s is refused without delay',
   (unit) => {
     const begin = performance.now()
-    expect(() => toCollection(`<feed>${unit.repeat(1_000_000 / unit.length)}`, false)).toThrow(/no valid XML/)
+    expect(() => toCollection(`<feed>${unit.repeat(1_000_000 / unit.length)}`, false)).toThrow(
+      /isn’t valid XML/,
+    )
     expect(performance.now() - begin).toBeLessThan(5000)
   },
 )
@@ -111,8 +113,8 @@ test('holes stay holes, and letters what they are', () => {
 })
 
 test('what is no feed is refused', () => {
-  expect(() => toCollection('<rss><channel>', false)).toThrow(/no valid XML/)
-  expect(() => toCollection('<html/>', false)).toThrow('This is no feed.')
+  expect(() => toCollection('<rss><channel>', false)).toThrow(/isn’t valid XML/)
+  expect(() => toCollection('<html/>', false)).toThrow('This isn’t a feed.')
 })
 
 test('feeds are read from here and from the open net, not from closed networks', async () => {

@@ -151,16 +151,24 @@ test('a record that tells no place in degrees stays, without one', async () => {
 const whole = shapefile(stops)
 
 test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
-  ['without its table', shapefile({ ...stops, without: ['dbf'] }), /lacks its part \.dbf/],
-  ['without its reference', shapefile({ ...stops, without: ['prj'] }), /lacks its part \.prj/],
-  ['in a system of its own', shapefile({ ...stops, reference: 'PROJCS["Moon"' }), /reference system/],
-  ['half of a zip file', whole.subarray(0, whole.length / 2), /broken/],
-  ['with more records than shapes', shapefile({ ...stops, points: [points[0]] }), /differ in length/],
-  ['too many features', whole, /2 features, and 1 at most/, { ...mercator, maxRecordCount: 1 }],
-  ['a text', 'Hello', /is no zipped shapefile/],
-  ['a table without places', 'Name,Size\nDepot,5', /tells no places/, {}, 'csv'],
+  ['without its table', shapefile({ ...stops, without: ['dbf'] }), /\.dbf file of .* is missing/],
+  ['without its reference', shapefile({ ...stops, without: ['prj'] }), /\.prj file of .* is missing/],
+  [
+    'in a system of its own',
+    shapefile({ ...stops, reference: 'PROJCS["Moon"' }),
+    /unknown spatial reference/,
+  ],
+  ['half of a zip file', whole.subarray(0, whole.length / 2), /damaged/],
+  [
+    'with more records than shapes',
+    shapefile({ ...stops, points: [points[0]] }),
+    /different numbers of records/,
+  ],
+  ['too many features', whole, /2 features\. The maximum is 1/, { ...mercator, maxRecordCount: 1 }],
+  ['a text', 'Hello', /isn't a zipped shapefile/],
+  ['a table without places', 'Name,Size\nDepot,5', /has no locations/, {}, 'csv'],
   ['a table in metres', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
-  ['half of a GeoJSON file', '{"type": "Feature", "geo', /broken/, {}, 'geojson'],
+  ['half of a GeoJSON file', '{"type": "Feature", "geo', /damaged/, {}, 'geojson'],
 ])('%s: the answer says what is wrong', async (_, data, message, publishing, filetype) => {
   const { error } = await generate(data, publishing, filetype)
   expect(error.message).toMatch(message)

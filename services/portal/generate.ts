@@ -38,7 +38,7 @@ const generate: Operation = (server, { context: { database } }) => {
     if (!fileTypes.includes(type))
       throw new ServiceFault(
         400,
-        `Files of the type "${filetype}" can't be read, only ${fileTypes.join(', ')}.`,
+        `Files of the type "${filetype}" can't be read. The supported types are ${fileTypes.join(', ')}.`,
       )
     const file = request.uploads.find(({ field }) => field === 'file')
     if (!file) throw new ServiceFault(400, 'The "file" is missing.')
@@ -46,17 +46,18 @@ const generate: Operation = (server, { context: { database } }) => {
     if (isZip !== (type === 'shapefile'))
       throw new ServiceFault(
         400,
-        `"${file.name}" is no ${type === 'shapefile' ? 'zipped shapefile' : `${type} file`}.`,
+        `"${file.name}" isn't a ${type === 'shapefile' ? 'zipped shapefile' : `${type} file`}.`,
       )
     const publishing = readPublishing(publishParameters)
     const layers = (await reader.layers(file, request.headers['accept-language'])).filter(({ kind }) => kind)
-    if (!layers.length) throw new ServiceFault(400, `"${file.name}" tells no places, or none in degrees.`)
+    if (!layers.length)
+      throw new ServiceFault(400, `"${file.name}" has no locations, or they aren't in degrees.`)
     const most = Math.min(publishing.maxRecordCount ?? mostRecords, mostRecords)
     const count = layers.reduce((sum, { features }) => sum + features.length, 0)
     if (count > most)
       throw new ServiceFault(
         413,
-        `"${file.name}" holds ${count.toLocaleString('en')} features, and ${most.toLocaleString('en')} at most can be taken.`,
+        `"${file.name}" has ${count.toLocaleString('en')} features. The maximum is ${most.toLocaleString('en')}.`,
       )
     const reference = await readReference(
       database,
@@ -79,12 +80,12 @@ function readPublishing(text: string | undefined): Publishing {
   try {
     publishing = JSON.parse(text || '{}') ?? {}
   } catch {
-    throw new ServiceFault(400, 'The parameter "publishParameters" is no valid JSON.')
+    throw new ServiceFault(400, 'The parameter "publishParameters" isn’t valid JSON.')
   }
   for (const name of ['maxRecordCount', 'maxAllowableOffset', 'numberOfDigitsAfterDecimal'] as const) {
     const value = publishing[name] ?? 0
     if (!(typeof value === 'number' && value >= 0))
-      throw new ServiceFault(400, `The publish parameter "${name}" is no number from 0 on.`)
+      throw new ServiceFault(400, `The publish parameter "${name}" must be a number of 0 or more.`)
   }
   return publishing
 }
@@ -139,7 +140,7 @@ async function referenceOf(database: Database, { name, reference }: FileLayer): 
     return await readReference(database, JSON.stringify(reference ? { wkt: reference } : { wkid: 4326 }))
   } catch (error) {
     if (!(error instanceof ServiceFault)) throw error
-    const message = `The shapefile "${name}" has a reference system that isn't known.`
+    const message = `The shapefile "${name}" has an unknown spatial reference.`
     throw new ServiceFault(400, message, [String(reference).slice(0, 200)])
   }
 }

@@ -16,7 +16,7 @@ const generateToken: Operation = (server, portal) => {
     const inAddress = request.query as Record<string, string | undefined>
     if (inAddress.username || inAddress.password)
       throw new ServiceFault(400, 'Unable to generate token.', [
-        'Name and password must be posted as a form.',
+        'The user name and password must be posted as a form.',
       ])
     // Any server may say that it belongs to this portal; only its own get a token of its users.
     const asked = readURL(serverUrl ?? '')

@@ -60,17 +60,17 @@ const oauth: Operation = (server, portal) => {
     const parameters = parametersOf(request)
     const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
     if (kind !== 'authorization_code' && kind !== 'refresh_token')
-      throw invalid('This "grant_type" is not known.')
+      throw invalid('This "grant_type" is not supported.')
     const text = kind === 'refresh_token' ? refresh : code
     const grant = portal.tokens.read(text, kind === 'refresh_token' ? 'refresh' : 'code')
     if (!grant || grant.client !== client) throw invalid('The code or token is not valid.')
     if (grant.use === 'code') {
       if (grant.redirect !== parameters.redirect_uri || !answers(grant.challenge, parameters.code_verifier)) {
-        throw invalid('The code was given for another sign-in.')
+        throw invalid('The code belongs to another sign-in.')
       }
       const name = `code ${createHash('sha256').update(text).digest('hex')}`
       if ((await portal.context.stores.counts.add(name, grant.expires - Date.now(), 1)) > 1)
-        throw invalid('The code was used before.')
+        throw invalid('The code has already been used.')
     }
     return {
       ...accessOf(portal, grant, minutes(parameters.expiration, 30)),

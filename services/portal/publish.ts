@@ -62,7 +62,7 @@ const publish: Operation = (server, portal) => {
     const user = signedIn(portal, request)
     const { everyone, org, groups } = parametersOf(request) as Record<string, string | undefined>
     if ([everyone, org, groups].every((value) => value === undefined))
-      throw new ServiceFault(400, 'The form doesn’t say with whom to share the item.')
+      throw new ServiceFault(400, 'Specify who to share the item with.')
     const wanted = groups?.split(',').filter(Boolean) ?? []
     const shared = wanted.filter((id) => groupsOf(portal, user).some((group) => group.id === id))
     const all = everyone === 'true' ? 'public' : org === 'true' ? 'org' : undefined
@@ -150,7 +150,7 @@ function described(request: FastifyRequest, item: Item): Contents {
   const thumbnail = request.uploads.find(({ field }) => field === 'thumbnail')
   if (thumbnail) {
     const ending = endingOf(thumbnail.data)
-    if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG picture.')
+    if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG image.')
     changed.thumbnail = `thumbnail/thumbnail.${ending}`
   }
   return { item: changed, data, thumbnail: thumbnail?.data }

@@ -62,7 +62,7 @@ function readArea(text: string | undefined): number[] | undefined {
   const { xmin, ymin, xmax, ymax } = text.includes('{') ? readJson<Record<string, number>>(text, 'bbox') : {}
   const sides = text.includes('{') ? [xmin, ymin, xmax, ymax] : text.split(',').map(Number)
   if (sides.length === 4 && sides.every(Number.isFinite)) return sides
-  throw new ServiceFault(400, 'The parameter "bbox" must hold four numbers.')
+  throw new ServiceFault(400, 'The parameter "bbox" must contain four numbers.')
 }
 
 function touches({ extent }: Item, [west, south, east, north]: number[]): boolean {

@@ -27,7 +27,7 @@ function describe(portal: Portal, request: FastifyRequest) {
     id: organization,
     name: 'Demonstration Portal',
     portalName: 'Demonstration Portal',
-    description: 'Maps and services of this machine',
+    description: 'Maps and services on this computer',
     isPortal: true,
     portalMode: 'singletenant',
     portalHostname: `${request.host}/portal`,

@@ -23,9 +23,9 @@ export default abstract class AnswerReader {
     try {
       answer = JSON.parse(data.toString())
     } catch {
-      throw new ServiceFault(400, 'Its server answers something else than was asked for.')
+      throw new ServiceFault(400, 'Its server returned an unexpected response.')
     }
-    if (answer?.error) throw new ServiceFault(400, answer.error.message || 'Its server refuses to answer.')
+    if (answer?.error) throw new ServiceFault(400, answer.error.message || 'Its server refused the request.')
     return answer
   }
 
@@ -35,6 +35,6 @@ export default abstract class AnswerReader {
     const picture = isPicture && (await openPicture(data))
     if (picture) return picture
     const [, message] = /"message"\s*:\s*"([^"\\]+)"/.exec(data.subarray(0, 2000).toString()) ?? []
-    throw new ServiceFault(400, message ?? 'Its server answers no picture.')
+    throw new ServiceFault(400, message ?? 'Its server didn’t return an image.')
   }
 }

@@ -37,7 +37,7 @@ export default class MapLayers {
       }
     }
     if (this.missing.length && !this.#prepared.length)
-      throw new ServiceFault(400, 'None of the map’s layers could be read.', this.#reasons)
+      throw new ServiceFault(400, 'None of the layers on the map could be read.', this.#reasons)
   }
 
   /** Whose data they show; layers of one house name the same sources. */
@@ -114,7 +114,7 @@ export default class MapLayers {
     const reason = isFault ? error.message : 'It can’t be drawn.'
     this.missing.push(name)
     this.#reasons.push(`${name}: ${reason}`)
-    this.print.warn(`The layer "${name}" is missing on the map. ${reason}`)
+    this.print.warn(`The layer "${name}" is missing from the map. ${reason}`)
   }
 }
 

@@ -41,7 +41,7 @@ function reader(trustedOrigins: string[], signal = new AbortController().signal)
 
 test('a closed network answers only where the settings trust it, also by a name or after a move', async () => {
   const address = `http://localhost:${port}/layer`
-  await expect(reader([]).json(address)).rejects.toThrow(/closed network/)
+  await expect(reader([]).json(address)).rejects.toThrow(/private network/)
   expect(asked).toEqual([])
   const trusting = reader([`http://localhost:${port}`])
   expect(await trusting.json(address, { where: 'x'.repeat(3000) })).toEqual({ name: 'elsewhere' })
@@ -51,9 +51,9 @@ test('a closed network answers only where the settings trust it, also by a name 
   await trusting.json(`${address}/delete?x=/query`, { where: 'x'.repeat(3000) })
   expect(asked.pop()).toMatch(/^GET /)
   expect(await trusting.json(`${address}?to=/other`)).toEqual({ name: 'elsewhere' })
-  await expect(trusting.json(`${address}?to=http://127.0.0.1:${port}/`)).rejects.toThrow(/closed network/)
-  await expect(trusting.json(`${address}?to=file:///etc/passwd`)).rejects.toThrow(/none of the web/)
-  await expect(trusting.json(`${address}?to=/circle`)).rejects.toThrow(/from one address to the next/)
+  await expect(trusting.json(`${address}?to=http://127.0.0.1:${port}/`)).rejects.toThrow(/private network/)
+  await expect(trusting.json(`${address}?to=file:///etc/passwd`)).rejects.toThrow(/isn’t a web address/)
+  await expect(trusting.json(`${address}?to=/circle`)).rejects.toThrow(/redirected too many times/)
 })
 
 test('what this machine bears is closed, too, however public its addresses are', async () => {
@@ -63,7 +63,7 @@ test('what this machine bears is closed, too, however public its addresses are',
   syncBuiltinESMExports()
   try {
     for (const host of ['203.0.113.7', '0xcb.0x7107', '[2606:4700:0::1]', '[::ffff:203.0.113.7]'])
-      await expect(reader([]).json(`http://${host}:5/rows.csv`)).rejects.toThrow(/closed network/)
+      await expect(reader([]).json(`http://${host}:5/rows.csv`)).rejects.toThrow(/private network/)
   } finally {
     interfaces.mockRestore()
     syncBuiltinESMExports()

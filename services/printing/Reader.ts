@@ -30,7 +30,7 @@ export default class Reader extends AnswerReader {
 
   async read(address: string, parameters: Parameters = {}): Promise<Answer> {
     this.run.signal.throwIfAborted()
-    if (++this.#requests > mostRequests) throw new ServiceFault(400, 'The map asks for too much.')
+    if (++this.#requests > mostRequests) throw new ServiceFault(400, 'The map has too much data to print.')
     const url = addressOf(address)
     const form = new URLSearchParams()
     for (const [name, value] of Object.entries(parameters)) {
@@ -44,7 +44,7 @@ export default class Reader extends AnswerReader {
     if (!isLong) append(url, form)
     const answer = await this.#ask(url, isLong ? form : undefined)
     this.#size += answer.data.length
-    if (this.#size > largestPrint) throw new ServiceFault(400, 'The map asks for too much.')
+    if (this.#size > largestPrint) throw new ServiceFault(400, 'The map has too much data to print.')
     return answer
   }
 
@@ -89,7 +89,7 @@ export default class Reader extends AnswerReader {
       if (!isSameOperation(next, moved)) posted = undefined
       next = moved
     }
-    throw new ServiceFault(400, 'Its server sends from one address to the next.')
+    throw new ServiceFault(400, 'Its server redirected too many times.')
   }
 }
 
@@ -108,7 +108,7 @@ async function within<T>(answer: PromiseLike<T>, stop: AbortSignal): Promise<T> 
   const signal = AbortSignal.any([stop, AbortSignal.timeout(patience)])
   return new Promise<T>((resolve, reject) => {
     signal.addEventListener('abort', () =>
-      reject(stop.aborted ? stop.reason : new ServiceFault(400, 'Its server doesn’t answer.')),
+      reject(stop.aborted ? stop.reason : new ServiceFault(400, 'Its server isn’t responding.')),
     )
     answer.then(resolve, reject)
   })

@@ -64,7 +64,7 @@ export default function askServer(
           ? error
           : new ServiceFault(
               400,
-              signal.aborted ? 'Its server doesn’t answer.' : 'Its server can’t be reached.',
+              signal.aborted ? 'Its server isn’t responding.' : 'Its server can’t be reached.',
             ),
       )
     const request = ask(
@@ -108,7 +108,7 @@ export default function askServer(
 export function addressOf(text: string): URL {
   // Web maps may leave the protocol to the page.
   const url = readURL(text) ?? readURL(`https:${text}`)
-  if (!url || !/^https?:$/.test(url.protocol)) throw new ServiceFault(400, 'Its address is none of the web.')
+  if (!url || !/^https?:$/.test(url.protocol)) throw new ServiceFault(400, 'Its address isn’t a web address.')
   url.hash = url.username = url.password = ''
   return url
 }
@@ -131,11 +131,11 @@ export async function leadsHere({ hostname }: URL): Promise<boolean> {
 }
 
 export function refused(status: number): ServiceFault {
-  return new ServiceFault(400, `Its server answers the status ${status}.`)
+  return new ServiceFault(400, `Its server returned status ${status}.`)
 }
 
 function closed({ host }: URL): ServiceFault {
-  return new ServiceFault(403, `${host} lies in a closed network, and the settings don't name it as trusted.`)
+  return new ServiceFault(403, `${host} is on a private network and isn't listed as trusted in the settings.`)
 }
 
 async function collect(answer: IncomingMessage): Promise<Buffer> {
@@ -143,7 +143,7 @@ async function collect(answer: IncomingMessage): Promise<Buffer> {
   let size = 0
   for await (const chunk of answer) {
     size += chunk.length
-    if (size > largestAnswer) throw new ServiceFault(400, 'Its server answers too much.')
+    if (size > largestAnswer) throw new ServiceFault(400, 'Its server returned too much data.')
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)

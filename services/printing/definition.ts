@@ -127,18 +127,18 @@ export function readDefinition(text: string): Definition {
   try {
     read = JSON.parse(text)
   } catch (error) {
-    throw wrong('is no valid JSON', (error as Error).message)
+    throw wrong("isn't valid JSON", (error as Error).message)
   }
   const { extent, scale } = read?.mapOptions ?? {}
   const sides = [extent?.xmin, extent?.ymin, extent?.xmax, extent?.ymax]
   if (!sides.every(Number.isFinite)) throw wrong('has no extent in its "mapOptions"')
   if (scale && !(scale >= 1 && scale <= 1e10)) throw wrong(`can't have the scale 1:${scale}`)
   const layers = layersOf(read)
-  if (!layers.every((layer) => layer && typeof layer === 'object')) throw wrong('has a layer that is none')
+  if (!layers.every((layer) => layer && typeof layer === 'object')) throw wrong('has an invalid layer')
   if (layers.length > mostLayers) throw wrong(`has more than ${mostLayers} layers`)
   const size = read.exportOptions?.outputSize
   if (size && !(Array.isArray(size) && size.length === 2 && size.every((side) => side >= 1)))
-    throw wrong('has no two numbers as the "outputSize" of its "exportOptions"')
+    throw wrong('needs two numbers as the "outputSize" in its "exportOptions"')
   return { ...read, layoutOptions: readLayoutOptions(read.layoutOptions ?? {}) }
 }
 

@@ -96,7 +96,7 @@ export default async function drawPrint(
 function readSize({ exportOptions }: Definition, layout: Layout | undefined) {
   const dpi = Number(exportOptions?.dpi || usualDpi)
   if (!(dpi >= 10 && dpi <= 1200))
-    throw new ServiceFault(400, 'A map is printed with 10 to 1200 dots per inch.')
+    throw new ServiceFault(400, 'Enter a resolution from 10 to 1200 dots per inch.')
   const [width, height] = layout
     ? layout.page.map((length) => length * millimetre)
     : (exportOptions?.outputSize ?? usualSize).map((dots) => (Math.round(dots) * 72) / dpi)

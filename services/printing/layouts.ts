@@ -19,7 +19,7 @@ export interface TextPlace extends Placed {
   color?: string
 }
 
-/** A sheet with the places of what is on it. Each is a file that anybody can write; `README.md` says where. */
+/** A sheet with the places of what is on it. Anybody can write one: `docs/services/printing.md` says how. */
 export interface Layout {
   name: string
   page: [width: number, height: number]
@@ -58,12 +58,12 @@ function read(file: string): Layout | undefined {
     const { name, page, map, legend, scaleBar, northArrow, texts = [] } = layout
     const boxes = [map, legend?.box, scaleBar?.box, northArrow?.box, ...texts.map(({ box }) => box)]
     if (typeof name !== 'string' || !name) throw new Error('it has no "name"')
-    if (!isSize(page, 2)) throw new Error('its "page" must be two lengths in millimetres')
+    if (!isSize(page, 2)) throw new Error('its "page" must be two lengths in millimeters')
     if (!isSize(map, 4) || !boxes.every((box) => !box || isSize(box, 4)))
-      throw new Error('each place must be four lengths in millimetres')
+      throw new Error('each box must be four lengths in millimeters')
     return layout
   } catch (error) {
-    console.error(`The layout ${file} is left out: ${(error as Error).message}`)
+    console.error(`The layout ${file} was skipped: ${(error as Error).message}`)
   }
 }
 

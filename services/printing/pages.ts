@@ -45,7 +45,7 @@ export function finestFor({ width, height }: { width: number; height: number }):
 
 export function checkSize(width: number, height: number, dpi: number) {
   if (width * height * (dpi / 72) ** 2 <= mostPixels) return
-  throw new ServiceFault(400, 'The map has too many dots. Choose a smaller size or fewer dots per inch.')
+  throw new ServiceFault(400, 'The map is too large to print. Use a smaller size or fewer dots per inch.')
 }
 
 /** Pictures have one page: there the others follow below the first. */

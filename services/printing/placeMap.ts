@@ -37,7 +37,7 @@ export default async function placeMap(
   )
   const sides = [extent.xmin, extent.ymin, extent.xmax, extent.ymax] as const
   const box = await projectBox(database, [...sides], from.srid, to.srid)
-  if (!box) throw new ServiceFault(400, 'The map’s extent lies outside its reference system.')
+  if (!box) throw new ServiceFault(400, 'The map’s extent is outside its spatial reference.')
   const middle = [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2] as const
   const { units, north } = await groundAt(database, to, middle)
   const dot = 0.0254 / dpi

@@ -195,7 +195,7 @@ describe('the map as it was sent', () => {
     for (const [x, y] of [france, spain, sea]) expect(own.at(x, y)).toEqual(theirs.at(x, y))
     const lost = { ...named, id: 'lost', templateUrl: `${root}/nothing/{level}/{row}/{col}` }
     const { messages } = await print({ layers: [lost, light] })
-    expect(JSON.stringify(messages)).toContain('is missing on the map. Its server answers the status 404.')
+    expect(JSON.stringify(messages)).toContain('is missing from the map. Its server returned status 404.')
   })
 
   test('a layer on one side of a swipe ends where it does on the screen', async () => {
@@ -277,7 +277,7 @@ describe('the map as it was sent', () => {
     expect(closed.results).toHaveLength(1)
     expect(closed.messages).toContainEqual({
       type: 'corvaneJobMessageTypeWarning',
-      description: 'The layer "Water <b>" is missing on the map. Token Required',
+      description: 'The layer "Water <b>" is missing from the map. Token Required',
     })
   })
 })
@@ -306,8 +306,8 @@ test.each([
   `${tools}/Export%20Web%20Map%20Task/MapServer`,
 ])('nothing is read from %s', async (url) => {
   const { error } = await print({ layers: [{ id: 'inner', url }] })
-  expect(error).toMatchObject({ code: 400, message: 'None of the map’s layers could be read.' })
-  expect(error.details[0]).toMatch(/closed network|none of the web|nothing here/)
+  expect(error).toMatchObject({ code: 400, message: 'None of the layers on the map could be read.' })
+  expect(error.details[0]).toMatch(/private network|isn’t a web address|nothing here/)
 })
 
 test('a PDF has the size of its paper, lines instead of dots, and letters that can be found', async () => {
@@ -426,7 +426,7 @@ test('a sheet says which layer is there in part, as its server keeps the rest ba
   const layers = [{ id: 'trees', title: 'Trees', url }]
   const answer = await print({ extent, layers, map, options: { showAttribution: true } })
   expect((await pictureOf(answer)).middleOf([160, 28, 28, 255])[1]).toBeGreaterThan(350)
-  expect(JSON.stringify(answer)).toContain('only 250 features are on the map')
+  expect(JSON.stringify(answer)).toContain('Only 250 features of the layer')
 })
 
 describe('what the screen shows in part', () => {
@@ -602,7 +602,7 @@ test('a sheet for those who read from the right has all on the other side', asyn
 
 test('a size without end is refused', async () => {
   const { error } = await print({ map: { exportOptions: { outputSize: [1e5, 1e5], dpi: 96 } } })
-  expect(error.message).toContain('too many dots')
+  expect(error.message).toContain('too large to print')
 })
 
 test('the portal names the service, and the service its layouts with what they have room for', async () => {

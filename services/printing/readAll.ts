@@ -31,7 +31,7 @@ export default async function readAll<Feature extends RecordJson>(
   const ask = async (asked: Question) => {
     const answer = await reader.json<Answer>(`${url}/query`, asked as Parameters)
     if (answer.features === undefined && !asked.returnIdsOnly && !asked.returnCountOnly)
-      throw new ServiceFault(400, 'Its server answers something else than was asked for.')
+      throw new ServiceFault(400, 'Its server returned an unexpected response.')
     return renamed(answer, rename)
   }
   const pages = readRecords(ask, question, () => description, { together })

@@ -1,11 +1,11 @@
 /** The sheet's own words; a page brings those of its language. */
 const english = {
   scale: 'Scale ${scale}',
-  scaleInMiddle: 'Scale ${scale} in the middle',
-  legendContinued: 'Legend, continued',
-  missing: 'Missing on this map: ${layers}',
+  scaleInMiddle: 'Scale ${scale} at map center',
+  legendContinued: 'Legend (continued)',
+  missing: 'Missing from this map: ${layers}',
   incomplete: 'Incomplete on this map: ${layers}',
-  otherValues: 'Others',
+  otherValues: 'Other',
   dotValue: '1 dot = ${value} ${unit}',
   high: 'High',
   low: 'Low',

@@ -85,7 +85,7 @@ export default class Jobs {
   async submit(task: string, work: Work, visitor?: string): Promise<OwnJob> {
     this.#forget()
     if (this.#jobs.size >= this.limits.jobs)
-      throw new ServiceFault(503, 'Too many jobs are under way. Try again in a while.')
+      throw new ServiceFault(503, 'Too many jobs are running. Try again in a while.')
     const id = randomBytes(16).toString('hex')
     const job: OwnJob = {
       id,
@@ -135,7 +135,7 @@ export default class Jobs {
   #stop(job: OwnJob) {
     if (job.ended) return
     job.state = 'Cancelling'
-    job.stopper.abort(new ServiceFault(400, 'The job was cancelled.'))
+    job.stopper.abort(new ServiceFault(400, 'The job was canceled.'))
   }
 
   /** Goes on until the others know how the job has ended, even if the database is away for a while. */
@@ -228,6 +228,6 @@ async function read(board: TableStore<Notice>, id: string): Promise<Job | undefi
   const { data, age, ...job } = notice
   if (job.ended) return { ...job, results: data.length ? JSON.parse(String(data)) : undefined }
   if (age < patience) return cancelled ? { ...job, state: 'Cancelling' } : job
-  const last = messageOf('Error', 'The process that ran this job has ended. Submit it again.')
+  const last = messageOf('Error', 'The process that ran this job has stopped. Submit the job again.')
   return { ...job, state: 'Failed', ended: Date.now(), messages: [...job.messages, last] }
 }

@@ -167,7 +167,7 @@ const family: Family = (server, context) => {
     const user = context.userOf(request)
     if (task.privileges?.some((privilege) => !context.may(user, privilege))) {
       throw user
-        ? new ServiceFault(403, 'You do not have permissions to run this.')
+        ? new ServiceFault(403, 'You do not have permissions to run this task.')
         : new ServiceFault(499, 'Token Required')
     }
     const values = readValues(task, parametersOf(request), context)

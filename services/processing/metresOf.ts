@@ -9,5 +9,5 @@ export default function metresOf(
   const found = distance * (metresOfUnit(units) ?? Number.NaN)
   if (found >= least && found <= most) return found
   const limits = least ? `from ${least} to ${most}` : `up to ${most}`
-  throw new ServiceFault(400, `The distance must be ${limits} metres, in feet, miles or the like.`)
+  throw new ServiceFault(400, `The distance must be ${limits} meters, or the equivalent in another unit.`)
 }

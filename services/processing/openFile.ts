@@ -7,7 +7,7 @@ import type { Uploads } from './uploads'
 export default async function openFile(run: Run, uploads: Uploads, { itemID, url }: FileValue) {
   if (itemID) {
     const file = await uploads.get(itemID)
-    if (!file) throw new ServiceFault(400, 'The uploaded file is no longer there. Upload it again.')
+    if (!file) throw new ServiceFault(400, 'The uploaded file is no longer available. Upload it again.')
     return file
   }
   const { pathname } = new URL(url!)

@@ -35,7 +35,7 @@ test('a job tells how far it is, and then has what the same task answers at once
   })
   const job = await endOf(buildings, submitted)
   expect(job.jobStatus).toBe('corvaneJobSucceeded')
-  expect(job.messages[0].description).toBe('Measuring 200 m around 1 places.')
+  expect(job.messages[0].description).toBe('Searching within 200 m of the locations.')
   const { results } = await post(`${buildings}/execute`, { Places })
   for (const result of results) {
     expect(await post(`${buildings}/jobs/${job.jobId}/results/${result.paramName}`)).toEqual(result)
@@ -49,7 +49,7 @@ test('results lie on a map: each as a picture, and all of a job as a service', a
   const { jobId } = await endOf(buildings, await post(`${buildings}/submitJob`, { Places }))
   const service = `${services}/Planning/Nearby/MapServer/jobs/${jobId}`
   const { layers, fullExtent } = await post(service)
-  expect(layers.map(({ name }: Answer) => name)).toEqual(['Buildings', 'Reach'])
+  expect(layers.map(({ name }: Answer) => name)).toEqual(['Buildings', 'Search area'])
   const { xmin, ymin, xmax, ymax } = fullExtent
   const view = { bbox: [xmin, ymin, xmax, ymax].join(), bboxSR: '102100', size: '200,200' }
   const { value } = await post(`${buildings}/jobs/${jobId}/results/Reach`, view)
@@ -102,7 +102,7 @@ test('a job is cancelled while it works, and one that fails says why', async () 
   expect(failed.jobStatus).toBe('corvaneJobFailed')
   expect(failed.messages.at(-1)).toEqual({
     type: 'corvaneJobMessageTypeError',
-    description: 'None of the map’s layers could be read. world: Its server answers the status 503.',
+    description: 'None of the layers on the map could be read. world: Its server returned status 503.',
   })
   expect(await post(`${printing}/jobs/${failed.jobId}/results/Output_File`)).toMatchObject({
     error: { code: 404 },

@@ -51,7 +51,7 @@ function listOf(name: string, given: unknown): unknown[] {
   const list = typeof given === 'string' ? parse(given) : given
   if (!Array.isArray(list)) throw new ServiceFault(400, `The parameter "${name}" must be a list.`)
   if (list.length > mostValues)
-    throw new ServiceFault(413, `The parameter "${name}" may have ${mostValues} values.`)
+    throw new ServiceFault(413, `The parameter "${name}" can't have more than ${mostValues} values.`)
   return list
 }
 
@@ -86,7 +86,7 @@ const readers: Record<SingleType, (given: unknown) => unknown> = {
 }
 
 const words: Record<SingleType, string> = {
-  GPString: 'a text',
+  GPString: 'text',
   GPBoolean: '"true" or "false"',
   GPDouble: 'a number',
   GPLong: 'a whole number',

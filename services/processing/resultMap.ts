@@ -47,7 +47,7 @@ export async function layersIn(
       layers.push({ name: label, geometryType, drawingInfo, features, spatialReference })
     } else if (dataType === 'GPRasterDataLayer') {
       const file = await files.find((results[name] as FileValue).url ?? '')
-      if (!file) throw new ServiceFault(404, 'This result is no longer there.')
+      if (!file) throw new ServiceFault(404, 'This result is no longer available.')
       const raster = await reader.raster({ name: label, data: file.data })
       layers.push({ name: label, features: [], spatialReference: { wkid: raster.wkid }, raster })
     }
@@ -62,7 +62,7 @@ export async function sendPicture(
   layers: ResultLayer[],
   { request, parameters, reply }: { request: FastifyRequest; parameters: Parameters; reply: FastifyReply },
 ) {
-  if (!layers.length) throw new ServiceFault(400, 'Nothing of this result lies on a map.')
+  if (!layers.length) throw new ServiceFault(400, 'This result has nothing to show on a map.')
   const view = await readView(
     database,
     parameters.bbox ? withPlainBox(parameters) : { ...parameters, ...wholeOf(layers, parameters) },
@@ -126,7 +126,7 @@ function withPlainBox(parameters: Parameters): Parameters {
     const system = spatialReference && JSON.stringify(spatialReference)
     return { bboxSR: system, ...parameters, bbox: [xmin, ymin, xmax, ymax].join() }
   } catch {
-    throw new ServiceFault(400, 'The parameter "bbox" is no valid JSON.')
+    throw new ServiceFault(400, 'The parameter "bbox" isn’t valid JSON.')
   }
 }
 

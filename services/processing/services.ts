@@ -22,7 +22,7 @@ export const exportTask = 'Export Web Map Task'
 const services: TaskService[] = [
   {
     name: printingService,
-    description: 'Draws maps for paper: as PDF with sharp lines and real letters, or as pictures.',
+    description: 'Prints maps as PDF files with sharp lines and text, or as images.',
     tasks: {
       [exportTask]: exportWebMap,
       'Get Layout Templates Info Task': getLayoutTemplates,
@@ -31,25 +31,25 @@ const services: TaskService[] = [
   },
   {
     name: 'Planning/Printing',
-    description: 'The same for large sheets, which are printed as jobs.',
+    description: 'Prints large maps as jobs.',
     byJobs: true,
     tasks: { 'Export Web Map': exportWebMap, 'Get Layout Templates Info': getLayoutTemplates },
   },
   {
     name: 'Planning/Nearby',
-    description: 'Tells what lies around places of the sample town.',
+    description: 'Finds what is near locations in the sample town.',
     byJobs: true,
     hasMap: true,
     tasks: { FindBuildings: findNearbyBuildings },
   },
   {
     name: 'Planning/Analysis',
-    description: 'Answers questions about places of the sample town at once.',
+    description: 'Quick analyses of locations in the sample town.',
     tasks: { SummarizeNearby: summarizeNearby, FindNearest: findNearest, DrawProfile: drawProfile },
   },
   {
     name: 'Planning/Reports',
-    description: 'Works through larger tables and areas of the sample town, as jobs.',
+    description: 'Longer analyses of tables and areas of the sample town, run as jobs.',
     byJobs: true,
     tasks: {
       JoinTable: joinTable,
@@ -60,25 +60,25 @@ const services: TaskService[] = [
   },
   {
     name: 'Planning/Density',
-    description: 'Makes rasters of points; what comes out is a map of its own.',
+    description: 'Creates density rasters from points and publishes the results as maps.',
     byJobs: true,
     hasMap: true,
     tasks: { MapDensity: mapDensity },
   },
   {
     name: 'Planning/Monuments',
-    description: 'The office for monuments has an older server, which takes no files.',
+    description: 'Finds monuments, on an older server that doesn’t accept files.',
     version: 10,
     tasks: { FindMonuments: findMonuments },
   },
   {
     name: 'Settlement/Selection',
-    description: 'Selects among the cities of the world.',
+    description: 'Selects cities of the world.',
     tasks: { SelectCities: selectCities },
   },
   {
     name: utilitiesService,
-    description: 'Tells how one can travel on the streets of the sample town.',
+    description: 'Lists the travel modes available on the streets of the sample town.',
     tasks: { GetTravelModes: getTravelModes },
   },
   analysis,

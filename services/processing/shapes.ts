@@ -32,8 +32,7 @@ export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: G
 /** What `shapes` reads; `place` counts the features that lie anywhere, from 0 on. */
 export async function shapesIn(database: Database, set: FeatureSet, what: string): Promise<[string, number]> {
   const geometries = placedIn(set).map(({ geometry }) => geometry)
-  if (!geometries.length)
-    throw new ServiceFault(400, `There is nothing in "${what}": draw or choose something.`)
+  if (!geometries.length) throw new ServiceFault(400, `"${what}" is empty. Draw or select something.`)
   const { srid } = await readReference(database, systemOf(set), what)
   const given = asParameter(geometries)
   // To make them sound may take long, and is no statement's part that others stop.

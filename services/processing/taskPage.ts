@@ -13,7 +13,7 @@ const kinds: Record<string, string> = {
   GPDouble: 'Number',
   GPLong: 'Whole number',
   GPDate: 'Date and time',
-  GPLinearUnit: 'Distance with its unit',
+  GPLinearUnit: 'Distance with unit',
   GPDataFile: 'File',
   GPRasterDataLayer: 'Raster (GeoTIFF)',
   GPFeatureRecordSetLayer: 'Features on the map',
@@ -36,15 +36,15 @@ const taskPage: Page = ({ displayName, description, parameters }: Description, r
     html`${pathTo(request)}
     <h1>${displayName}</h1>
     <p>${description}</p>
-    <h2>What it needs</h2>
-    <div class="table" tabindex="0" role="region" aria-label="What it needs"><table>
-    <thead><tr><th>Name</th><th>Kind</th><th>About</th></tr></thead><tbody>${rows}</tbody></table></div>
-    <h2>What comes out</h2>
+    <h2>Input</h2>
+    <div class="table" tabindex="0" role="region" aria-label="Input"><table>
+    <thead><tr><th>Name</th><th>Type</th><th>Description</th></tr></thead><tbody>${rows}</tbody></table></div>
+    <h2>Output</h2>
     ${list(outputs.map(({ displayName, dataType }) => [displayName, kindOf(dataType)]))}
     <h2>About</h2>
     ${list([
       [
-        'For programs',
+        'For developers',
         html`<a href="${linkTo(request, addressOf(request), { f: 'json' })}">Description as JSON</a>`,
       ],
     ])}`,

@@ -126,7 +126,7 @@ test('a raster of points is a GeoTIFF and a map, and a profile follows a line th
   expect(xmax - xmin).toBeGreaterThan(500 / Math.cos(0.7123))
   expect(xmax - xmin).toBeLessThan(1000 / Math.cos(0.7123))
   const { layers } = await post(`${services}/Planning/Density/MapServer/jobs/${submitted.jobId}`)
-  expect(layers.map(({ name }: Answer) => name)).toEqual(['Densest place', 'Density'])
+  expect(layers.map(({ name }: Answer) => name)).toEqual(['Location with the highest density', 'Density'])
 
   const Line = features({
     paths: [
@@ -151,7 +151,7 @@ test('a raster of points is a GeoTIFF and a map, and a profile follows a line th
 
   const { itemID } = (await upload('no raster', 'heights.tif')).item
   const broken = post(`${analysis}/DrawProfile/execute`, { Line, Surface: JSON.stringify({ itemID }) })
-  expect(await broken).toMatchObject({ error: { code: 400, message: '"heights.tif" is no GeoTIFF.' } })
+  expect(await broken).toMatchObject({ error: { code: 400, message: '"heights.tif" isn\'t a GeoTIFF.' } })
 })
 
 test('a profile follows its line around corners and through all of its parts', async () => {
@@ -260,7 +260,7 @@ test('uploads that are too large, empty, cut off or forgotten are refused with a
   expect(await cut.json()).toMatchObject({ error: { code: 400 } })
   const Table = '{"itemID": "gone"}'
   expect(await post(`${reports}/JoinTable/execute`, { Table })).toMatchObject({
-    error: { message: 'The uploaded file is no longer there. Upload it again.' },
+    error: { message: 'The uploaded file is no longer available. Upload it again.' },
   })
   // Older servers take no files.
   const old = `${services}/Planning/Monuments/GPServer`
@@ -323,7 +323,7 @@ test('each task describes itself, with a page for people', async () => {
   expect(executionType).toBe('corvaneExecutionTypeAsynchronous')
   const byName = Object.fromEntries(parameters.map((parameter: Answer) => [parameter.name, parameter]))
   expect(byName.Area).toMatchObject({
-    displayName: 'Only in this area',
+    displayName: 'Limit to this area',
     category: 'Places',
     direction: 'corvaneGPParameterDirectionInput',
     parameterType: 'corvaneGPParameterTypeOptional',
@@ -332,5 +332,5 @@ test('each task describes itself, with a page for people', async () => {
   expect(byName.Joined.defaultValue.fields[0].name).toBe('PLACE')
   const page = await fetch(helpUrl)
   expect(page.headers.get('content-type')).toMatch(/html/)
-  expect(await page.text()).toContain('Only in this area')
+  expect(await page.text()).toContain('Limit to this area')
 })

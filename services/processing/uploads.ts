@@ -25,7 +25,7 @@ export function registerUploads(server: FastifyInstance, address: string, upload
     if (!file) throw new ServiceFault(400, 'The "file" is missing.')
     if (!file.data.length) throw new ServiceFault(400, `"${file.name}" is empty.`)
     if (file.data.length > largest * megabyte)
-      throw new ServiceFault(413, `"${file.name}" is too large: a file may have ${largest} MB.`)
+      throw new ServiceFault(413, `"${file.name}" is too large. Files can have up to ${largest} MB.`)
     const { description = '' } = parametersOf(request)
     const itemID = newId()
     await uploads.put({ [itemID]: { ...file, visitor: visitorOf(request) } })

@@ -29,7 +29,7 @@ interface Load {
   refuse?: (fault: ServiceFault) => void
 }
 
-const tooMuch = new ServiceFault(503, 'Too much is on its way at once. Try again in a while.')
+const tooMuch = new ServiceFault(503, 'The server is too busy. Try again in a while.')
 
 /** What is on its way, here or back. One visitor's much keeps nobody else's little from getting through. */
 export default class Traffic {
@@ -57,7 +57,7 @@ export default class Traffic {
     stream.on('data', (chunk: Buffer) => {
       this.#grow(arrival, chunk.length)
       if (isCrumbled(chunk)) {
-        arrival.refuse?.(new ServiceFault(413, 'The request comes in too many pieces.'))
+        arrival.refuse?.(new ServiceFault(413, 'The request is sent in too many pieces.'))
         request.raw.pause()
         setTimeout(() => request.raw.destroy(), farewell).unref()
       } else if (arrival.size > largestRequest)

@@ -103,5 +103,5 @@ function asText(value: unknown): string {
 
 function checkPieces(text: string) {
   if (hasMoreThan(mostPieces, ', ;[{', text) || hasManyNames(text))
-    throw new ServiceFault(413, 'The request holds too much at once.')
+    throw new ServiceFault(413, 'The request contains too much data.')
 }

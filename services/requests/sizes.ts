@@ -46,5 +46,5 @@ export function checkSize(name: string, length: number, { routeOptions }: Fastif
   const most = isLarge ? largestRequest : (longer.get(known) ?? usual)
   if (length <= most && name.length <= usual) return
   const letters = most.toLocaleString('en')
-  throw new ServiceFault(413, `The parameter "${name.slice(0, 60)}" may have ${letters} letters.`)
+  throw new ServiceFault(413, `The parameter "${name.slice(0, 60)}" can have up to ${letters} characters.`)
 }

@@ -29,7 +29,8 @@ async function writeLong(answer: unknown): Promise<string> {
 }
 
 export function checkAnswer(size: number) {
-  if (size > largestAnswer) throw new ServiceFault(413, 'The answer is too large. Ask for less at once.')
+  if (size > largestAnswer)
+    throw new ServiceFault(413, 'The response is too large. Try again with less data.')
 }
 
 function* piecesOf(value: unknown): Generator<string> {

@@ -16,7 +16,7 @@ const review: Family = (server, context) => {
   const registering =
     (register: typeof serviceAction) => (path: string, handler: (call: ServiceCall) => unknown) =>
       register(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
-        if (!call.service.review) throw new ServiceFault(404, 'The service takes no reports.')
+        if (!call.service.review) throw new ServiceFault(404, 'This service doesn’t accept reports.')
         return handler(call)
       })
   const [operation, action] = [registering(serviceOperation), registering(serviceAction)]

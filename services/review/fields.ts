@@ -36,6 +36,6 @@ export function reportField(service: ServiceEntry, name: unknown): Field {
   const [{ fields = [] }] = reportLayers(service)
   const own = Object.hasOwn(counted, wanted) ? counted[wanted] : wanted
   const field = fields.find((candidate) => candidate.name === own)
-  if (!field) throw new ServiceFault(400, 'Reports have no such field.', [String(name)])
+  if (!field) throw new ServiceFault(400, 'Reports don’t have this field.', [String(name)])
   return field
 }

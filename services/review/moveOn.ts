@@ -16,7 +16,7 @@ export default async function moveOn(context: Context, call: ServiceCall) {
   const { service, parameters } = call
   const status = readCount(parameters.lifecycleStatus, 'lifecycleStatus') ?? -1
   const next = statuses[status]
-  if (!next) throw new ServiceFault(400, 'The parameter "lifecycleStatus" is no status of a report.')
+  if (!next) throw new ServiceFault(400, 'The parameter "lifecycleStatus" isn’t a valid report status.')
   const filters = await readFilters(context.database, service, parameters.filtersArray)
   const session = readCount(parameters.sessionId, 'sessionId')
   const clause = [filters.clause, session === undefined ? '' : `sessionid = ${session}`]
@@ -40,7 +40,7 @@ export default async function moveOn(context: Context, call: ServiceCall) {
     const own = reports.filter((report) => report.layer === layer.id)
     const ready = own.filter(isReady)
     for (const { record, status: before } of own.filter((report) => !isReady(report))) {
-      const description = `"${statuses[before]?.name}" isn't followed by "${next.name}".`
+      const description = `The status can't change from "${statuses[before]?.name}" to "${next.name}".`
       updateResults.push({ objectId: record, success: false, description })
     }
     // There is no end to how many reports a filter finds.

@@ -86,5 +86,5 @@ function asApplied({ rangeAttributeFilter, ...filter }: Record<string, Entry[] |
 function listOf<T>(value: T[] | undefined): T[] {
   if (value === undefined) return []
   if (Array.isArray(value) && value.every((part) => part != null)) return value
-  throw new ServiceFault(400, 'The parameter "filtersArray" must hold lists of filters.')
+  throw new ServiceFault(400, 'The parameter "filtersArray" must contain lists of filters.')
 }

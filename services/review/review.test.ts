@@ -107,7 +107,7 @@ test.each(places)(
         ...mine,
       })
     expect((await move(4)).updateResults).toMatchObject([
-      { success: false, description: '"Reviewed" isn\'t followed by "Acceptable".' },
+      { success: false, description: 'The status can\'t change from "Reviewed" to "Acceptable".' },
     ])
     expect((await move(2)).updateResults).toMatchObject([{ success: true }])
     expect((await move(4)).updateResults).toMatchObject([{ success: true }])
@@ -174,7 +174,7 @@ test('what can’t be kept is refused with its reason, and what can’t be meant
     [{ severity: 6 }, /between 1 and 5/],
     [{ sessionId: 99 }, /no session 99/],
     [{ lifecycleStatus: 5 }, /can't be "5"/],
-    [{}, /no place/, null],
+    [{}, /no location/, null],
     [{}, /points, lines and areas/, { points: [[0, 0]] }],
   ]
   for (const [given, reason, geometry] of refused) {

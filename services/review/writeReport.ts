@@ -49,7 +49,7 @@ async function write(context: Context, call: ServiceCall, { geometry, attributes
       return [attributes[name], value === '' ? null : value]
     }),
   )
-  if (!geometry) return refusal('The report has no place.')
+  if (!geometry) return refusal('The report has no location.')
   const kind = kindOf(geometry)
   const layer = reportLayers(service).find(({ geometryType }) => geometryType === kind)
   if (!layer) return refusal('Only points, lines and areas can be reported.')

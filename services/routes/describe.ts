@@ -7,7 +7,7 @@ import { languages } from './maneuvers'
 import { limits } from './readRequest'
 import { modesFor } from './travelModes'
 
-const serviceDescription = 'Finds the way through the streets of the sample town, by car and on foot.'
+const serviceDescription = 'Finds routes along the streets of the sample town, by car or on foot.'
 
 /** A network service: its layers by what they solve. */
 export function describeService() {

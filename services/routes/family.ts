@@ -21,7 +21,7 @@ const family: Family = (server, { database }) => {
       return await solve(database, router, parametersOf(request))
     } catch (error) {
       if (!(error instanceof DatabaseError)) throw error
-      throw new ServiceFault(400, 'These places can’t be brought onto one map.', [error.message])
+      throw new ServiceFault(400, 'These locations can’t be shown on the same map.', [error.message])
     }
   })
 }

@@ -29,10 +29,10 @@ export const networkLayerPage: Page = (layer: ReturnType<typeof describeLayer>, 
     )}</ul>
     <h2>About</h2>
     ${list([
-      ['Stops', `Up to ${layer.serviceLimits.Route_MaxStops}, also in their best order`],
-      ['Traffic', 'Streets are slower when people drive to work and home'],
+      ['Stops', `Up to ${layer.serviceLimits.Route_MaxStops}, in the given or the best order`],
+      ['Traffic', 'Streets are slower during rush hour'],
       [
-        'For programs',
+        'For developers',
         html`<a href="${linkTo(request, addressOf(request), { f: 'json' })}">Description as JSON</a>`,
       ],
     ])}`,

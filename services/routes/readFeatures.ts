@@ -33,12 +33,12 @@ export function readFeatures(parameters: Parameters, name: string, most: number)
   const text = parameters[name]?.trim()
   if (!text) return { features: [], doNotLocateOnRestrictedElements: true }
   const given = /^[-\d.eE+,;\s]+$/.test(text) ? placesOf(text) : parse(text)
-  if (given?.url) throw new ServiceFault(400, `The parameter "${name}" must hold its features itself.`)
+  if (given?.url) throw new ServiceFault(400, `The parameter "${name}" must contain the features themselves.`)
   const { features, spatialReference = { wkid: 4326 }, doNotLocateOnRestrictedElements } = given ?? {}
   if (!Array.isArray(features) || !features.every((feature) => feature && typeof feature === 'object'))
-    throw new ServiceFault(400, `The parameter "${name}" holds no list of features.`)
+    throw new ServiceFault(400, `The parameter "${name}" isn’t a list of features.`)
   if (features.length > most)
-    throw new ServiceFault(400, `The parameter "${name}" may hold ${most} features.`)
+    throw new ServiceFault(400, `The parameter "${name}" can have up to ${most} features.`)
   return {
     features: features.map(({ geometry, attributes }) => ({
       geometry: checked(geometry),
@@ -51,8 +51,7 @@ export function readFeatures(parameters: Parameters, name: string, most: number)
 
 function checked(geometry?: GeometryJson | null): GeometryJson | undefined {
   if (!geometry) return
-  if (typeof geometry !== 'object')
-    throw new ServiceFault(400, 'A feature has something else for a geometry.')
+  if (typeof geometry !== 'object') throw new ServiceFault(400, 'A feature has an invalid geometry.')
   if ('x' in geometry && !Number.isFinite(geometry.x)) return
   toGeoJson(geometry)
   return geometry
@@ -94,7 +93,7 @@ export async function geometryIn(
   const project = (points: Coordinates[]) => projectPoints(database, points, from, to)
   if ('rings' in geometry) return { rings: await Promise.all(geometry.rings.map(project)) }
   if ('paths' in geometry) return { paths: await Promise.all(geometry.paths.map(project)) }
-  if (!('x' in geometry)) throw new ServiceFault(400, 'Only points, lines and polygons are understood.')
+  if (!('x' in geometry)) throw new ServiceFault(400, 'Only points, lines and polygons are supported.')
   const [[x, y]] = await project([[Number(geometry.x), Number(geometry.y)]])
   return { x, y }
 }

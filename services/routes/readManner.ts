@@ -43,7 +43,7 @@ export function readCost(parameter: string, name: string | undefined, usual: Cos
   const wanted = name?.trim()
   if (!wanted) return usual
   if (Object.hasOwn(costs, wanted)) return wanted as CostName
-  throw new ServiceFault(400, `The parameter "${parameter}" names an attribute that the network lacks.`, [
+  throw new ServiceFault(400, `The parameter "${parameter}" has an attribute that isn’t in the network.`, [
     wanted,
   ])
 }
@@ -60,7 +60,7 @@ function readMode(text = ''): Partial<TravelMode> | undefined {
   } catch {
     // The fault below says what is wrong.
   }
-  throw new ServiceFault(400, 'The parameter "travelMode" is no travel mode of this service.')
+  throw new ServiceFault(400, 'The parameter "travelMode" isn’t a travel mode of this service.')
 }
 
 /** Without a start the streets are empty. */
@@ -68,7 +68,7 @@ function readBusy(parameters: Parameters): number {
   const { startTime = '' } = parameters
   if (!startTime.trim()) return 0
   const time = new Date(startTime === 'now' ? Date.now() : readNumber(parameters, 'startTime'))
-  if (Number.isNaN(time.getTime())) throw new ServiceFault(400, 'The parameter "startTime" is no time.')
+  if (Number.isNaN(time.getTime())) throw new ServiceFault(400, 'The parameter "startTime" isn’t a time.')
   // What isn't in UTC is what the town's clocks show.
   return busyAt(time, startTime === 'now' || readFlag(parameters, 'startTimeIsUTC') ? townZone : 'UTC')
 }

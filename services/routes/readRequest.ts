@@ -46,7 +46,7 @@ export default async function readRequest(database: Database, parameters: Parame
     polygonBarriers: readFeatures(parameters, 'polygonBarriers', limits.Route_MaxPolygonBarriers).features,
   }
   if (countCorners(Object.values(barriers).flat()) > mostCorners)
-    throw new ServiceFault(400, `All barriers together may have ${mostCorners} corners.`)
+    throw new ServiceFault(400, `All barriers together can have up to ${mostCorners} vertices.`)
   const network = await readReference(database, '102100')
   const out = await readReference(database, parameters.outSR || '102100', 'outSR')
   const manner = readManner(parameters)

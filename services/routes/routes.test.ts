@@ -215,7 +215,7 @@ test('barriers close what they touch', async () => {
     ],
     { polygonBarriers: feature({ rings: island }) },
   )
-  expect(apart.error.details).toEqual(['No way leads from "A" to "B".'])
+  expect(apart.error.details).toEqual(['There is no route from "A" to "B".'])
 })
 
 test('stops are put into their best order, and those beyond the streets keep their places', async () => {
@@ -248,7 +248,7 @@ test('a stop beyond the streets is told of, or is a failure where the caller wan
     [2, 2],
   ]
   const { messages, stops: set, texts } = await solve(stops)
-  expect(messages).toEqual([{ type: 50, description: 'The stop "B" lies on none of the streets.' }])
+  expect(messages).toEqual([{ type: 50, description: 'The stop "B" isn’t on any street.' }])
   // Callers compare what they sent.
   expect(set.features[1].geometry).toEqual(at(100, 100))
   expect(texts.at(-1)).toBe('Finish at C')

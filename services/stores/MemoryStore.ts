@@ -12,7 +12,7 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
 
   async put(files: Record<string, File>) {
     if (Object.values(files).some(({ data }) => data.length > this.limits.size))
-      throw new ServiceFault(413, 'The file is too large to be kept.')
+      throw new ServiceFault(413, 'The file is too large to be stored.')
     await this.delete(Object.keys(files))
     for (const [name, file] of Object.entries(files)) {
       this.#files.set(name, { file, since: performance.now() })

@@ -18,10 +18,10 @@ export interface FilterJson {
 export type Filter = (observations: Observation[]) => Promise<Observation[]>
 
 export function readFilterJson(given: unknown): FilterJson {
-  if (typeof given !== 'object' || !given) throw new ServiceFault(400, 'This is not a filter.')
+  if (typeof given !== 'object' || !given) throw new ServiceFault(400, 'This isn’t a filter.')
   const { where = null, geometry = null } = given as Record<string, unknown>
-  if (where !== null && typeof where !== 'string') throw new ServiceFault(400, 'The clause must be a text.')
-  if (typeof geometry !== 'object') throw new ServiceFault(400, 'This is not a geometry.')
+  if (where !== null && typeof where !== 'string') throw new ServiceFault(400, 'The clause must be text.')
+  if (typeof geometry !== 'object') throw new ServiceFault(400, 'This isn’t a geometry.')
   return { where: where || null, geometry }
 }
 

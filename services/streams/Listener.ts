@@ -103,6 +103,6 @@ function readMessage(text: string): { filter?: unknown } {
   try {
     return Object(JSON.parse(text))
   } catch {
-    throw new ServiceFault(400, 'The message is not JSON.')
+    throw new ServiceFault(400, 'The message isn’t valid JSON.')
   }
 }

@@ -41,7 +41,7 @@ interface Asked {
   parameters: unknown[]
 }
 
-const closed = new ServiceFault(503, 'The services are being closed.')
+const closed = new ServiceFault(503, 'The services are shutting down.')
 
 /**
  * What takes long to work out, in a thread of its own or in several: it neither holds up the server, nor does it
@@ -178,7 +178,7 @@ export default class Thread {
       console.error(`The ${this.what} failed:`, error)
       end(error as Error)
     })
-    worker.on('exit', () => end(this.#isClosed ? closed : new Error(`The ${this.what} has ended.`)))
+    worker.on('exit', () => end(this.#isClosed ? closed : new Error(`The ${this.what} has stopped.`)))
     return worker
   }
 

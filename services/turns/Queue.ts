@@ -191,7 +191,7 @@ export default class Queue {
 
   /** Whoever waits for the most gives way to somebody who waits for less. */
   #makeRoom(visitor: Visitor) {
-    const full = new ServiceFault(503, 'Too many tasks wait already. Try again in a while.')
+    const full = new ServiceFault(503, 'Too many requests are waiting. Try again in a while.')
     const sizes = [...this.#visitors.values()].map(({ waiting }) => waiting)
     const longest = sizes.reduce((a, b) => (b.size > a.size ? b : a))
     if (longest.size <= visitor.waiting.size + 1) throw full

@@ -20,7 +20,7 @@ const family: Family = (server, context) => {
   const operation = (path: string, handler: (call: ServiceCall) => unknown, page?: Page) =>
     serviceOperation(server, context, ['VectorTileServer'], path, handler, page)
   const file = ({ request }: ServiceCall) => (request.params as { file: string }).file
-  const missing = () => new ServiceFault(404, 'There is no such file.')
+  const missing = () => new ServiceFault(404, 'The file doesn’t exist.')
 
   operation(
     '',
@@ -59,7 +59,7 @@ const family: Family = (server, context) => {
     const column = file(call).replace(/\.pbf$/, '')
     const [z, y, x] = [level, row, column].map((text) => (/^\d{1,7}$/.test(text) ? Number(text) : Number.NaN))
     if (!(z <= finestLevel && x < 2 ** z && y < 2 ** z))
-      return call.reply.code(404).type('text/plain').send('There is no such tile.')
+      return call.reply.code(404).type('text/plain').send('The tile doesn’t exist.')
     return call.reply
       .type(protobuf)
       .header('cache-control', day)

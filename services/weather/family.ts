@@ -16,7 +16,7 @@ function readPlace(text = ''): [latitude: number, longitude: number] {
     .split(',')
     .map((part) => (part.trim() ? Number(part) : Number.NaN))
   if (more.length || !(Math.abs(latitude) <= 90) || !Number.isFinite(longitude))
-    throw new ServiceFault(400, 'Name a place as "latitude,longitude" in q.')
+    throw new ServiceFault(400, 'Enter a location in q as "latitude,longitude".')
   // Maps go on beyond the date line.
   return [latitude, longitude - 360 * Math.round(longitude / 360)]
 }
@@ -27,5 +27,5 @@ async function askOutside(service: string, place: string): Promise<unknown> {
     const answer = await fetch(`${service}&q=${place}`, { signal: AbortSignal.timeout(20_000) })
     if (answer.ok) return await answer.json()
   } catch {}
-  throw new ServiceFault(502, 'The weather service doesn’t answer.')
+  throw new ServiceFault(502, 'The weather service isn’t responding.')
 }

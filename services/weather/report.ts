@@ -12,7 +12,7 @@ export default function report(latitude: number, longitude: number, time: number
   const today = now - (now % (24 * hour))
   return {
     data: {
-      notice: 'Made up, for trying and testing.',
+      notice: 'Fictional, for testing only.',
       current_condition: [
         {
           localObsDateTime: timeText(now),

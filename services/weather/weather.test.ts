@@ -62,7 +62,7 @@ test('another service is asked where the settings name one, and nobody hears its
   await family(server, { settings: { weatherService } } as Context)
   const read = async (q: string) => (await server.inject(`/server/rest/weather?q=${q}`)).body
   expect(await read('1,2')).toBe('{"data":{"key":true}}')
-  expect(await read('3,4')).toMatch(/^(?!.*secret).*doesn’t answer/)
+  expect(await read('3,4')).toMatch(/^(?!.*secret).*isn’t responding/)
   await outside.close()
-  expect(await read('1,2')).toMatch(/^(?!.*secret).*doesn’t answer/)
+  expect(await read('1,2')).toMatch(/^(?!.*secret).*isn’t responding/)
 })

@@ -40,7 +40,7 @@ export default class WmsRequest {
     const name = this.need(this.version === '1.3.0' ? 'CRS' : 'SRS').toUpperCase()
     if (!systems.includes(name)) {
       const code = this.version === '1.3.0' ? 'InvalidCRS' : 'InvalidSRS'
-      throw new WmsFault(`Pictures don't come in the reference system ${name}.`, code)
+      throw new WmsFault(`Images aren't available in the spatial reference ${name}.`, code)
     }
     const reference: Reference = await readReference(database, name === 'EPSG:3857' ? '3857' : '4326')
     const [width, height] = ['WIDTH', 'HEIGHT'].map((side) => Number(this.need(side)))

@@ -32,7 +32,7 @@ const family: Family = (server, context) => {
         const { folder, name } = request.params as { folder?: string; name: string }
         const service = context.catalog.service(folder ? `${folder}/${name}` : name, hosted)
         if (!service?.kinds.includes('MapServer'))
-          throw new ServiceFault(404, 'There is no such map service.')
+          throw new ServiceFault(404, 'The map service doesn’t exist.')
         admit(context, request, service)
         const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
         try {
@@ -70,7 +70,7 @@ const family: Family = (server, context) => {
       : /^image\/jpe?g$/.test(format)
         ? 'image/jpeg'
         : undefined
-    if (!type) throw new WmsFault(`Pictures don't come as ${format}.`, 'InvalidFormat')
+    if (!type) throw new WmsFault(`Images aren't available as ${format}.`, 'InvalidFormat')
     const view = await wms.view(context.database)
     const transparent = wms.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
     const color = /^0x([0-9a-f]{6})$/i.exec(wms.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'

@@ -16,7 +16,7 @@ export default async function featureInfo(wms: WmsRequest, database: Database, r
     Number(wms.need(name)),
   )
   if (!(column >= 0 && column < view.width && row >= 0 && row < view.height)) {
-    throw new WmsFault('This pixel lies outside the picture.', 'InvalidPoint')
+    throw new WmsFault('This pixel is outside the image.', 'InvalidPoint')
   }
   const [xmin, ymin, xmax, ymax] = view.box
   const point = {

@@ -14,10 +14,14 @@ export default async function getFeature(request: WmsRequest, database: Database
   if (request.need('REQUEST').toLowerCase() !== 'getfeature')
     throw new WmsFault(`There is no request "${request.get('REQUEST')}".`, 'OperationNotSupported')
   const format = request.get('OUTPUTFORMAT') ?? 'application/json'
-  if (!/json$/i.test(format)) throw new WmsFault(`Features don't come as ${format}.`, 'InvalidParameterValue')
+  if (!/json$/i.test(format))
+    throw new WmsFault(`Features aren't available as ${format}.`, 'InvalidParameterValue')
   const system = request.get('SRSNAME') ?? 'EPSG:4326'
   if (!/(EPSG:{1,2}4326|CRS84)$/i.test(system))
-    throw new WmsFault(`Features don't come in the reference system ${system}.`, 'InvalidParameterValue')
+    throw new WmsFault(
+      `Features aren't available in the spatial reference ${system}.`,
+      'InvalidParameterValue',
+    )
   const type = request.get('TYPENAMES') ?? request.need('TYPENAME')
   const { name, layers } = request.service
   const layer = layers.find(

@@ -29,9 +29,9 @@ export default async function measureLive(browser, address) {
   const growth = (await heap()) - before
   await page.close()
   return {
-    'observations a second': { found: round(found.observations), aim: 1000 },
-    'frames a second': { found: round(found.frames), aim: 60 },
+    'observations per second': { found: round(found.observations), aim: 1000 },
+    'frames per second': { found: round(found.frames), aim: 60 },
     'longest frame (ms)': { found: round(found.longest), aim: 50 },
-    [`memory after ${minutes} minutes (MB more)`]: { found: round(growth), aim: 0 },
+    [`memory growth in ${minutes} minutes (MB)`]: { found: round(growth), aim: 0 },
   }
 }

@@ -141,10 +141,10 @@ it('gives each field the editor that suits it, and tells values in the field’s
     ['NOTE', expect.stringContaining('New')],
     ['NAME', 'Ash'],
   ])
-  expect(rowOf('NAME').problem()).toBe('This is needed.')
+  expect(rowOf('NAME').problem()).toBe('This field is required.')
   expect(inspector.isValid()).toBe(false)
   expect(layer.graphics[0]!.attributes['NAME']).toBe('Lime')
-  rowOf('NAME').press('Put back')
+  rowOf('NAME').press('Reset')
   expect([rowOf('NAME').box.value, inspector.isValid()]).toEqual(['Lime', true])
 
   // A control of the caller's own outlives the table.
@@ -207,7 +207,7 @@ it('takes a day for the same one everywhere where a field holds days', async () 
 it('tells a date that is too early to be entered as people read it', async () => {
   const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date('0001-01-01T12:00').getTime() }])
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
-  expect(rowOf('SEEN').note()).toBe('Now: 1/1/1 12:00 PM')
+  expect(rowOf('SEEN').note()).toBe('Current value: 1/1/1 12:00 PM')
 })
 
 it('offers each type of features its own choices', async () => {
@@ -221,7 +221,7 @@ it('offers each type of features its own choices', async () => {
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
   await enter('KIND', 'Street')
   expect(told).toEqual([['KIND', 2]])
-  expect([rowOf('SIZE').chosen(), rowOf('SIZE').note()]).toEqual([undefined, 'Now: Tall'])
+  expect([rowOf('SIZE').chosen(), rowOf('SIZE').note()]).toEqual([undefined, 'Current value: Tall'])
   expect(layer.graphics[0]!.attributes).toMatchObject({ KIND: 1, SIZE: '2' })
   await enter('KIND', 'Park')
   expect(rowOf('SIZE').chosen()).toBe('Tall')
@@ -247,7 +247,7 @@ it('pages through what is selected, and keeps what was typed for each feature', 
 
   const { box } = rowOf('AGE')
   await userEvent.fill(box, '100')
-  expect(rowOf('AGE').problem()).toBe('Between 1 and 99.')
+  expect(rowOf('AGE').problem()).toBe('Enter a value between 1 and 99.')
   inspector.next()
   expect(rowOf('AGE').problem()).toBe('')
   // Nobody left the field, and yet the value counts.
@@ -255,7 +255,7 @@ it('pages through what is selected, and keeps what was typed for each feature', 
   inspector.next()
   expect(told).toEqual([['AGE', 30]])
   inspector.next()
-  expect([box.value, rowOf('AGE').problem()]).toEqual(['100', 'Between 1 and 99.'])
+  expect([box.value, rowOf('AGE').problem()]).toEqual(['100', 'Enter a value between 1 and 99.'])
   expect([paged.length, new Set(paged).size]).toEqual([3, 3])
 
   await layer.applyEdits(null, null, [inspector._currentFeature!])
@@ -295,14 +295,14 @@ it('keeps what the service refused, says why, and sends it again', async () => {
   const layer = await openRequests()
   const feature = await addRequest(layer)
   // Two quick changes: one is refused, the other one saved.
-  await enter('Kind', 'Graffiti')
-  await expect.poll(() => rowOf('Kind').problem()).toBe('Not saved. "Status" can\'t be "assigned".')
-  expect([rowOf('Kind').chosen(), feature.attributes['KIND']]).toEqual(['Graffiti', 1])
+  await enter('Type', 'Graffiti')
+  await expect.poll(() => rowOf('Type').problem()).toBe('Not saved. "Status" can\'t be "assigned".')
+  expect([rowOf('Type').chosen(), feature.attributes['KIND']]).toEqual(['Graffiti', 1])
   await enter('Status', 'Done')
   await expect.poll(async () => (await layer.queryCount({ where: `STATUS = 'done'` })) > 0).toBe(true)
-  rowOf('Kind').press('Try again')
+  rowOf('Type').press('Try again')
   await expect.poll(() => feature.attributes['KIND']).toBe(4)
-  await expect.poll(() => rowOf('Kind').problem()).toBe('')
+  await expect.poll(() => rowOf('Type').problem()).toBe('')
   await layer.applyEdits(null, null, [feature])
   expect(inspector._currentFeature).toBeNull()
 })

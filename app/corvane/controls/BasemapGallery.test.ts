@@ -139,7 +139,7 @@ it('shows shapes that the page draws itself, with their names above all layers, 
   expect([map.layerIds.length, map.layerIds[0], errors]).toEqual([2, 'layer_bing', []])
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})
   await gallery.select('Nameless')
-  expect([map.layerIds.length, errors]).toEqual([2, ['The names of this base map are missing.']])
+  expect([map.layerIds.length, errors]).toEqual([2, ['The labels of this basemap could not be loaded.']])
 })
 
 it('goes to where a far away base map lies', async () => {

@@ -159,7 +159,7 @@ it('keeps stops, boxes, markers and labels together whatever becomes of them', a
   await Promise.all([directions.updateStop(places[1]!, 0), directions.updateStop(places[0]!, 0)])
   expect(directions.stops[0]!.feature!.geometry).toEqual(geometry)
   directions.maxStops = 3
-  await expect(directions.addStop(places[0]!)).rejects.toThrow('no room')
+  await expect(directions.addStop(places[0]!)).rejects.toThrow('No more stops')
   await expect(directions.updateStop(places[0]!, 7)).rejects.toThrow('could not be changed')
   const waypoint = new Graphic(places[0]!.geometry, null, { isWaypoint: true })
   await expect(directions.updateStop(waypoint, 0)).rejects.toThrow('between two stops')
@@ -331,7 +331,7 @@ it('prints in a window of its own, and says when the browser keeps it from openi
   expect(sheet.querySelector('#print_helper')!.textContent).toBe('Bring the ladder')
   opened.mockReturnValue(null)
   await userEvent.click(button('corvaneResultsPrint'))
-  expect(said()).toContain('Allow this page to open windows')
+  expect(said()).toContain('Allow pop-ups for this site')
   opened.mockRestore()
   frame.remove()
 })
@@ -369,7 +369,7 @@ it.each(['error:500', 'status:503', 'html', 'cut'])(
 it('names the stop that no street leads to, and has the way when the service is back', async () => {
   await open({ stops: [texts[0]!, new Graphic(new Point(-97.5, 40.8, 4326))] })
   expect(finished[0]).toBeInstanceOf(Error)
-  expect(directions.errors[1]).toMatch(/^The stop ".*" lies on none of the streets\.$/)
+  expect(directions.errors[1]).toMatch(/^The stop ".*" isn’t on any street\.$/)
   expect(said()).not.toMatch(/_1\d\d\d/)
   directions.destroy()
 

@@ -247,7 +247,7 @@ export default class Directions extends StopEditor {
       sent = request.sent
       const answer = await request.answer
       if (!isLast()) return this.#newest
-      if (!answer.routeResults[0]?.directions) throw new Error('The answer has no directions.')
+      if (!answer.routeResults[0]?.directions) throw new Error('The response has no directions.')
       this.#setSolving(false)
       this.#show(answer, sent, told)
       return answer
@@ -282,7 +282,7 @@ export default class Directions extends StopEditor {
   protected override abandon(): void {
     this.#turn++
     if (!this._solveInProgress) return
-    const reason = new DOMException('The stops were changed meanwhile.', 'AbortError')
+    const reason = new DOMException('The stops have changed in the meantime.', 'AbortError')
     this.#newest = Promise.resolve(reason)
     this.#setSolving(false)
     this.onDirectionsFinish(reason)

@@ -115,7 +115,7 @@ it('says why it stays empty', async () => {
     other.destroy()
   }
   expect(error.mock.calls.flat()).toEqual([
-    'corvane.controls.OverviewMap: The spatial reference of the base layer is not that of the main map.',
+    'corvane.controls.OverviewMap: The base layer has a different spatial reference from the main map.',
     "corvane.controls.OverviewMap: The 'map' parameter is missing.",
     'corvane.controls.OverviewMap: The main map has no layer to copy.',
   ])

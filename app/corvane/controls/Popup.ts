@@ -255,7 +255,7 @@ export default class Popup extends PopupBase {
     this.#updatePages()
     const { NLS_noInfo, NLS_searching, NLS_title } = jsapi.widgets.popup
     const nothing = this.failures.length ? NLS_title : NLS_noInfo
-    if (!this.count) this.setTitle(this.deferreds ? `${NLS_searching} …` : nothing).setContent('')
+    if (!this.count) this.setTitle(this.deferreds ? `${NLS_searching}...` : nothing).setContent('')
     this.domNode.ariaBusy = String(!!this.deferreds)
     this.reposition()
   }

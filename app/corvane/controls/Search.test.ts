@@ -151,16 +151,16 @@ it('searches several sources at once; one that fails or says nothing holds up no
   await type('land')
   const headers = [...search.suggestionsNode.querySelectorAll('.menuHeader')]
   expect(headers.map(({ textContent }) => textContent)).toEqual(['Countries'])
-  expect(search.suggestionsNode.textContent).toContain('“error:500” did not answer.')
+  expect(search.suggestionsNode.textContent).toContain("“error:500” didn't respond.")
 
   await userEvent.keyboard('{Enter}')
   await vi.waitUntil(() => answers.length)
   expect(answers[0]).toMatchObject({ activeSourceIndex: 'all', value: 'land', numErrors: 2 })
   expect(Object.keys(answers[0]!.results!)).toEqual(['1'])
   expect(search.selectedResult!.name).toMatch(/land/i)
-  expect(search.noResultsMenuNode.textContent).toContain('“never” did not answer.')
+  expect(search.noResultsMenuNode.textContent).toContain("“never” didn't respond.")
   const said = () => search.domNode.querySelector('[role=status]')!.textContent
-  await expect.poll(said).toContain(`${search.selectedResult!.name} “never” did not answer.`)
+  await expect.poll(said).toContain(`${search.selectedResult!.name} “never” didn't respond.`)
 
   search.activeSourceIndex = 2
   await search.search()
@@ -173,7 +173,7 @@ it('searches several sources at once; one that fails or says nothing holds up no
   search.sources = [countries, disturbed('error:500')]
   search.value = 'xyzzy'
   await search.search()
-  expect(search.noResultsMenuNode.textContent).toBe('“error:500” did not answer.Try again')
+  expect(search.noResultsMenuNode.textContent).toBe("“error:500” didn't respond.Try again")
 })
 
 it('lets neither late suggestions nor an older search change what is there now', async () => {

@@ -43,7 +43,7 @@ export async function loadGrids(ways: DatumWay[]): Promise<void> {
     const { shift } = way
     if (!loading.has(shift)) loading.set(shift, loadGrid(shift))
     await loading.get(shift)!.catch((error) => {
-      console.warn(`Places may be some metres off without the grid ${shift}.`, error)
+      console.warn(`Locations may be off by a few meters without the grid ${shift}.`, error)
       if (ways.includes(way)) ways.splice(ways.indexOf(way), 1)
     })
   }
@@ -53,7 +53,7 @@ async function loadGrid(name: string): Promise<void> {
   // No map waits longer for it.
   const signal = AbortSignal.timeout(60_000)
   const answer = await fetch(await grids[`./grids/${name}.gsb`]!(), { signal })
-  if (!answer.ok) throw new Error(`The server answered with status ${answer.status}.`)
+  if (!answer.ok) throw new Error(`The server returned status ${answer.status}.`)
   proj4.nadgrid(name, await answer.arrayBuffer())
 }
 

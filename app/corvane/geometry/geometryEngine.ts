@@ -148,7 +148,7 @@ export function geodesicLength(geometry: Polyline | Polygon | Extent, unit: Unit
 /** Adds corners, so that no side is longer than `maxSegmentLength`. */
 export function densify<T extends Geometry>(geometry: T, maxSegmentLength: number, unit?: Unit): T {
   const length = onPlane(maxSegmentLength, unit, geometry.spatialReference)
-  if (!(length > 0)) throw new Error('The longest side must be longer than nothing.')
+  if (!(length > 0)) throw new Error('The maximum segment length must be greater than 0.')
   const shape = toShape(geometry)
   if (!dimension(shape)) return geometry
   const result = Densifier.densify(shape, length)

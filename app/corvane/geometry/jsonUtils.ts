@@ -38,7 +38,7 @@ export function fromJson(json: GeometryJSON): Geometry {
   if ('paths' in json) return new Polyline(json)
   if ('rings' in json) return new Polygon(json)
   if ('xmin' in json) return new Extent(json)
-  throw new Error('This is no geometry: ' + JSON.stringify(json).slice(0, 100))
+  throw new Error('This isn’t a geometry: ' + JSON.stringify(json).slice(0, 100))
 }
 
 export default { fromJson, featureGeometry, getJsonType }

@@ -2,7 +2,7 @@
 export class SignInCancelled extends Error {
   override name = 'SignInCancelled'
 
-  constructor(message = 'Nobody signed in.') {
+  constructor(message = 'The sign-in was canceled.') {
     super(message)
   }
 }

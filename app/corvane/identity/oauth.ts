@@ -153,7 +153,7 @@ function grantIn(answer: URLSearchParams): Grant {
   const token = answer.get('access_token')
   if (!token) {
     if (/^(access_denied|login_required)$/.test(answer.get('error') ?? '')) throw new SignInCancelled()
-    throw new Error(answer.get('error_description') ?? 'The portal did not let anybody sign in.')
+    throw new Error(answer.get('error_description') ?? 'The portal refused the sign-in.')
   }
   const seconds = Number(answer.get('expires_in'))
   return {

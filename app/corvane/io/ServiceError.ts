@@ -27,7 +27,7 @@ export function errorIn(answer: unknown, httpCode?: number): ServiceError | null
   return new ServiceError(record.message || details[0] || unnamed, record.code, details, httpCode)
 }
 
-const unnamed = 'The service could not do what it was asked.'
+const unnamed = 'The service could not complete the request.'
 
 /** With what a service adds to its general words, which often is the cause. */
 export function reasonOf(error: Error): string {

@@ -19,33 +19,33 @@ export async function readAnswer(response: Response, kind: AnswerKind): Promise<
   try {
     answer = JSON.parse(text)
   } catch {
-    const said = exceptionIn(text) ?? `The server answered with status ${status}.`
+    const said = exceptionIn(text) ?? `The server returned status ${status}.`
     if (!ok) throw new ServiceError(said, status, [], status)
     if (kind === 'json') throw new ServiceError(whyNoData(text), undefined, [], status)
   }
   const error = errorIn(answer, status)
   if (error) throw error
-  if (!ok) throw new ServiceError(`The server answered with status ${status}.`, status, [], status)
+  if (!ok) throw new ServiceError(`The server returned status ${status}.`, status, [], status)
   if (kind === 'json') return answer
   if (kind === 'text') return text
   if (kind === 'xml') return parseXml(text)
   return kind === 'blob' ? new Blob([bytes], { type: response.headers.get('content-type') ?? '' }) : bytes
 }
 
-export const unreadable = 'The answer of the server can’t be read; part of it may be missing.'
+export const unreadable = 'The server’s response can’t be read. Part of it may be missing.'
 
-export const pageInstead = 'The server answered with a page instead of data.'
+export const pageInstead = 'The server returned a web page instead of data.'
 
 /** What came in the place of data. */
 export function whyNoData(text: string): string {
   const start = text.trimStart()[0]
-  if (!start) return 'The server sent an empty answer.'
+  if (!start) return 'The server returned an empty response.'
   if (start === '<') return pageInstead
   return unreadable
 }
 
 function parseXml(text: string): XMLDocument {
   const parsed = new DOMParser().parseFromString(text, 'text/xml')
-  if (parsed.querySelector('parsererror')) throw new ServiceError('The answer of the server is no valid XML.')
+  if (parsed.querySelector('parsererror')) throw new ServiceError('The server’s response isn’t valid XML.')
   return parsed
 }

@@ -123,7 +123,7 @@ function sendsCredentials({ url, withCredentials }: RequestOptions<never>): bool
 }
 
 function timeoutError(url: string, limit: number): Error {
-  const error = new Error(`${hostOf(url)} did not answer within ${Math.round(limit / 100) / 10} seconds.`)
+  const error = new Error(`${hostOf(url)} did not respond within ${Math.round(limit / 100) / 10} seconds.`)
   error.name = 'TimeoutError'
   return error
 }

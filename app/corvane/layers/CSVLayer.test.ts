@@ -65,7 +65,7 @@ it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, 
 
 it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
   ['is gone', 'Not Found', 404, 'text/plain', undefined, /404/],
-  ['is a page', '<!DOCTYPE html><p>Sign in</p>', 200, 'text/html', undefined, /a page instead of data/],
+  ['is a page', '<!DOCTYPE html><p>Sign in</p>', 200, 'text/html', undefined, /a web page instead of data/],
   [
     'is a record of an error',
     '{"error":{"code":500,"message":"Broken"}}',
@@ -74,18 +74,18 @@ it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
     undefined,
     /Broken/,
   ],
-  ['is cut off in a record', 'Name,y,x\nA,1,2\nB,1', 200, 'text/csv', undefined, /part of it may be missing/],
-  ['is cut off in a text', 'Name,y,x\nA,1,2\n"B', 200, 'text/csv', undefined, /part of it may be missing/],
+  ['is cut off in a record', 'Name,y,x\nA,1,2\nB,1', 200, 'text/csv', undefined, /Part of it may be missing/],
+  ['is cut off in a text', 'Name,y,x\nA,1,2\n"B', 200, 'text/csv', undefined, /Part of it may be missing/],
   ['is empty', '', 200, 'text/csv', undefined, /empty/],
-  ['has no places', 'Name,Size\nA,1\n', 200, 'text/csv', undefined, /latitudes or longitudes: Name, Size/],
-  ['holds metres', 'y,x\n4982349,-10768213\n', 200, 'text/csv', undefined, /hold no degrees/],
+  ['has no places', 'Name,Size\nA,1\n', 200, 'text/csv', undefined, /latitude and longitude.*: Name, Size/],
+  ['holds metres', 'y,x\n4982349,-10768213\n', 200, 'text/csv', undefined, /coordinates in degrees/],
   [
     'lacks a column',
     'Name,y,x\nA,1,2\n',
     200,
     'text/csv',
     { locationInfo: { latitudeFieldName: 'North' } },
-    /no column "North", only: Name, y, x/,
+    /no column "North".*: Name, y, x/,
   ],
 ])('says so when the file %s', async (_, text, status, type, options, message) => {
   answer(text, status, type)

@@ -65,7 +65,9 @@ async function read(
   const { features = [] } = collection.featureSet ?? {}
   const rows = features.flatMap(({ geometry }, index) => (geometry ? [] : index + 2))
   if (rows.length)
-    console.warn(`${withoutQuery(url)}: ${rows.length} records without a place, first in row ${rows[0]}.`)
+    console.warn(
+      `${withoutQuery(url)}: ${rows.length} records without a location, the first in row ${rows[0]}.`,
+    )
   return collection
 }
 

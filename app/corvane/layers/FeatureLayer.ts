@@ -220,7 +220,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       if (this._map === map) this.follow(MapLabels.of(map).add(this))
     } catch (error) {
       this.#labelled = null
-      console.error(`The features of the layer "${this.id}" can't be named.`, error)
+      console.error(`The features of the layer "${this.id}" can't be labeled.`, error)
     }
   }
 

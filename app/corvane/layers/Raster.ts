@@ -161,7 +161,7 @@ const decoders: Record<string, Decode> = {
       const blob = decodeLerc(bytes, { offset, kind, mask })
       if (blob.width !== width || blob.height !== height)
         throw new Error('The decoded image dimensions are incorrect')
-      if (blob.end <= offset) throw new Error('The pixels can’t be read; part of them may be missing.')
+      if (blob.end <= offset) throw new Error('The pixels can’t be read. Some of them may be missing.')
       offset = blob.end
       mask = blob.mask
       block ??= new PixelBlock({

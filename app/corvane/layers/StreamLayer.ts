@@ -129,7 +129,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   #lost(): void {
     const { connected } = this
     this.connected = false
-    this._drew(new Error('The connection to the live data is lost.'))
+    this._drew(new Error('The connection to the live data was lost.'))
     if (connected) this.onDisconnect(true)
   }
 

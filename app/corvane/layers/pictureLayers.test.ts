@@ -194,5 +194,5 @@ it.each(['png', 'jpg'])('takes half a %s for none', async (format) => {
   const view = '&bbox=-10765000,4984000,-10764000,4985000&bboxSR=102100&imageSR=102100&size=100,100'
   const read = (start: string) => fetchPicture(start + path + view, new AbortController().signal)
   await expect(read(inject('services'))).resolves.toMatchObject({ width: 100 })
-  await expect(read(`${inject('services')}/switch/cut`)).rejects.toThrow('part of it may be missing')
+  await expect(read(`${inject('services')}/switch/cut`)).rejects.toThrow('Part of it may be missing')
 })

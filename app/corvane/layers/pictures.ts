@@ -12,7 +12,7 @@ export function loadPicture(image: HTMLImageElement, address: string): void {
   })
 }
 
-export const noPicture = 'The server gave no picture.'
+export const noPicture = 'The server did not return an image.'
 
 /** Milliseconds after which a server that draws nothing has failed. */
 const patience = 60_000

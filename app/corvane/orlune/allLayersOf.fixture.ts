@@ -7,7 +7,7 @@ export default async function allLayersOf({ itemInfo, errors }: WebMapResponse):
   const entries = [...(baseMap?.baseMapLayers ?? []), ...operationalLayers]
   const late = errors.filter(({ id, error }) => {
     const url = entries.find((entry) => entry.id === id)?.url
-    return error.message.includes('not answered yet') && !url?.includes('/switch/')
+    return error.message.includes('not responded yet') && !url?.includes('/switch/')
   })
   // Those that have come leave the list.
   await vi.waitUntil(() => !late.some((failure) => errors.includes(failure)))

@@ -47,7 +47,7 @@ const orluneUtils = {
   ): Promise<WebMapResponse> {
     const info = typeof map === 'string' ? await orluneUtils.getItem(map, options.signal) : withItem(map)
     if (!info.itemData?.baseMap && !info.itemData?.operationalLayers)
-      throw new Error(`The item "${info.item.title ?? map}" is no web map.`)
+      throw new Error(`The item "${info.item.title ?? map}" isn't a web map.`)
     return createWebMap(info, element, options, (id) => orluneUtils.getItem<unknown>(id))
   },
 }

@@ -122,7 +122,7 @@ export default class GenerateRendererTask extends Task {
 function inPage({ graphics }: Holder, { classificationDefinition, where }: GenerateRendererParameters) {
   const made = import('./generateRenderer').then(({ default: generate }) => {
     const renderer = generate(graphics, classificationDefinition!, where)
-    if (!renderer) throw new Error('The features have no values to make classes of.')
+    if (!renderer) throw new Error('The features have no values to classify.')
     return renderer
   })
   return Object.assign(made, { cancel: () => undefined })

@@ -146,7 +146,7 @@ export default class Geoprocessor extends Task {
     }
     return Object.assign(result, {
       then,
-      cancel: (reason: Error = new DOMException('The request was cancelled.', 'AbortError')) =>
+      cancel: (reason: Error = new DOMException('The request was canceled.', 'AbortError')) =>
         stop.abort(reason),
     })
   }

@@ -106,7 +106,7 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
     language: expect.stringMatching(/^en/),
     timeZone,
     missing: [],
-    texts: expect.objectContaining({ legendContinued: 'Legend, continued' }),
+    texts: expect.objectContaining({ legendContinued: 'Legend (continued)' }),
   }
   expect(definition).toEqual({
     mapOptions: {
@@ -581,7 +581,7 @@ it('fails in words, whatever goes wrong', async () => {
   expect(cancelled).toHaveBeenCalledExactlyOnceWith('1')
 
   answers = { execute: { results: [], messages: [] } }
-  await expect(new PrintTask(printer).execute(parameters)).rejects.toThrow('no file')
+  await expect(new PrintTask(printer).execute(parameters)).rejects.toThrow('return a file')
   const broken = new PrintTask(printer)
   broken.afterDefinition.push(() => {
     throw new Error('Not like this.')

@@ -32,7 +32,7 @@ export default class KeptFile {
 }
 
 function warn(error: unknown): void {
-  console.warn('This browser keeps no files.', error)
+  console.warn('This browser can’t store files.', error)
 }
 
 export async function inStore<T>(act: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {

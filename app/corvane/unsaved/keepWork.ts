@@ -235,7 +235,7 @@ function save(key: string, kept: KeptWork[], isTold = false): boolean {
     copy(key, kept)
     return true
   } catch (error) {
-    console.warn('This browser keeps nothing that is unsaved, or no more of it.', error)
+    console.warn('This browser can’t store any more unsaved work.', error)
     return false
   }
 }

@@ -32,7 +32,7 @@ it('names all that waits in one notice, until each is saved or given up', () => 
   expect(notices()).toHaveLength(1)
   const list = () => notices()[0]!.querySelector('ul')!
   expect([notices()[0]!.textContent, list().hidden]).toEqual([expect.stringMatching(/^3 changes wait/), true])
-  press('3 changes wait')
+  press('3 changes waiting')
   expect([list().hidden, map.graphics.graphics.length, asks()]).toEqual([false, 3, true])
 
   press('Discard', 1)

@@ -149,7 +149,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
         authenticationResultCode,
       })
     const resource = resourceOf(metadata)
-    if (!resource?.imageUrl) throw new Error('Bing Maps named no tiles.')
+    if (!resource?.imageUrl) throw new Error('Bing Maps did not return any tiles.')
     this.resourceInfo = JSON.stringify(metadata)
     this.tileServers = (resource.imageUrlSubdomains ?? ['']).map((name) =>
       resource.imageUrl.replace('{subdomain}', name).replace(/^http:/, protocol()),

@@ -141,7 +141,7 @@ test('what is said of a value lies over no choice', async () => {
 test('a value stays when another operator wants one of its kind', async () => {
   const filter = make()
   void filter.buildByExpr(own, 'POP = 5', layer)
-  const operator = page.getByRole('combobox', { name: 'How it compares' })
+  const operator = page.getByRole('combobox', { name: 'Comparison' })
   const become = async (...clauses: [operator: string, clause: string | null][]) => {
     for (const [name, clause] of clauses) {
       await operator.selectOptions(name)
@@ -156,7 +156,7 @@ test('a value stays when another operator wants one of its kind', async () => {
   await userEvent.keyboard('TREE{Enter}')
   await become(['is', "TREE = 'a'"], ['is not', null], ['starts with', null])
   await rows().getByRole('textbox', { name: 'TREE starts with' }).fill('b')
-  await rows().getByRole('checkbox', { name: 'Tell capital' }).click()
+  await rows().getByRole('checkbox', { name: 'Match case' }).click()
   await become(['ends with', "TREE LIKE '%b'"])
 })
 
@@ -231,7 +231,7 @@ const rows = () => page.elementLocator(layout).getByRole('group', { name: 'Expre
 async function choose(row: Locator, field: string, operator: string): Promise<Locator> {
   await row.getByRole('combobox', { name: 'Field', exact: true }).click()
   await userEvent.keyboard(`${field}{Enter}`)
-  await row.getByRole('combobox', { name: 'How it compares' }).selectOptions(operator)
+  await row.getByRole('combobox', { name: 'Comparison' }).selectOptions(operator)
   return row
 }
 
@@ -252,8 +252,8 @@ test('four expressions in two sets, one of them asked for, are built, stored, op
   const reported = await choose(rows().nth(3), 'reported on', 'is after')
 
   expect(filter.toJson()).toBeNull()
-  await expect.element(by.getByText('Choose an entry of the list.')).toBeVisible()
-  await expect.element(reported.getByText('Choose a day.')).toBeVisible()
+  await expect.element(by.getByText('Select an option from the list.')).toBeVisible()
+  await expect.element(reported.getByText('Select a date.')).toBeVisible()
   const person = by.getByRole('combobox', { name: 'Reported by is not' })
   await vi.waitFor(async () => {
     await person.click()

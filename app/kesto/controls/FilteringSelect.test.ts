@@ -41,7 +41,7 @@ test('who leaves takes what fits best, or gets back what was chosen; Escape clos
   document.body.addEventListener('keydown', ({ key }) => key === 'Escape' && dialogHears(), { once: true })
   await field.click()
   await userEvent.keyboard('nowhere')
-  expect(page.getByText('Nothing found').elements()).toHaveLength(1)
+  expect(page.getByText('No matches').elements()).toHaveLength(1)
   await userEvent.keyboard('{Escape}')
   expect([select.inputNode.value, dialogHears.mock.calls]).toEqual(['Bad Urach', []])
   for (const text of ['x', ' ']) {

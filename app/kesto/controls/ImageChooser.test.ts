@@ -74,7 +74,7 @@ it('cuts the chosen part out of the picture itself', async () => {
   await expect.element(ok).not.toBeInTheDocument()
 
   choose(await picture(4000, 2000))
-  const window = page.getByRole('group', { name: 'Part of the picture' })
+  const window = page.getByRole('group', { name: 'Crop area' })
   await expect.element(window).toBeVisible()
   for (let i = 0; i < 5; i++) await page.getByRole('button', { name: 'Zoom in' }).click()
   const { left, top } = window.element().getBoundingClientRect()

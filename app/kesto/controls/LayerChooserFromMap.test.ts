@@ -70,7 +70,7 @@ test('the choosers offer the layers that fit, and only branches that hold one', 
   const filter = andCombineFilters([createFeaturelayerFilter(['polyline']), createQueryableLayerFilter()])
   const lines = new LayerChooserFromMap({ createMapResponse, showLayerTypes: ['FeatureLayer'], filter })
   expect((await outline(place(lines))).filter((name) => name.startsWith('-'))).toEqual([
-    '-Road works',
+    '-Roadwork',
     '-Streets and trees',
     '--Streets',
   ])
@@ -83,9 +83,9 @@ test.each([1280, 390])('a layer is chosen by mouse and by keyboard in a page %i 
   const chosen: string[][] = []
   chooser.on('tree-click', () => chosen.push(chooser.getSelectedItems().map(({ name }) => name)))
   await userEvent.click(row('Traffic in 2025'))
-  await userEvent.click(row('Road works'))
+  await userEvent.click(row('Roadwork'))
   await userEvent.keyboard('{ArrowUp}{Enter}')
-  expect(chosen).toEqual([['Road works'], ['Collisions']])
+  expect(chosen).toEqual([['Roadwork'], ['Collisions']])
   const [item] = chooser.getSelectedItems()
   expect(item).toMatchObject({ name: 'Collisions', url: `${services}/Transportation/Traffic/MapServer/0` })
   // Whoever gets it can ask it at once.
@@ -98,7 +98,7 @@ test('layers that the page holds itself have no address, and are offered on requ
     outline(place(new FeaturelayerChooserFromMap({ createMapResponse, ...options })))
   const others = await names({})
   const all = await names({ showLayerFromFeatureSet: true })
-  expect(all.filter((name) => !others.includes(name))).toEqual(['Sketch', '-Ways', '-Areas'])
+  expect(all.filter((name) => !others.includes(name))).toEqual(['Sketch', '-Lines', '-Areas'])
 })
 
 test('filters by type look below, and each filter settles', async () => {
@@ -129,12 +129,12 @@ test('layers that are late or fail are named, and the others can be chosen meanw
     }),
   )
   const chooser = place(new FeaturelayerChooserFromMap({ createMapResponse }))
-  await expect.element(page.getByText('More layers are on their way.')).toBeVisible()
+  await expect.element(page.getByText('Loading more layers...')).toBeVisible()
   await expect.element(row('Land and Buildings')).toBeVisible()
   fail(new Error('Gone.'))
-  await expect.element(page.getByText("Some layers can't be read.")).toBeVisible()
+  await expect.element(page.getByText("Some layers can't be loaded.")).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'Try again' }))
-  expect((await outline(chooser)).slice(0, 3)).toEqual(['Traffic in 2025', '-Collisions', '-Road works'])
+  expect((await outline(chooser)).slice(0, 3)).toEqual(['Traffic in 2025', '-Collisions', '-Roadwork'])
 })
 
 test('a map without anything to choose says so', async () => {
@@ -149,7 +149,7 @@ test('a box names the chosen layers, tells of other choices alone, and folds its
   const box = place(new LayerChooserFromMapWithDropbox({ layerChooser }))
   const changes: number[] = []
   box.on('selection-change', (layers) => changes.push(layers.length))
-  const button = page.getByRole('button', { name: 'Choose a layer' })
+  const button = page.getByRole('button', { name: 'Select a layer' })
   await userEvent.click(button)
   await userEvent.click(row('Traffic in 2025'))
   await userEvent.click(row('Collisions'))

@@ -40,7 +40,7 @@ it.each([
 ])('finds at the pasted address %s the layer %s', async (address, expected) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  await click('radio', 'Service address')
+  await click('radio', 'Service URL')
   await userEvent.fill(page.getByRole('textbox'), layer)
   await click('button', 'Validate')
   await expect.poll(() => chooser.selectRouteURL).toBe(layer)

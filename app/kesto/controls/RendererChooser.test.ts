@@ -15,7 +15,7 @@ let layout: HTMLElement
 beforeEach(() => (layout = freshPage({ height: 1400 })))
 
 const show = (options: RendererChooserOptions) => new RendererChooser({ fields, ...options }).placeAt(layout)
-const kinds = page.getByLabelText('Drawn with')
+const kinds = page.getByLabelText('Drawing style')
 const lines = page.getByRole('row')
 const texts = () => lines.elements().map((line) => line.querySelector('.label-div')!.textContent)
 
@@ -59,7 +59,7 @@ it.each<RendererJSON>([
 
 it('cuts a range into classes in the colours of a ramp', async () => {
   const chooser = show({ type: 'fill' })
-  await kinds.selectOptions('Colors by number')
+  await kinds.selectOptions('Graduated colors')
   await page.getByLabelText('Field').selectOptions('POP')
   await fill('Lowest value', '10')
   await fill('Highest value', '0')
@@ -99,9 +99,9 @@ it('draws classes of places in growing sizes, and keeps them while the kind chan
   expect(chooser.kind).toBe('size')
   expect([chooser.minSymbolSize.value, chooser.maxSymbolSize.value]).toEqual(['6', '14'])
   expect(texts()[1]).toBe('5 —— 10')
-  await kinds.selectOptions('Colors by number')
+  await kinds.selectOptions('Graduated colors')
   expect(texts()).toHaveLength(3)
-  await kinds.selectOptions('Sizes by number')
+  await kinds.selectOptions('Graduated sizes')
   // The user's own change counts, however soon it comes.
   await fill('Largest size', '30')
   const { infos } = chooser.getRenderer() as ClassBreaksRenderer
@@ -119,7 +119,7 @@ it('lists values, each with a symbol of its own', async () => {
   }
   expect(texts()).toEqual(['A', '<b>B</b>', 'C'])
   await page.getByRole('textbox', { name: 'Label' }).fill('Third')
-  await page.getByRole('combobox', { name: 'Colors', exact: true }).selectOptions('Earth')
+  await page.getByRole('combobox', { name: 'Colors', exact: true }).selectOptions('Earth tones')
   expect(chooser.getRenderer().toJson()).toMatchObject({
     type: 'uniqueValue',
     field1: 'NAME',

@@ -101,12 +101,12 @@ test('after a second one can choose, though a service does not answer', async ()
   answers.set(`${own}/World/MapServer`, () => promise.then(() => failing()))
   const { browser, open } = show(new FeaturelayerServiceBrowser())
   const listed = browser.setUrl(own)
-  await expect.poll(() => browser.domNode.textContent).toContain('More services are on their way.')
+  await expect.poll(() => browser.domNode.textContent).toContain('Loading more services...')
   await open('Planning')
   await open('LandAndBuildings')
   resolve()
   await listed
-  expect(browser.domNode.textContent).not.toContain('More services')
+  expect(browser.domNode.textContent).not.toContain('more services')
 })
 
 test('what can not be read is left out, and its neighbours stay', async () => {
@@ -198,7 +198,7 @@ test('the only task of a service is chosen; where there is none, the page says s
   await browser.setUrl(tasks)
   expect(browser.getSelectedItems()).toEqual([{ name: 'How steep it is', url: `${tasks}/Slope` }])
   await browser.setUrl(hosted)
-  expect(browser.domNode.textContent).toContain('nothing to choose')
+  expect(browser.domNode.textContent).toContain('nothing to select')
 })
 
 function gate() {

@@ -66,7 +66,7 @@ it('takes the form of an item and keeps the colours, and makes room when a pictu
   // What was handed out before is no longer touched.
   expect(changes[0]).toMatchObject({ size: 24 })
   events.length = 0
-  await page.getByLabelText('Set of symbols').selectOptions('Pins and flags')
+  await page.getByLabelText('Symbol set').selectOptions('Pins and flags')
   await item('Red pin').click()
   expect(events).toEqual(['change', 'resize'])
   const pin = chooser.getSymbol() as PictureMarkerSymbol
@@ -81,7 +81,7 @@ it('reads each set once, and goes on without one that fails', async () => {
   read.mockImplementationOnce(async () => new Response('', { status: 404 }))
   show({ type: 'marker' })
   await vi.waitFor(() => expect(error).toHaveBeenCalledWith('get point symbol failed', expect.anything()))
-  const sets = page.getByLabelText('Set of symbols')
+  const sets = page.getByLabelText('Symbol set')
   for (const name of ['Arrows', 'Shapes', 'Arrows', 'Shapes']) await sets.selectOptions(name)
   await expect.element(item('Arrow north')).not.toBeInTheDocument()
   await sets.selectOptions('Arrows')
@@ -114,8 +114,8 @@ it('opens beside its button, stays open for its colours and closes for everythin
   const picker = new SymbolPicker({ type: 'fill' }).placeAt(layout)
   const changes = vi.fn()
   picker.on('change', changes)
-  await page.getByRole('button', { name: 'Choose a symbol' }).click()
-  const dialog = page.getByRole('dialog', { name: 'Choose a symbol' })
+  await page.getByRole('button', { name: 'Select a symbol' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Select a symbol' })
   await expect.element(dialog).toBeVisible()
   await page.getByRole('button', { name: 'Color', exact: true }).click()
   await page.getByRole('textbox', { name: 'Hex' }).fill('#ff0000')

@@ -39,7 +39,7 @@ export default function runExport(
 ): CancellablePromise<void> {
   const stop = new AbortController()
   const cancel = (reason?: Error) =>
-    stop.abort(reason ?? new DOMException('The export was cancelled.', 'AbortError'))
+    stop.abort(reason ?? new DOMException('The export was canceled.', 'AbortError'))
   const progress = new ExportProgress({ fileName, onCancel: () => cancel() })
   const timer = setTimeout(() => progress.show(), patience)
 

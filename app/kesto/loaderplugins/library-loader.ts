@@ -37,7 +37,7 @@ function runScript(address: string): Promise<void> {
   const isDigest = /^sha(256|384|512)-[\w+/]{43,86}={0,2}$/.test(digest)
   if (!isDigest && !isOwnScript(url)) {
     return Promise.reject(
-      new Error(`${url} isn't run: it is no file of this application, and has no digest.`),
+      new Error(`${url} was blocked because it isn't a file of this application and has no digest.`),
     )
   }
   return new Promise((resolve, reject) => {

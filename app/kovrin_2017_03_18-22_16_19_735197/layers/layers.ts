@@ -28,7 +28,7 @@ const radar = new TileWMS({
   url: settings.radar,
   params: { LAYERS: '1', TILED: 'true', VERSION: '1.3.0' },
 })
-reportPictures(osm, 'base map')
+reportPictures(osm, 'basemap')
 reportPictures(radar, 'radar')
 
 const labels: Record<string, string> = {

@@ -14,15 +14,15 @@ const request = {
 
 /** Asks for the warnings, and tells when they don't come: a map without any would look like good weather. */
 export default async function loadWatches(): Promise<void> {
-  tell('warnings', 'Loading the warnings …')
+  tell('warnings', 'Loading warnings …')
   try {
     const url = new URL(settings.warnings)
     for (const [name, value] of Object.entries(request))
       if (!url.searchParams.has(name)) url.searchParams.set(name, value)
     const answer = await fetch(url, { signal: AbortSignal.timeout(60_000) })
-    if (!answer.ok) throw new Error(`${url} answers ${answer.status}.`)
+    if (!answer.ok) throw new Error(`${url} returned status ${answer.status}.`)
     const found = await answer.json()
-    if (found?.type !== 'FeatureCollection') throw new Error(`${url} answers something else.`)
+    if (found?.type !== 'FeatureCollection') throw new Error(`${url} returned an unexpected response.`)
     getWatches0Json(found)
     tell('warnings')
   } catch (error) {

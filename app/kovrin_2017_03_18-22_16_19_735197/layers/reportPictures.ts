@@ -12,7 +12,7 @@ export default function reportPictures(source: TileImage, name: string): void {
     setTimeout(() => image.complete || (image.src = 'data:,'), longestWait)
   })
   source.on('tileloaderror', () =>
-    tell(name, `Pictures of the ${name} could not be loaded.`, () => {
+    tell(name, `Parts of the ${name} could not be loaded.`, () => {
       tell(name)
       source.refresh()
     }),

@@ -67,6 +67,6 @@ export const geolocateControl = new MapButton('geolocate', 'Show where I am', pi
 
 function report(): void {
   const isMissing = isTracking && !geolocation.getPosition()
-  const text = failed ? 'Your location could not be found.' : 'Looking for your location …'
+  const text = failed ? 'Your location could not be found.' : 'Finding your location …'
   tell('location', isMissing ? text : undefined)
 }

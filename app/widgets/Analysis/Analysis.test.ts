@@ -106,7 +106,7 @@ test('where nothing was found, the result says so and the map stays', async () =
   form.emit('start', {})
   const collection = { layerDefinition: { fields: [] }, featureSet: { features: [] } }
   form.emit('job-result', { paramName: 'bufferLayer', value: collection })
-  await expect.element(page.getByText('Nothing was found.')).toBeVisible()
+  await expect.element(page.getByText('No results found.')).toBeVisible()
   expect(widget.map.extent).toEqual(extent)
   expect(widget.map.graphicsLayerIds).toEqual(before)
 })

@@ -123,9 +123,9 @@ test('shows the tabs that are configured, and a layer that is sent in one of its
   await expect.poll(tabs).toEqual(['MONUMENTS-0'])
   for (const _ of [1, 2]) {
     send('monuments-3')
-    await expect.poll(shownTab).toBe('Of an old server')
+    await expect.poll(shownTab).toBe('From an old server')
     // Whoever asked for it by keyboard goes on there.
-    await expect.poll(() => document.activeElement?.textContent).toBe('Of an old server')
+    await expect.poll(() => document.activeElement?.textContent).toBe('From an old server')
     await expect.poll(() => rows().length).toBeGreaterThan(3)
     send('monuments-3')
     send('monuments-0')
@@ -339,7 +339,7 @@ test.each<[string, StoredEntry, string[]]>([
     { id: 'monuments-0', name: 'Monuments', show: false, layer: { url: '/old/0' } },
     [],
   ],
-  ['this layer, and say no more', { id: 'monuments-2', show: true }, ['Without order']],
+  ['this layer, and say no more', { id: 'monuments-2', show: true }, ['Without sorting']],
 ])('settings that were made for %s', async (_, entry, expected) => {
   await open('monuments', { layerInfos: [entry], initiallyExpand: true })
   await vi.waitUntil(() => widget!.pages)
@@ -351,6 +351,6 @@ test('a new layer that has the title of a former one has its tab, beside one tha
   const renamed = { id: 'monuments-2', name: 'Unsorted', show: true, layer: { url } }
   const former = { id: 'last-year', name: 'Monuments', show: true, layer: { url: '/old/0' } }
   await open('monuments', { layerInfos: [renamed, former], initiallyExpand: true })
-  await expect.poll(tabs).toEqual(['Without order', 'Monuments'])
+  await expect.poll(tabs).toEqual(['Without sorting', 'Monuments'])
   expect(document.body.textContent).not.toContain('Not on this map')
 })

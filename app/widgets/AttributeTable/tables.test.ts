@@ -188,7 +188,7 @@ test('a file has what the table shows: all pages, its filter, order and columns,
   await expect.poll(() => Number(cells(0)[2]?.replace(',', ''))).toBeLessThan(5100)
   await made.exportToCSV('monuments')
   const lines = (await files[0]!.text).trim().split('\r\n')
-  expect([files[0]!.name, lines[0]]).toEqual(['monuments.csv', 'Name,Kind,Visitors a year'])
+  expect([files[0]!.name, lines[0]]).toEqual(['monuments.csv', 'Name,Type,Visitors per year'])
   expect(lines.length).toBe(grid.rowCount + 1)
   expect(grid.rowCount).toBeGreaterThan(1000)
   const visitors = lines.slice(1).map((line) => Number(line.split(',')[2]))

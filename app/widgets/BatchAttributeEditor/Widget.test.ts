@@ -46,6 +46,6 @@ test('who clicks beside what was meant clicks again', async () => {
   const tool = page.getByRole('button', { name: 'Point', exact: true })
   await userEvent.click(tool)
   await userEvent.click(map.surface, { position: { x: 3, y: 3 } })
-  await expect.element(page.getByText('Nothing that can be changed is here.')).toBeVisible()
+  await expect.element(page.getByText('No editable features found.')).toBeVisible()
   await expect.element(tool).toHaveAttribute('aria-pressed', 'true')
 })

@@ -124,7 +124,7 @@ test.each([
   ['a.csv', '\n', 'No content in the file'],
   ['a.csv', 'Lat,Lon\r\n\r\n\r\n', 'does not contain any records'],
   ['a.csv', 'Lat,Lon\n1,2\n3,4\n5,6', 'no more than 2 records'],
-  ['a.csv', 'Lat,Lon\n1,"2', 'a quotation mark in row 2 is never closed'],
+  ['a.csv', 'Lat,Lon\n1,"2', 'row 2 has an unclosed quotation mark'],
 ])('%s with %j: %s', async (name, text, message) => {
   await open({ maxRowCount: '2' })
   await pick(text, name)

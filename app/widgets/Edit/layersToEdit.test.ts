@@ -36,7 +36,7 @@ test('offers what can be seen and edited: all of it, what is configured, or noth
 test('says that its layers are those of another map', async () => {
   const layerInfos = [{ featureLayer: { id: 'elsewhere' } }]
   const { domNode } = await openWidget('Edit', { map, config: { editor: { layerInfos } } })
-  await expect.poll(() => domNode.textContent).toContain('None of the layers that this tool is meant for')
+  await expect.poll(() => domNode.textContent).toContain('no layers that you can edit with this tool')
 })
 
 test('shows the fields that are configured, in their order, else those of the web map', () => {

@@ -254,7 +254,7 @@ test('a task that found nothing says so', async () => {
   toolService({ 'Dig/execute': { messages: [], results } })
   await open({ isSynchronous: true, outputParams })
   await userEvent.click(execute)
-  await expect.poll(() => page.getByText('Nothing was found.').length).toBe(2)
+  await expect.poll(() => page.getByText('No results found.').length).toBe(2)
   await expect.element(page.getByText(nls.drawnOnMap)).not.toBeInTheDocument()
 })
 

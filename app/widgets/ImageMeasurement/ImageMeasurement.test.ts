@@ -132,7 +132,7 @@ it('shows results in the pop-up, which takes the drawing with it', async () => {
 it('says that nothing can be measured where no layer is made for it', async () => {
   const map = await mapOf(layer('heights', 'Aerial', 'Heights'))
   const { widget, control } = await open(map, { layerTitle: 'Another' })
-  expect(widget.domNode.textContent).toContain('Nothing can be measured here')
+  expect(widget.domNode.textContent).toContain('no image layer that supports measurement')
   control.deactivate()
   const stored = {
     ImageMeasurement: { layerTitle: 'Aerial', displayOperations: ['corvaneMensurationPoint'] },
@@ -148,10 +148,10 @@ it('measures on a layer that joins the map later', async () => {
   const late = map.getLayer('pictures')!
   map.removeLayer(late)
   const { widget } = await open(map)
-  expect(widget.domNode.textContent).toContain('Nothing can be measured here')
+  expect(widget.domNode.textContent).toContain('no image layer that supports measurement')
   map.addLayer(late)
   await expect.poll(() => widget.domNode.querySelectorAll('[aria-pressed]').length).toBe(7)
-  expect(widget.domNode.textContent).not.toContain('Nothing can be measured here')
+  expect(widget.domNode.textContent).not.toContain('no image layer that supports measurement')
 })
 
 it('its settings bring back what was saved', async () => {

@@ -349,7 +349,7 @@ test('of several layers with one title, a tab tells of the one that it was set u
     await userEvent.click(tab(name))
     const count = await new QueryTask(url).executeForCount(new Query({ geometry }))
     await expect.poll(figures).toEqual([String(count)])
-    expect(panel().textContent).not.toContain('Another layer')
+    expect(panel().textContent).not.toContain('another layer')
   }
   await userEvent.click(tab('Gone'))
   await expect.element(page.getByText('The layer “Places” can’t be reached.')).toBeVisible()
@@ -358,7 +358,7 @@ test('of several layers with one title, a tab tells of the one that it was set u
   // The only one of that title that is left lies elsewhere.
   for (const name of ['Replaced', 'Next']) {
     await userEvent.click(tab(name))
-    await expect.poll(() => panel().textContent).toContain('Another layer of the same name: Ports')
+    await expect.poll(() => panel().textContent).toContain('another layer with the same name: Ports')
     expect(panel().querySelector('.colSummary, .IMTcolRec')).not.toBeNull()
   }
 })
@@ -424,7 +424,7 @@ test('without a buffer the tabs say so, also after they had one', async () => {
   await type('0')
   for (const name of ['Towns', 'Around']) {
     await userEvent.click(tab(name))
-    expect(panel().textContent).toContain('Choose a buffer distance above 0.')
+    expect(panel().textContent).toContain('Set a buffer distance greater than 0.')
   }
 })
 

@@ -241,7 +241,7 @@ test('says which layer is missing, and which stream has lost its service', async
   await open([recordOf('buses'), recordOf('crews')], {}, map)
   await expect.element(page.getByText('not available')).toBeVisible()
   const buses = map.getLayer('buses') as StreamLayer
-  const failure = page.getByText('Not up to date: Buses on their way')
+  const failure = page.getByText('Not up to date: Buses in service')
   buses._drew(new Error('lost'))
   await expect.element(failure).toBeVisible()
   buses._drew()
@@ -249,7 +249,7 @@ test('says which layer is missing, and which stream has lost its service', async
 
   // What somebody has switched off stays off when a layer comes at last.
   const shown = () => page.getByRole('button', { pressed: true }).elements().length
-  await userEvent.click(page.getByRole('button', { name: 'Buses on their way' }))
+  await userEvent.click(page.getByRole('button', { name: 'Buses in service' }))
   expect([shown(), buses.visible]).toEqual([0, false])
   map.addLayer(crews)
   await expect.element(page.getByText('not available')).not.toBeInTheDocument()

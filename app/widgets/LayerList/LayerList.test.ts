@@ -224,12 +224,12 @@ test('says why a layer is not on the map, for as long as it is not', async () =>
   const { map } = await open('demonstration')
   const land = map.getLayer('land')!
   land._drew(new Error('The service is resting.'))
-  expect(rowOf('land').textContent).toContain('drawn at the moment: The service is resting.')
+  expect(rowOf('land').textContent).toContain('drawn right now: The service is resting.')
   expect(rowOf('land').ariaDescription).toContain('The service is resting.')
   land._drew(new ServiceError('It could not be done.', 400, ['The data source is locked.']))
   expect(rowOf('land').textContent).toContain('It could not be done. The data source is locked.')
   land._drew()
-  expect(rowOf('land').textContent).not.toContain('at the moment')
+  expect(rowOf('land').textContent).not.toContain('right now')
 })
 
 test('lists all layers also when somebody has asked what each of them is', async () => {

@@ -67,7 +67,7 @@ test('a tap tells what is near, the nearest first, with pictures and the way the
   expect(distances.at(-1)).toBeLessThanOrEqual(800)
   const [nearest] = shown()[0]!
   await userEvent.click(button(nearest!))
-  const picture = page.getByRole('img', { name: /^Dr .*\.jpg/ })
+  const picture = page.getByRole('img', { name: /^Dr\. .*\.jpg/ })
   await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
   const scale = map.getScale()
   await userEvent.click(page.getByRole('tab', { name: 'Direction' }))

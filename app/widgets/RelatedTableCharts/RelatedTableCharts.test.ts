@@ -139,7 +139,7 @@ test('a click shows the charts of the district there, its address, and the distr
   const widget = await open()
   const { map } = widget
   click(map, places.haymarket)
-  await expect.poll(title).toBe('What Haymarket spends')
+  await expect.poll(title).toBe('Budget of Haymarket')
   await expect.element(page.getByText(/\d+ \w+ Street, Lincoln/)).toBeVisible()
   const opened = page.getByRole('button', { name: 'Budget by year' })
   await expect.element(opened).toHaveAttribute('aria-expanded', 'true')
@@ -151,7 +151,7 @@ test('a click shows the charts of the district there, its address, and the distr
   await expect.element(page.getByText('How Haymarket voted')).toBeVisible()
   click(map, places.downtown)
   await expect.element(page.getByText('How Downtown voted')).toBeVisible()
-  await expect.element(page.getByText('What Downtown spends')).toBeVisible()
+  await expect.element(page.getByText('Budget of Downtown')).toBeVisible()
 
   click(map, places.field)
   await expect.element(page.getByText('No result found')).toBeVisible()
@@ -170,9 +170,9 @@ test('the latest place counts, however late the charts of an earlier one come', 
   click(map, places.haymarket)
   await vi.waitUntil(() => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)))
   click(map, places.downtown)
-  await expect.poll(title).toBe('What Downtown spends')
+  await expect.poll(title).toBe('Budget of Downtown')
   await allAnswered()
-  expect(title()).toBe('What Downtown spends')
+  expect(title()).toBe('Budget of Downtown')
 })
 
 test('what fails says so, and can be tried again', async () => {
@@ -181,14 +181,14 @@ test('what fails says so, and can be tried again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const widget = await open({ charts: [good, bad] })
   click(widget.map, places.downtown)
-  await expect.poll(title).toBe('What Downtown spends')
+  await expect.poll(title).toBe('Budget of Downtown')
   await expect.element(page.getByText('This chart could not be loaded.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
   widget.destroy()
 
   const { map } = await open({ charts: [bad] })
   click(map, places.downtown)
-  await expect.element(page.getByText('The charts of this place could not be loaded.')).toBeVisible()
+  await expect.element(page.getByText('The charts for this location could not be loaded.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
 })
 
@@ -203,7 +203,7 @@ test('only the layer of the chart that is looked at shows, and closing gives the
   const layers = map.graphicsLayerIds.length
   expect(map.showInfoWindowOnClick).toBe(false)
   click(map, places.downtown)
-  await expect.poll(title).toBe('What Downtown spends')
+  await expect.poll(title).toBe('Budget of Downtown')
   const shown = () => land.visibleLayers.filter((id) => id >= 0)
   await expect.poll(shown).toEqual([])
   // An empty list would show the usual ones.
@@ -216,7 +216,7 @@ test('only the layer of the chart that is looked at shows, and closing gives the
   click(map, places.haymarket)
   await new Promise((resolve) => setTimeout(resolve, 300))
   widget.onOpen()
-  expect(title()).toBe('What Downtown spends')
+  expect(title()).toBe('Budget of Downtown')
   await expect.poll(shown).toEqual([])
 })
 
@@ -228,9 +228,9 @@ test('somebody searches a district by its name, and late suggestions take nothin
   await userEvent.fill(search.inputNode, 'North Bottoms')
   await userEvent.keyboard('{Enter}')
   // Its middle lies in another district.
-  await expect.poll(title).toBe('What North Bottoms spends')
+  await expect.poll(title).toBe('Budget of North Bottoms')
   search.emit('suggest-results', {})
-  expect(title()).toBe('What North Bottoms spends')
+  expect(title()).toBe('Budget of North Bottoms')
   await userEvent.fill(search.inputNode, 'North')
   await expect.poll(title).toBeUndefined()
 })
@@ -243,7 +243,7 @@ test('charts are read again at times, as long as the widget is open', async () =
   const widget = await open({ charts: [charts[0]], generalSettings: { refreshInterval: 0.005 } })
   click(widget.map, places.downtown)
   await expect.poll(related).toBeGreaterThan(2)
-  expect(title()).toBe('What Downtown spends')
+  expect(title()).toBe('Budget of Downtown')
   widget.onClose()
   const countLater = () => new Promise<number>((resolve) => setTimeout(() => resolve(related()), 700))
   // What was under way may still end.
@@ -256,7 +256,7 @@ test('a refresh keeps the focus; after one that found nothing the next place is 
   const widget = await open({ charts: bold })
   const refresh = () => (widget as unknown as { refresh(): Promise<void> }).refresh()
   click(widget.map, places.downtown)
-  await expect.poll(title).toBe('What Downtown spends')
+  await expect.poll(title).toBe('Budget of Downtown')
   const pane = () => page.getByRole('button', { name: 'Budget by year' }).element() as HTMLElement
   // Blanks beside markup would go between several elements.
   expect(pane().children).toHaveLength(1)
@@ -271,7 +271,7 @@ test('a refresh keeps the focus; after one that found nothing the next place is 
   await refresh()
   expect(title()).toBeUndefined()
   click(widget.map, places.haymarket)
-  await expect.poll(title).toBe('What Haymarket spends')
+  await expect.poll(title).toBe('Budget of Haymarket')
   expect(pane().className).toContain('corvaneCTChartHighlighted')
 })
 

@@ -115,7 +115,7 @@ it('lists what was found by source, and goes from one result to the next', async
   expect(textsOf(widget, '.results .menuHeader')).toEqual(['Places', 'States'])
   const state = widget.domNode.querySelectorAll<HTMLElement>(`${items}[data-source-index="1"]`)
   expect(state).toHaveLength(2)
-  expect(textsOf(widget, '.results .searchFailures')[0]).toContain('“Gone” did not answer.')
+  expect(textsOf(widget, '.results .searchFailures')[0]).toContain("“Gone” didn't respond.")
   expect(state[0]!.querySelector('strong')!.textContent).toBe('New')
 
   state[0]!.focus()

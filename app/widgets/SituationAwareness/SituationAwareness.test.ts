@@ -57,7 +57,7 @@ beforeEach(() => localStorage.clear())
 test('an incident is saved, found again, changed and deleted', async () => {
   const first = await open()
   await expect.poll(() => first.widget.lyrEdit).toBeTruthy()
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await told('The incident has been saved.')
   await userEvent.fill(page.getByRole('textbox', { name: 'Name' }), 'Spill at the station')
   await userEvent.click(button('Update'))
@@ -82,7 +82,7 @@ test('an incident is saved, found again, changed and deleted', async () => {
 test('who deletes what was saved clears the incident; what is refused waits on the map', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await told('The incident has been saved.')
   const [feature] = await saved(layer)
   const { applyEdits } = layer
@@ -93,7 +93,7 @@ test('who deletes what was saved clears the incident; what is refused waits on t
     await userEvent.fill(nameField(), 'Spill and fire')
     await userEvent.click(button('Update'))
   }
-  for (const attempt of [() => userEvent.click(button('Save the incident')), update, () => remove()]) {
+  for (const attempt of [() => userEvent.click(button('Save incident')), update, () => remove()]) {
     await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
     await expect.element(nameField()).toHaveValue('Spill')
     await attempt()
@@ -106,13 +106,13 @@ test('who deletes what was saved clears the incident; what is refused waits on t
   await remove()
   await told('The feature has been deleted.')
   expect([widget.incident, isAsked()]).toEqual([null, false])
-  await expect.element(button('Save the incident')).toBeDisabled()
+  await expect.element(button('Save incident')).toBeDisabled()
 })
 
 test('what a colleague has saved is seen, stays, and isn’t replaced without a question', async () => {
   const { widget, layer, map } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await told('The incident has been saved.')
   expect(isAsked()).toBe(false)
   const [feature] = await saved(layer)
@@ -131,10 +131,10 @@ test('what a colleague has saved is seen, stays, and isn’t replaced without a 
   await expect.element(nameField()).toHaveValue('Spill 3')
   // Whatever else shows there.
   map.infoWindow.setContent('')
-  await expect.element(page.getByText('The change is not saved in “Projects”.')).toBeVisible()
+  await expect.element(page.getByText('The change was not saved in “Projects”.')).toBeVisible()
   expect(isAsked()).toBe(true)
   await userEvent.click(button('Try again'))
-  const question = page.getByText('Somebody else has changed this since')
+  const question = page.getByText('Someone else has changed this')
   await expect.element(question).toHaveTextContent(/: Name/)
   expect((await saved(layer))[0]!.attributes['NAME']).toBe('Spill 2')
   await userEvent.click(button('Try again'))
@@ -156,7 +156,7 @@ test('what a colleague has saved is seen, stays, and isn’t replaced without a 
   await expect.poll(isAsked).toBe(false)
   // Another page may still show it.
   await openPopupFor(map, [layer.add(changed!)])
-  await expect.element(page.getByText('This record is no longer there.')).toBeVisible()
+  await expect.element(page.getByText('This record no longer exists.')).toBeVisible()
 })
 
 test('an incident that is cleared before it is saved isn’t lost', async () => {
@@ -168,7 +168,7 @@ test('an incident that is cleared before it is saved isn’t lost', async () => 
     expect(isAsked()).toBe(true)
     throw new Error('The line is dead.')
   }
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await expect.element(page.getByText('The line is dead.')).toBeVisible()
   layer.applyEdits = applyEdits
   await userEvent.click(button('Try again'))
@@ -183,7 +183,7 @@ test('an incident that is cleared before it is saved isn’t lost', async () => 
 test('who closes the widget while its incident is deleted finds it cleared, too', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await told('The incident has been saved.')
   const { applyEdits } = layer
   layer.applyEdits = (...edits) => {
@@ -207,12 +207,12 @@ test('an incident is saved once, though an answer got lost, and though somebody 
     if (answer.url.includes('applyEdits')) throw new TypeError('Failed to fetch')
     return answer
   })
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await expect.element(page.getByText('can’t be reached')).toBeVisible()
-  await expect.element(button('Save the incident')).toBeDisabled()
+  await expect.element(button('Save incident')).toBeDisabled()
   lost.mockRestore()
   await userEvent.click(button('Try again'))
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await told('The incident has been saved.')
   expect(await saved(layer)).toHaveLength(2)
   await remove()
@@ -241,11 +241,11 @@ test('the map ends above the widget until that is closed, whoever gives it room 
 
 test.each<[string, Partial<IncidentConfig>]>([
   ['Only areas can be saved.', { bufferRange: { minimum: 0, maximum: 1 } }],
-  ['The layer that incidents are saved to is not on the map.', { editLayer: 'gone' }],
+  ['The layer for saved incidents isn’t on the map.', { editLayer: 'gone' }],
   ['"Name" must not be empty.', { editTemplate: null }],
 ])('says "%s"', async (text, config) => {
   const { widget } = await open(config)
   if (config.editLayer !== 'gone') await expect.poll(() => widget.lyrEdit).toBeTruthy()
-  await userEvent.click(button('Save the incident'))
+  await userEvent.click(button('Save incident'))
   await expect.element(page.getByText(text)).toBeVisible()
 })

@@ -126,7 +126,7 @@ const darker = (color) => color.map((value) => Math.round(value * 0.65))
 const eachColor = (make) => Object.entries(colors).map(([name, color]) => make(name, color))
 const lines = [
   ...eachColor((name, color) => ({ name: `${name} thin`, ...line(color, 1.5) })),
-  ...eachColor((name, color) => ({ name: `${name} broad`, ...line(color, 4.5) })),
+  ...eachColor((name, color) => ({ name: `${name} thick`, ...line(color, 4.5) })),
   ...eachColor((name, color) => ({ name: `${name} dashes`, ...line(color, 2.25, 'Dash') })),
   ...eachColor((name, color) => ({ name: `${name} dots`, ...line(color, 2.25, 'Dot') })),
 ]
@@ -139,7 +139,7 @@ const fill = (name, color, alpha, outline) => ({
 })
 const fills = [
   ...eachColor((name, color) => fill(name, color, 255, line(darker(color), 1.5))),
-  ...eachColor((name, color) => fill(`${name}, see-through`, color, 102, line(color, 1.5))),
+  ...eachColor((name, color) => fill(`${name}, transparent`, color, 102, line(color, 1.5))),
   ...eachColor((name, color) => fill(`${name} outline`, color, 0, line(color, 2.25))),
 ]
 

@@ -30,7 +30,7 @@ export const shapes = {
   X: { style: 'X' },
   Ring: { path: `${circle(10)} ${circle(5.5, 0)}` },
   Target: { path: `${circle(10)} ${circle(7, 0)} ${circle(3.5)}` },
-  'Triangle down': { path: 'M -10,-9 L 10,-9 L 0,9 Z' },
+  'Inverted triangle': { path: 'M -10,-9 L 10,-9 L 0,9 Z' },
   Pentagon: { path: polygon(corners(5)) },
   Hexagon: { path: polygon(corners(6)) },
   Octagon: { path: polygon(turn(corners(8), 22.5)) },
@@ -40,10 +40,10 @@ export const shapes = {
   Plus: { path: 'M -3.5,-10 H 3.5 V -3.5 H 10 V 3.5 H 3.5 V 10 H -3.5 V 3.5 H -10 V -3.5 H -3.5 Z' },
   'Half circle': { path: 'M -10,5 A 10,10 0 0 1 10,5 Z' },
   Crescent: { path: 'M 4,-9 A 9.5,9.5 0 1 0 4,9 A 10.5,10.5 0 0 1 4,-9 Z' },
-  'Star of four': { path: polygon(corners(4, 4)) },
+  'Four-pointed star': { path: polygon(corners(4, 4)) },
   Star: { path: polygon(corners(5, 4.2)) },
-  'Star of six': { path: polygon(corners(6, 5.5)) },
-  'Star of eight': { path: polygon(corners(8, 6)) },
+  'Six-pointed star': { path: polygon(corners(6, 5.5)) },
+  'Eight-pointed star': { path: polygon(corners(8, 6)) },
   Heart: {
     path: 'M 0,9 C -7,4 -10,0 -10,-4 A 5.2,5.2 0 0 1 0,-6 A 5.2,5.2 0 0 1 10,-4 C 10,0 7,4 0,9 Z',
   },
@@ -101,7 +101,7 @@ const fourWays = [0, 90, 180, 270].flatMap((degrees) =>
   ),
 )
 
-const directions = ['north', 'north-east', 'east', 'south-east', 'south', 'south-west', 'west', 'north-west']
+const directions = ['north', 'northeast', 'east', 'southeast', 'south', 'southwest', 'west', 'northwest']
 const everyWay = (name, points) =>
   directions.map((direction, i) => [`${name} ${direction}`, { path: polygon(turn(points, i * 45)) }])
 
@@ -113,12 +113,12 @@ export const arrows = {
   ]),
   'North and south': { path: polygon(doubleArrow) },
   'East and west': { path: polygon(turn(doubleArrow, 90)) },
-  'North-east and south-west': { path: polygon(turn(doubleArrow, 45)) },
-  'North-west and south-east': { path: polygon(turn(doubleArrow, -45)) },
-  'Every way': { path: polygon(fourWays) },
+  'Northeast and southwest': { path: polygon(turn(doubleArrow, 45)) },
+  'Northwest and southeast': { path: polygon(turn(doubleArrow, -45)) },
+  'All directions': { path: polygon(fourWays) },
   'Turn left': { path: 'M 7,10 V -1 A 5,5 0 0 0 2,-6 H -3 V -10 L -10,-3.5 L -3,3 V -1 H 2 V 10 Z' },
   'Turn right': { path: 'M -7,10 V -1 A 5,5 0 0 1 -2,-6 H 3 V -10 L 10,-3.5 L 3,3 V -1 H -2 V 10 Z' },
-  'Turn back': {
+  'U-turn': {
     path: 'M 9,10 V -2 A 7.5,7.5 0 0 0 -6,-2 V 2 H -10 L -3.5,9 L 3,2 H -1 V -2 A 2.5,2.5 0 0 1 4,-2 V 10 Z',
   },
 }

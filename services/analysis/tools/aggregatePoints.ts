@@ -5,14 +5,14 @@ import tool, { layer } from '../tool'
 
 export default tool({
   label: 'Aggregate Points',
-  description: 'Counts the points in each area, and tells the sum or the mean of their values.',
+  description: 'Counts the points in each area and summarizes their values.',
   inputs: {
     pointLayer: layer('Points'),
     polygonLayer: layer('Areas'),
     keepBoundariesWithNoPoints: { label: 'Keep areas without points', dataType: 'GPBoolean', value: true },
     summaryFields,
   },
-  outputs: { aggregatedLayer: 'Areas with their points' },
+  outputs: { aggregatedLayer: 'Areas with point counts' },
   async run({ pointLayer, polygonLayer, keepBoundariesWithNoPoints: keepsEmpty, summaryFields }, work) {
     const [points, areas] = [
       await work.read(pointLayer, 'pointLayer'),

@@ -20,15 +20,21 @@ const pieces = 2000
 
 export default tool({
   label: 'Calculate Density',
-  description: 'Tells how much there is per area: points, the values of their field, or the length of lines.',
+  description:
+    'Calculates how much there is per unit of area: the number of points, the values of a field or the length of lines.',
   inputs: {
     inputLayer: layer('Points or lines'),
-    field: { label: 'Field that tells how much each counts', dataType: 'GPString', optional: true },
-    radius: { label: 'How far each reaches', dataType: 'GPDouble', optional: true },
+    field: { label: 'Field to weight by', dataType: 'GPString', optional: true },
+    radius: { label: 'Search distance', dataType: 'GPDouble', optional: true },
     radiusUnits: { label: 'Units', dataType: 'GPString', value: 'Kilometers', choices: lengthUnits },
-    cellSize: { label: 'Size of a cell, in the same units', dataType: 'GPDouble', optional: true },
-    areaUnits: { label: 'Density per', dataType: 'GPString', value: 'SquareKilometers', choices: areaUnits },
-    boundingPolygonLayer: { ...layer('Only in these areas'), optional: true },
+    cellSize: { label: 'Cell size, in the same units', dataType: 'GPDouble', optional: true },
+    areaUnits: {
+      label: 'Area unit for density',
+      dataType: 'GPString',
+      value: 'SquareKilometers',
+      choices: areaUnits,
+    },
+    boundingPolygonLayer: { ...layer('Limit to these areas'), optional: true },
     ...classInputs,
   },
   outputs: { resultLayer: 'Density' },
@@ -56,7 +62,7 @@ export default tool({
     const pointsAround = ({ xmin, xmax }: Extent) =>
       found.map((point) => ({ ...point, x: besides((xmin + xmax) / 2, point.x) }))
     const points = pointsAround(extent)
-    if (!points.length) throw new ServiceFault(400, `There is nothing in "${input.name}" to count.`)
+    if (!points.length) throw new ServiceFault(400, `"${input.name}" has nothing to count.`)
     const [x, y] = (['x', 'y'] as const).map(
       (axis) => points.reduce((sum, one) => sum + one[axis], 0) / points.length,
     )
@@ -64,7 +70,7 @@ export default tool({
     const radius = values.radius
       ? readDistances([values.radius], values.radiusUnits)[0]
       : Math.max(1, usual())
-    work.run.say(`Each reaches ${(radius / 1000).toLocaleString('en')} km.`)
+    work.run.say(`The search distance is ${(radius / 1000).toLocaleString('en')} km.`)
     const stretch = Math.max(...[extent.ymin, extent.ymax].map((edge) => Math.cosh(edge / 6378137)))
     const cell = values.cellSize && values.cellSize * metresIn(values.radiusUnits) * Math.cosh(y / 6378137)
     const limits = bounds ? await extentOf(work, bounds) : extent
@@ -72,7 +78,7 @@ export default tool({
     const density = await work.compare('densityOf', grid, pointsAround(limits), radius)
     const unit = squareMetresIn(values.areaUnits)
     const scaled = density.map((value) => value * unit)
-    const what = dimension === 2 ? 'Kilometers' : values.field || 'Number'
+    const what = dimension === 2 ? 'Kilometers' : values.field || 'Points'
     const label = `${what} per ${wordsOf(values.areaUnits).replace(/s$/, '')}`
     const name = `Density of ${input.name}`
     const { classificationType, numClasses } = values

@@ -13,30 +13,30 @@ const mostPlaces = 20_000
 export default tool({
   label: 'Choose Best Facilities',
   description:
-    'Chooses among places for facilities those that serve the demand best, on the streets of the sample town, and tells who is served by which.',
+    'Finds the facility locations that best serve the demand along the streets of the sample town, and shows which facility serves whom.',
   privileges: [network],
   inputs: {
     goal: {
       label: 'Goal',
       dataType: 'GPString',
       description:
-        'Share the demand among facilities that are there, add those with the shortest ways, or those that reach most.',
+        'Assign the demand to existing facilities, add the facilities with the shortest trips, or add those that reach the most demand.',
       value: 'MinimizeImpedance',
       choices: ['Allocate', 'MinimizeImpedance', 'MaximizeCoverage'],
     },
-    demandLocationLayer: layer('Where the demand is'),
-    demandField: { label: 'Field that tells how much', dataType: 'GPString', optional: true },
-    requiredFacilitiesLayer: { ...layer('Facilities that are there'), optional: true },
-    candidateFacilitiesLayer: { ...layer('Places for new ones'), optional: true },
-    candidateCount: { label: 'How many to add', dataType: 'GPLong', value: 1 },
-    maxTravelRange: { label: 'Who lives farther away isn’t served', dataType: 'GPDouble', optional: true },
+    demandLocationLayer: layer('Demand locations'),
+    demandField: { label: 'Field with the demand', dataType: 'GPString', optional: true },
+    requiredFacilitiesLayer: { ...layer('Existing facilities'), optional: true },
+    candidateFacilitiesLayer: { ...layer('Possible new facilities'), optional: true },
+    candidateCount: { label: 'Number of facilities to add', dataType: 'GPLong', value: 1 },
+    maxTravelRange: { label: 'Maximum distance or time', dataType: 'GPDouble', optional: true },
     maxTravelRangeUnits: costUnits,
     travelMode,
   },
   outputs: {
-    assignedFacilitiesLayer: 'Chosen facilities',
-    allocatedDemandLocationsLayer: 'Demand with its facility',
-    allocationLinesLayer: 'Lines from facilities to their demand',
+    assignedFacilitiesLayer: 'Facilities',
+    allocatedDemandLocationsLayer: 'Demand locations with their facility',
+    allocationLinesLayer: 'Lines from facilities to demand locations',
   },
   async run(values, work) {
     const input = await work.read(values.demandLocationLayer, 'demandLocationLayer')
@@ -51,15 +51,14 @@ export default tool({
     if (!(wantsMore ? candidates : required).length)
       throw new ServiceFault(
         400,
-        wantsMore ? 'There are no places for new facilities.' : 'There are no facilities.',
+        wantsMore ? 'There are no possible new facilities to select from.' : 'There are no facilities.',
       )
-    if (wantsMore && values.candidateCount < 1)
-      throw new ServiceFault(400, 'At least one facility must be added.')
+    if (wantsMore && values.candidateCount < 1) throw new ServiceFault(400, 'Add at least one facility.')
     const manner = readTravel(work, values.travelMode)
     const most =
       (values.maxTravelRange ?? Number.POSITIVE_INFINITY) * costIn(values.maxTravelRangeUnits, manner)
     if (values.goal === 'MaximizeCoverage' && !Number.isFinite(most))
-      throw new ServiceFault(400, 'Tell how far away people may live to be served.')
+      throw new ServiceFault(400, 'Enter a maximum distance or time.')
     const measured = await routerFor(work).measureWays({
       manner,
       from: facilities.map(({ at }) => at),
@@ -90,7 +89,9 @@ export default tool({
       return [{ id, best, demand: demand[place], cost: cost / unit, line }]
     })
     if (served.length < places.length)
-      work.run.warn(`${places.length - served.length} of ${places.length} places are served by none.`)
+      work.run.warn(
+        `Locations not served by any facility: ${places.length - served.length} of ${places.length}.`,
+      )
     const rows = chosen.map((one) => {
       const own = served.filter(({ best }) => best === one)
       const sum = own.reduce((sum, { demand }) => sum + demand, 0)
@@ -110,7 +111,7 @@ export default tool({
       id,
     ])
     const copied = dataFields(input)
-    const cost = decimal('TRAVEL_COST', `Way (${values.maxTravelRangeUnits.toLowerCase()})`)
+    const cost = decimal('TRAVEL_COST', `Travel (${values.maxTravelRangeUnits.toLowerCase()})`)
     const facility = text('FACILITY', 'Facility', 250)
     return {
       assignedFacilitiesLayer: await work.make({
@@ -118,8 +119,8 @@ export default tool({
         geometryType: 'corvaneGeometryPoint',
         fields: [
           facility,
-          text('KIND', 'Kind', 20),
-          integer('PLACES', 'Places served'),
+          text('KIND', 'Type', 20),
+          integer('PLACES', 'Locations served'),
           decimal('DEMAND', 'Demand served'),
         ],
         select: (
@@ -128,7 +129,7 @@ export default tool({
           FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY place`,
       }),
       allocatedDemandLocationsLayer: await work.make({
-        name: `${input.name} with their facility`,
+        name: `${input.name} with their facilities`,
         geometryType: input.geometryType,
         fields: renamed([...copied, facility, cost]),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::float8

@@ -16,14 +16,18 @@ const ends = [integer('FROM_ID', 'From'), integer('TO_ID', 'To')]
 export default tool({
   label: 'Connect Origins to Destinations',
   description:
-    'Finds the way from each place to its destination on the streets of the sample town: to the only one, to the one with the same id, or to the one at the same place in the list.',
+    'Finds the route from each origin to its destination along the streets of the sample town. Destinations are matched by ID or by their order in the list, unless there is only one.',
   privileges: [network],
   inputs: {
-    originsLayer: layer('Where to start'),
-    destinationsLayer: layer('Where to go'),
-    originsLayerRouteIDField: { label: 'Field that tells where to go', dataType: 'GPString', optional: true },
+    originsLayer: layer('Origins'),
+    destinationsLayer: layer('Destinations'),
+    originsLayerRouteIDField: {
+      label: 'Route ID field of the origins',
+      dataType: 'GPString',
+      optional: true,
+    },
     destinationsLayerRouteIDField: {
-      label: 'The same of the destinations',
+      label: 'Route ID field of the destinations',
       dataType: 'GPString',
       optional: true,
     },
@@ -56,7 +60,7 @@ export default tool({
     // One start may have many destinations.
     const wanted = Math.max(from.length, pairs.length)
     if (routes.length < wanted)
-      work.run.warn(`No way was found for ${wanted - routes.length} of ${wanted} places.`)
+      work.run.warn(`No route was found for ${wanted - routes.length} of ${wanted} locations.`)
     const routesLayer = await work.make({
       name: `Routes to ${destinations.name}`,
       geometryType: 'corvaneGeometryPolyline',
@@ -74,7 +78,7 @@ function inOrder(from: Stop[], to: Stop[]): [Stop, Stop][] {
   if (to.length === 1) return from.map((stop) => [stop, to[0]])
   if (from.length === 1) return to.map((stop) => [from[0], stop])
   if (from.length === to.length) return from.map((stop, index) => [stop, to[index]])
-  throw new ServiceFault(400, 'Name the fields that tell which place belongs to which destination.')
+  throw new ServiceFault(400, 'Select the fields that match origins to destinations.')
 }
 
 function byKey(from: Stop[], own: Map<number, string>, to: Stop[], its: Map<number, string>): [Stop, Stop][] {

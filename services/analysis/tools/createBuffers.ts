@@ -6,29 +6,29 @@ import tool, { layer } from '../tool'
 
 export default tool({
   label: 'Create Buffers',
-  description: 'Draws the area within one or more distances of points, lines or areas.',
+  description: 'Creates areas within one or more distances of points, lines or areas.',
   inputs: {
-    inputLayer: layer('Layer to draw around'),
+    inputLayer: layer('Layer to buffer'),
     distances: {
       label: 'Distances',
       dataType: 'GPMultiValue:GPDouble',
       optional: true,
     },
     field: {
-      label: 'Field that holds the distance',
+      label: 'Field with the distance',
       dataType: 'GPString',
-      description: 'In the place of distances that are the same for all.',
+      description: 'Use this instead of the same distances for all features.',
       optional: true,
     },
     units: { label: 'Units', dataType: 'GPString', value: 'Meters', choices: lengthUnits },
     dissolveType: {
-      label: 'Whether areas that overlap become one',
+      label: 'Overlapping buffers',
       dataType: 'GPString',
       value: 'None',
       choices: ['None', 'Dissolve'],
     },
     ringType: {
-      label: 'Whether a distance holds those before it',
+      label: 'Area shape for several distances',
       dataType: 'GPString',
       value: 'Disks',
       choices: ['Disks', 'Rings'],
@@ -41,12 +41,14 @@ export default tool({
     const options = { unit, areRings: ringType === 'Rings' }
     if (field) {
       if (dissolveType === 'Dissolve' || options.areRings)
-        work.run.warn('With distances from a field, areas neither become one nor rings.')
+        work.run.warn('When distances come from a field, buffers can’t be dissolved or made into rings.')
       const own = `least(5e6, coalesce(part.${quote(numberField(input, field, 'field').name)}::float8, 0) * ${unit})`
       const bufferLayer = await buffersOf(work, input, own, { unit })
       const missing = input.count - bufferLayer.count
       if (missing)
-        work.run.warn(`${missing} of ${input.count} records have no distance above 0, or no place.`)
+        work.run.warn(
+          `Records without a location or a distance greater than 0: ${missing} of ${input.count}.`,
+        )
       return { bufferLayer }
     }
     const metres = readDistances(distances, units)

@@ -5,21 +5,22 @@ import { costUnits, travelMode } from '../travel'
 
 export default tool({
   label: 'Create Drive-Time Areas',
-  description: 'Draws where one gets within some minutes or miles on the streets of the sample town.',
+  description:
+    'Creates the areas that can be reached within a travel time or distance along the streets of the sample town.',
   privileges: [network],
   inputs: {
-    inputLayer: layer('Places to start from'),
-    breakValues: { label: 'Times or distances', dataType: 'GPMultiValue:GPDouble', value: [5] },
+    inputLayer: layer('Starting locations'),
+    breakValues: { label: 'Distances or times', dataType: 'GPMultiValue:GPDouble', value: [5] },
     breakUnits: costUnits,
     travelMode,
     overlapPolicy: {
-      label: 'What to do where areas overlap',
+      label: 'Overlapping areas',
       dataType: 'GPString',
       value: 'Overlap',
       choices: ['Overlap', 'Dissolve'],
     },
     ringType: {
-      label: 'Whether an area holds those before it',
+      label: 'Area shape for several times or distances',
       dataType: 'GPString',
       value: 'Disks',
       choices: ['Disks', 'Rings'],

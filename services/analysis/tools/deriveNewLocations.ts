@@ -10,13 +10,13 @@ import type Workspace from '../Workspace'
 export default tool({
   label: 'Derive New Locations',
   description:
-    'Makes new places where all conditions are met: the parts of areas that lie near one thing and away from another.',
+    'Creates new locations where all conditions are met, such as the parts of areas that are near one thing and away from another.',
   inputs: {
-    analysisLayer: layer('What to take parts of'),
-    inputLayers: { ...layers('Layers that the conditions speak of'), value: [] },
+    analysisLayer: layer('Layer to take locations from'),
+    inputLayers: { ...layers('Layers used in the conditions'), value: [] },
     expressions: expressionsInput,
   },
-  outputs: { resultLayer: 'New places' },
+  outputs: { resultLayer: 'New locations' },
   async run({ analysisLayer, inputLayers, expressions }, work) {
     const input = await work.read(analysisLayer, 'analysisLayer')
     dimensionOf(input)
@@ -24,10 +24,10 @@ export default tool({
     for (const text of inputLayers) others.push(await work.read(text, 'inputLayers'))
     const conditions = readExpressions(expressions, others)
     if (conditions.slice(1).some(({ operator }) => operator === 'or'))
-      throw new ServiceFault(400, 'New places must meet all conditions: none can begin with "or".')
+      throw new ServiceFault(400, 'New locations must meet all conditions. Use "and" instead of "or".')
     let resultLayer = input
     for (const condition of conditions) resultLayer = await cut(work, resultLayer, condition)
-    return { resultLayer: { ...resultLayer, name: `Places in ${input.name}` } }
+    return { resultLayer: { ...resultLayer, name: `New locations in ${input.name}` } }
   },
 })
 

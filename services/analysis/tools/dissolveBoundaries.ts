@@ -12,17 +12,17 @@ const seam = 0.03
 
 export default tool({
   label: 'Dissolve Boundaries',
-  description: 'Makes one area of those that touch, or of those with the same values.',
+  description: 'Merges areas that touch or have the same values.',
   inputs: {
     inputLayer: layer('Areas'),
     dissolveFields: {
-      label: 'Fields whose values must be the same',
+      label: 'Fields to dissolve by',
       dataType: 'GPMultiValue:GPString',
-      description: 'Without any, all areas that touch become one.',
+      description: 'If you select none, all areas that touch are merged.',
       optional: true,
     },
     multiPartFeatures: {
-      label: 'Areas with the same values are one even if they don’t touch',
+      label: 'Merge areas with the same values even if they don’t touch',
       dataType: 'GPBoolean',
       value: false,
     },

@@ -49,13 +49,13 @@ const formats: Record<string, Format> = {
 export default task({
   label: 'Extract Data',
   description:
-    'Puts the records of layers into a file, those of an area or all. Several layers come as one zip file.',
+    'Saves the records of layers to a file, for the whole map or for some areas. Several layers are put in a zip file.',
   privileges: usual,
   inputs: {
     inputLayers: layers('Layers'),
-    extent: { ...layer('Only what lies in these areas'), optional: true },
-    clip: { label: 'Cut off what reaches beyond', dataType: 'GPBoolean', value: false },
-    dataFormat: { label: 'Kind of file', dataType: 'GPString', value: 'CSV', choices: Object.keys(formats) },
+    extent: { ...layer('Limit to these areas'), optional: true },
+    clip: { label: 'Clip features to these areas', dataType: 'GPBoolean', value: false },
+    dataFormat: { label: 'File format', dataType: 'GPString', value: 'CSV', choices: Object.keys(formats) },
     ...common,
   },
   outputs: { contentID: { label: 'File', dataType: 'GPString' } },

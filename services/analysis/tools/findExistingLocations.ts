@@ -4,14 +4,13 @@ import tool, { layer, layers } from '../tool'
 
 export default tool({
   label: 'Find Existing Locations',
-  description:
-    'Finds the records of a layer that meet conditions: on their values, and on what lies near them.',
+  description: 'Finds features that meet your conditions, based on their values and on what is near them.',
   inputs: {
-    analysisLayer: layer('Where to look'),
-    inputLayers: { ...layers('Layers that the conditions speak of'), value: [] },
+    analysisLayer: layer('Layer to search'),
+    inputLayers: { ...layers('Layers used in the conditions'), value: [] },
     expressions: expressionsInput,
   },
-  outputs: { resultLayer: 'What was found' },
+  outputs: { resultLayer: 'Locations found' },
   async run({ analysisLayer, inputLayers, expressions }, work) {
     const input = await work.read(analysisLayer, 'analysisLayer')
     const others = []
@@ -21,7 +20,7 @@ export default tool({
     const fields = dataFields(input)
     const columns = (geometryType ? 'part.shape' : '') + columnsIn('part', fields)
     const resultLayer = await work.make({
-      name: `Found ${input.name}`,
+      name: `Matching ${input.name}`,
       geometryType,
       renderer,
       fields,

@@ -27,20 +27,20 @@ const usualCells = 2000
 export default tool({
   label: 'Find Hot Spots',
   description:
-    'Finds where high or low values lie together more than chance would have it, by the Getis-Ord Gi* statistic. Points without a field are counted in cells first.',
+    'Finds statistically significant clusters of high or low values using the Getis-Ord Gi* statistic. If you don’t select a field, points are first counted in cells.',
   inputs: {
     analysisLayer: layer('Points or areas'),
-    analysisField: { label: 'Field with the values', dataType: 'GPString', optional: true },
-    aggregationPolygonLayer: { ...layer('Areas to count points in'), optional: true },
+    analysisField: { label: 'Field to analyze', dataType: 'GPString', optional: true },
+    aggregationPolygonLayer: { ...layer('Areas in which to count points'), optional: true },
     boundingPolygonLayer: {
-      ...layer('Where points could have been'),
-      description: 'Cells in these areas count even if no point lies there.',
+      ...layer('Areas where points are possible'),
+      description: 'Cells in these areas are counted even if they have no points.',
       optional: true,
     },
     distanceBand: {
-      label: 'How far neighbors may be',
+      label: 'Neighborhood distance',
       dataType: 'GPDouble',
-      description: `If nothing is named, as far as the nearest ${usualNeighbours} are on average.`,
+      description: `The default is the average distance to the nearest ${usualNeighbours} neighbors.`,
       optional: true,
     },
     units: { label: 'Units', dataType: 'GPString', value: 'Kilometers', choices: lengthUnits },
@@ -50,8 +50,7 @@ export default tool({
     const given = await work.read(values.analysisLayer, 'analysisLayer')
     const dimension = dimensionOf(given)
     if (dimension === 2) throw new ServiceFault(400, `"${given.name}" has neither points nor areas.`)
-    if (dimension === 3 && !values.analysisField)
-      throw new ServiceFault(400, 'Name the field whose values are to be looked at.')
+    if (dimension === 3 && !values.analysisField) throw new ServiceFault(400, 'Select a field to analyze.')
     const [input, field] = values.analysisField
       ? [given, numberField(given, values.analysisField, 'analysisField').name]
       : [await countPoints(work, given, values), 'COUNT']
@@ -64,14 +63,14 @@ export default tool({
     if (records.length < fewest)
       throw new ServiceFault(
         400,
-        `Hot spots need at least ${fewest} places with a value; there are ${records.length}.`,
+        `At least ${fewest} locations with a value are needed to find hot spots. There are only ${records.length}.`,
       )
     const places = records.map(({ x, y }) => [x, y] as const)
     const most = Math.min(usualNeighbours, Math.ceil(records.length / 10))
     const band = values.distanceBand
       ? readDistances([values.distanceBand], values.units)[0]
       : await work.compare('reachOf', places, most)
-    work.run.say(`Neighbors are up to ${(band / 1000).toLocaleString('en')} km away.`)
+    work.run.say(`The neighborhood distance is ${(band / 1000).toLocaleString('en')} km.`)
     const spots = await work.compare(
       'hotSpotsOf',
       { places, values: records.map(({ value }) => value) },

@@ -27,16 +27,16 @@ const ranks = [integer('FROM_ID', 'Nearest to'), integer('NEAR_RANK', 'Rank')]
 
 export default tool({
   label: 'Find Nearest',
-  description: 'Finds for each place which ones of another layer are the nearest, and how far away they are.',
+  description: 'Finds the nearest features to each location, and how far away they are.',
   inputs: {
-    analysisLayer: layer('Places to look from'),
-    nearLayer: layer('Where to look for the nearest'),
-    maxCount: { label: 'How many', dataType: 'GPLong', value: 1, description: '1 to 100.' },
-    searchCutoff: { label: 'No farther than', dataType: 'GPDouble', optional: true },
+    analysisLayer: layer('Locations to search from'),
+    nearLayer: layer('Layer to search'),
+    maxCount: { label: 'Number to find', dataType: 'GPLong', value: 1, description: '1 to 100.' },
+    searchCutoff: { label: 'Maximum distance or time', dataType: 'GPDouble', optional: true },
     units: { ...costUnits, value: 'Kilometers' },
     measurementType,
   },
-  outputs: { nearestLayer: 'The nearest', connectingLinesLayer: 'Lines to the nearest' },
+  outputs: { nearestLayer: 'Nearest features', connectingLinesLayer: 'Lines to the nearest features' },
   async run({ analysisLayer, nearLayer, maxCount, searchCutoff, units, measurementType }, work) {
     const places = await work.read(analysisLayer, 'analysisLayer')
     const near = await work.read(nearLayer, 'nearLayer')
@@ -112,10 +112,10 @@ async function routesTo(
     to: to.map(({ at }) => at),
   })
   const lost = costs.filter((row) => !row.some(Number.isFinite)).length
-  if (lost) work.run.warn(`From ${lost} places no street can be reached.`)
+  if (lost) work.run.warn(`Locations from which no street can be reached: ${lost}.`)
   const unmet =
     lost < from.length ? to.filter((_, goal) => !costs.some((row) => Number.isFinite(row[goal]))) : []
-  if (unmet.length) work.run.warn(`${unmet.length} places of ${near.name} lie on none of the streets.`)
+  if (unmet.length) work.run.warn(`Locations in ${near.name} that aren’t on any street: ${unmet.length}.`)
   const found = costs.flatMap((row, index) =>
     [...row.keys()]
       .filter((goal) => Number.isFinite(row[goal]) && row[goal] <= (searchCutoff ?? Infinity) * unit)

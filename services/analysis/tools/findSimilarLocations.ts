@@ -11,21 +11,30 @@ const results = [integer('SIMRANK', 'Rank'), decimal('SIMINDEX', 'Sum of squared
 export default tool({
   label: 'Find Similar Locations',
   description:
-    'Ranks places by how much their values are like those of a chosen one. Values are compared by their distance from the mean in standard deviations, so that all fields count alike.',
+    'Ranks locations by how similar their values are to those of a reference location. Values are standardized first, so that all fields count equally.',
   inputs: {
-    inputLayer: layer('Layer with the chosen places'),
+    inputLayer: layer('Layer with reference locations'),
     inputQuery: {
-      label: 'Which places are the chosen ones',
+      label: 'Query for the reference locations',
       dataType: 'GPString',
-      description: 'A clause. Of several places the mean counts.',
+      description: 'A where clause. If several locations match, their mean is used.',
       optional: true,
     },
-    searchLayer: layer('Where to look for similar ones'),
+    searchLayer: layer('Layer to search'),
     analysisFields: { label: 'Fields to compare', dataType: 'GPMultiValue:GPString' },
-    numberOfResults: { label: 'How many', dataType: 'GPLong', description: '0 ranks all.', value: 0 },
-    returnMost: { label: 'The most similar, not the least', dataType: 'GPBoolean', value: true },
+    numberOfResults: {
+      label: 'Number to find',
+      dataType: 'GPLong',
+      description: '0 ranks all locations.',
+      value: 0,
+    },
+    returnMost: {
+      label: 'Find the most similar rather than the least similar',
+      dataType: 'GPBoolean',
+      value: true,
+    },
   },
-  outputs: { similarResultLayer: 'Similar places' },
+  outputs: { similarResultLayer: 'Similar locations' },
   async run({ inputLayer, inputQuery = '', searchLayer, analysisFields, numberOfResults, returnMost }, work) {
     const input = await work.read(inputLayer, 'inputLayer')
     const search = await work.read(searchLayer, 'searchLayer')
@@ -33,7 +42,7 @@ export default tool({
       quote(numberField(input, name, 'analysisFields').name),
       quote(numberField(search, name, 'analysisFields').name),
     ])
-    if (!compared.length) throw new ServiceFault(400, 'There are no fields to compare.')
+    if (!compared.length) throw new ServiceFault(400, 'Select at least one field to compare.')
     const columns = (write: (own: string, its: string, index: number) => string) =>
       compared.map(([own, its], index) => write(own, its, index)).join(', ')
     const copied = dataFields(search)

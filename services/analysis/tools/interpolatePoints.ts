@@ -14,22 +14,23 @@ const fewest = 3
 export default tool({
   label: 'Interpolate Points',
   description:
-    'Tells what a value may be between the places where it was measured: the mean of the nearest ones, weighted by the inverse of their squared distances.',
+    'Estimates values between the points where they were measured, as the mean of the nearest points weighted by the inverse of the squared distance.',
   inputs: {
-    inputLayer: layer('Points with measured values'),
+    inputLayer: layer('Points with measurements'),
     field: { label: 'Field with the values', dataType: 'GPString' },
-    boundingPolygonLayer: { ...layer('Only in these areas'), optional: true },
-    predictAtPointLayer: { ...layer('Points to tell the value at'), optional: true },
+    boundingPolygonLayer: { ...layer('Limit to these areas'), optional: true },
+    predictAtPointLayer: { ...layer('Points at which to estimate values'), optional: true },
     ...classInputs,
   },
-  outputs: { resultLayer: 'Values between the points', predictedPointLayer: 'Values at the points' },
+  outputs: { resultLayer: 'Estimated values', predictedPointLayer: 'Estimated values at points' },
   async run({ inputLayer, field, boundingPolygonLayer, predictAtPointLayer, ...classes }, work) {
     const input = await work.read(inputLayer, 'inputLayer')
     needPoints(input)
     const { name, alias } = numberField(input, field, 'field')
     const measured = await positionsOf(work, input, `${quote(name)}::float8`)
     const known = measured.filter(({ value }) => value !== null)
-    if (known.length < fewest) throw new ServiceFault(400, `There must be ${fewest} points with a value.`)
+    if (known.length < fewest)
+      throw new ServiceFault(400, `At least ${fewest} points with a value are needed.`)
     const given = {
       places: known.map(({ x, y }) => [x, y] as const),
       values: known.map(({ value }) => value!),

@@ -10,12 +10,12 @@ import tool, { layer } from '../tool'
 
 export default tool({
   label: 'Join Features',
-  description: 'Adds to each record what another layer tells of its place, or of a value that both have.',
+  description: 'Adds information from another layer to each record, based on location or on a common value.',
   inputs: {
-    targetLayer: layer('Layer to add to'),
-    joinLayer: layer('Layer or table to take from'),
+    targetLayer: layer('Layer to join to'),
+    joinLayer: layer('Layer or table to join'),
     spatialRelationship: {
-      label: 'How their places lie',
+      label: 'Spatial relationship',
       dataType: 'GPString',
       choices: relations,
       optional: true,
@@ -27,12 +27,12 @@ export default tool({
       value: 'Meters',
       choices: lengthUnits,
     },
-    targetField: { label: 'Field with the value that both have', dataType: 'GPString', optional: true },
-    joinField: { label: 'The same in the other layer', dataType: 'GPString', optional: true },
+    targetField: { label: 'Field with the common value', dataType: 'GPString', optional: true },
+    joinField: { label: 'Matching field in the other layer', dataType: 'GPString', optional: true },
     joinOperation: {
-      label: 'What to do with several that fit',
+      label: 'If several records match',
       dataType: 'GPString',
-      description: 'Count and summarize them, or make a record for each.',
+      description: 'Count and summarize them, or create a record for each.',
       value: 'JoinOneToOne',
       choices: ['JoinOneToOne', 'JoinOneToMany'],
     },
@@ -60,7 +60,7 @@ export default tool({
         await work.database.query(`CREATE INDEX ON ${other.table} ((${quote(its.name)}${text}))`)
     }
     if (!conditions.length)
-      throw new ServiceFault(400, 'Tell how the places lie, or which fields have the same value.')
+      throw new ServiceFault(400, 'Select a spatial relationship or the fields to match.')
     const condition = conditions.join(' AND ')
     const [own, its] = [dataFields(target), dataFields(other)]
     const shape = target.geometryType ? 'part.shape' : ''

@@ -8,15 +8,14 @@ import tool, { layer } from '../tool'
 
 export default tool({
   label: 'Merge Layers',
-  description:
-    'Puts the records of two layers of the same kind into one. Fields of the same name become one field.',
-  inputs: { inputLayer: layer('Layer'), mergeLayer: layer('Layer to add') },
+  description: 'Combines two layers of the same type into one. Fields with the same name are merged.',
+  inputs: { inputLayer: layer('Layer'), mergeLayer: layer('Layer to merge') },
   outputs: { mergedLayer: 'Merged layer' },
   async run({ inputLayer, mergeLayer }, work) {
     const sheets = [await work.read(inputLayer, 'inputLayer'), await work.read(mergeLayer, 'mergeLayer')]
     const [one, other] = sheets
     if (dimensionOf(one) !== dimensionOf(other))
-      throw new ServiceFault(400, `"${one.name}" and "${other.name}" aren’t of the same kind.`)
+      throw new ServiceFault(400, `"${one.name}" and "${other.name}" aren’t the same type of layer.`)
     const fields = dataFields(one).map((field) => ({ ...field }))
     for (const field of dataFields(other)) {
       const same = fields.find(({ name }) => isSame(name, field.name))

@@ -11,12 +11,12 @@ const kinds = ['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeomet
 export default tool({
   label: 'Overlay Layers',
   description:
-    'Puts two layers on top of each other: what they have in common, all of both, or what the second one leaves.',
+    'Combines two layers, keeping what they have in common, everything in both, or only what is outside the second one.',
   inputs: {
     inputLayer: layer('Layer'),
-    overlayLayer: layer('Layer to put on it'),
+    overlayLayer: layer('Overlay layer'),
     overlayType: {
-      label: 'What stays',
+      label: 'Overlay method',
       dataType: 'GPString',
       value: 'Intersect',
       choices: ['Intersect', 'Union', 'Erase'],
@@ -30,7 +30,10 @@ export default tool({
     const fields = renamed([...own, ...its])
     if (overlayType === 'Erase') {
       if (dimensionOf(overlay) < dimensionOf(input))
-        throw new ServiceFault(400, `"${overlay.name}" can’t erase "${input.name}": it has no such extent.`)
+        throw new ServiceFault(
+          400,
+          `"${overlay.name}" can’t erase "${input.name}": areas can only be erased by areas, and lines by lines or areas.`,
+        )
       const name = `${input.name} without ${overlay.name}`
       return {
         outputLayer: await work.make({ ...restsOf(input, await piecesOf(work, overlay)), name, fields: own }),

@@ -12,7 +12,7 @@ import { readTravel, routerFor, rowsFrom, stopsIn, travelMode } from '../travel'
 
 const mostStops = 2000
 const mostPerRoute = 200
-const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Place in the route')]
+const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Stop number')]
 
 /** Enough to tell neighbours apart; further vehicles begin anew. */
 const colours: Colour[] = [
@@ -37,28 +37,28 @@ function byRoute(names: string[], symbolOf: (colour: Colour) => object) {
 }
 
 function offStreets({ name }: Sheet): ServiceFault {
-  return new ServiceFault(400, `"${name}" lies on none of the streets.`)
+  return new ServiceFault(400, `"${name}" isn’t on any street.`)
 }
 
 export default tool({
   label: 'Plan Routes',
   description:
-    'Shares places among vehicles and puts the stops of each into their best order, on the streets of the sample town.',
+    'Divides stops among vehicles and finds the best order for each, along the streets of the sample town.',
   privileges: [network],
   inputs: {
-    stopsLayer: layer('Places to visit'),
+    stopsLayer: layer('Stops to visit'),
     routeCount: { label: 'Number of vehicles', dataType: 'GPLong', value: 1 },
-    maxStopsPerRoute: { label: 'Most stops of a vehicle', dataType: 'GPLong', value: mostPerRoute },
-    startLayer: layer('Where vehicles start'),
+    maxStopsPerRoute: { label: 'Maximum stops per vehicle', dataType: 'GPLong', value: mostPerRoute },
+    startLayer: layer('Start location'),
     endLayer: {
-      ...layer('Where they end'),
-      description: 'If nothing is named, they return to their start, or end at their last stop.',
+      ...layer('End location'),
+      description: 'If you select none, vehicles return to the start or end at their last stop.',
       optional: true,
     },
-    returnToStart: { label: 'Return to the start', dataType: 'GPBoolean', value: true },
+    returnToStart: { label: 'Return to start', dataType: 'GPBoolean', value: true },
     travelMode,
   },
-  outputs: { routesLayer: 'Routes', assignedStopsLayer: 'Stops with their places in the routes' },
+  outputs: { routesLayer: 'Routes', assignedStopsLayer: 'Stops with their routes' },
   async run(values, work) {
     const { routeCount, maxStopsPerRoute } = values
     const input = await work.read(values.stopsLayer, 'stopsLayer')
@@ -69,9 +69,12 @@ export default tool({
     const [named] = endLayer ? await stopsIn(work, endLayer, 1) : []
     const end = named ?? (values.returnToStart ? start : undefined)
     if (!(routeCount >= 1 && routeCount <= 100 && maxStopsPerRoute >= 1 && maxStopsPerRoute <= mostPerRoute))
-      throw new ServiceFault(400, `There can be up to 100 vehicles with up to ${mostPerRoute} stops each.`)
+      throw new ServiceFault(
+        400,
+        `You can plan routes for up to 100 vehicles with up to ${mostPerRoute} stops each.`,
+      )
     if (stops.length > routeCount * maxStopsPerRoute)
-      throw new ServiceFault(400, `So few vehicles can’t visit all ${stops.length} places.`)
+      throw new ServiceFault(400, `There are too few vehicles to visit all ${stops.length} stops.`)
     const manner = readTravel(work, values.travelMode)
     const routes: unknown[] = []
     const names: string[] = []
@@ -95,9 +98,10 @@ export default tool({
         (place) => answer.states[place] === 'reached' && all[place] !== start && all[place] !== end,
       )
       if (visited.length < own.length)
-        work.run.warn(`${own.length - visited.length} places of ${name} lie on none of the streets.`)
+        work.run.warn(`Stops on ${name} that aren’t on any street: ${own.length - visited.length}.`)
       if (!answer.legs.length) {
-        if (visited.length) work.run.warn(`No way was found for ${visited.length} of ${stops.length} places.`)
+        if (visited.length)
+          work.run.warn(`No route was found for ${visited.length} of ${stops.length} stops.`)
         continue
       }
       const { line: way, minutes, kilometres } = routeOf(answer, manner)
@@ -105,7 +109,7 @@ export default tool({
       routes.push([way, name, minutes, kilometres, visited.length])
       assigned.push(...visited.map((place, turn) => [all[place].id, name, turn + 1]))
     }
-    if (!routes.length) throw new ServiceFault(400, 'No route leads to these places.')
+    if (!routes.length) throw new ServiceFault(400, 'No route was found to these stops.')
     const copied = dataFields(input)
     return {
       routesLayer: await work.make({

@@ -8,17 +8,17 @@ import { costUnits, measurementType, straight } from '../travel'
 
 export default tool({
   label: 'Summarize Nearby',
-  description: 'Tells how much of a layer lies within a distance of each place.',
+  description: 'Summarizes what is within a distance of each location.',
   inputs: {
-    sumNearbyLayer: layer('Places to look from'),
-    summaryLayer: layer('What to summarize'),
+    sumNearbyLayer: layer('Locations to search from'),
+    summaryLayer: layer('Layer to summarize'),
     distances: { label: 'Distances or times', dataType: 'GPMultiValue:GPDouble', value: [1] },
     units: { ...costUnits, value: 'Kilometers' },
     nearType: measurementType,
     ...summaryUnits,
     summaryFields,
   },
-  outputs: { resultLayer: 'Surroundings with what lies there' },
+  outputs: { resultLayer: 'Areas with summaries' },
   async run({ distances, units, nearType, sumShape, shapeUnits, summaryFields, ...given }, work) {
     const places = await work.read(given.sumNearbyLayer, 'sumNearbyLayer')
     dimensionOf(places)

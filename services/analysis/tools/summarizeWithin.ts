@@ -6,14 +6,14 @@ import tool, { layer } from '../tool'
 export default tool({
   label: 'Summarize Within',
   description:
-    'Tells how many points, how long lines or how large areas lie within each area. Of what lies there only in part, that part counts.',
+    'Summarizes the points, the length of lines or the size of areas within each area. Features that are only partly inside are counted in proportion.',
   inputs: {
     sumWithinLayer: layer('Areas'),
-    summaryLayer: layer('What to summarize'),
+    summaryLayer: layer('Layer to summarize'),
     ...summaryUnits,
     summaryFields,
   },
-  outputs: { resultLayer: 'Areas with what lies within' },
+  outputs: { resultLayer: 'Areas with summaries' },
   async run({ sumWithinLayer, summaryLayer, sumShape, shapeUnits, summaryFields }, work) {
     const areas = await work.read(sumWithinLayer, 'sumWithinLayer')
     needAreas(areas)

@@ -3,8 +3,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'AerialPictures',
-  description: 'A made-up town from the air, in 2016 and in 2025',
-  copyright: 'Made-up records',
+  description: 'Aerial imagery of the sample town, from 2016 and 2025',
+  copyright: 'Fictional data',
   kinds: ['ImageServer'],
   raster: 'aerial',
   layers: [

@@ -7,7 +7,7 @@ import type { ServiceEntry } from '../types'
 /** Tiles whose parts can be asked about, though not switched. */
 const service: ServiceEntry = {
   name: 'Atlas',
-  description: 'The light base map, with the towns and countries that it shows',
+  description: 'The light basemap, with its towns and countries',
   copyright: 'Natural Earth; GeoNames',
   kinds: ['MapServer'],
   tiled: 'light',

@@ -2,8 +2,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Buses',
-  description: 'Where the buses of a made-up town are this second',
-  copyright: 'Made-up records',
+  description: 'Live locations of the buses in the sample town',
+  copyright: 'Fictional data',
   kinds: ['StreamServer'],
   stream: 'buses',
   layers: [],

@@ -2,8 +2,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Cars',
-  description: 'A thousand cars of a made-up town that tell every second where they are and how fast',
-  copyright: 'Made-up records',
+  description: 'Live locations and speeds of a thousand cars in the sample town',
+  copyright: 'Fictional data',
   kinds: ['StreamServer'],
   stream: 'cars',
   layers: [],

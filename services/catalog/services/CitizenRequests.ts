@@ -22,8 +22,8 @@ const quickStatus = coded('GraffitiStatus', { new: 'New', done: 'Done' })
 
 const service: ServiceEntry = {
   name: 'CitizenRequests',
-  description: 'What citizens report to the city: potholes, lamps, trees and graffiti',
-  copyright: 'Made-up records',
+  description: 'Problems that citizens report to the city: potholes, street lights, trees and graffiti',
+  copyright: 'Fictional data',
   hosted: true,
   kinds: ['FeatureServer'],
   editable: true,
@@ -31,7 +31,7 @@ const service: ServiceEntry = {
     {
       id: 0,
       name: 'Requests',
-      description: 'Reports of citizens',
+      description: 'Citizen reports',
       ...source(requests),
       displayField: 'DESCRIPTION',
       hasAttachments: true,

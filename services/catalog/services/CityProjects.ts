@@ -13,8 +13,8 @@ const area = (code: string, name: string, [r, g, b]: number[]): [string, string,
 
 const service: ServiceEntry = {
   name: 'CityProjects',
-  description: 'Building projects and bicycle routes that the city plans',
-  copyright: 'Made-up records',
+  description: 'Building projects and bicycle routes planned by the city',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   editable: true,
   layers: [
@@ -34,7 +34,7 @@ const service: ServiceEntry = {
         line([120, 120, 120, 255], 2),
       ),
       templates: [
-        template('Proposed route', 'Line', { STATE: 'proposed', WIDTH_CM: 350 }, 'A route to talk about'),
+        template('Proposed route', 'Line', { STATE: 'proposed', WIDTH_CM: 350 }, 'A route for discussion'),
       ],
     },
     {

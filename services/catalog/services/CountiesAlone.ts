@@ -3,7 +3,7 @@ import { countiesLayer } from './UnitedStates'
 
 const service: ServiceEntry = {
   name: 'Counties',
-  description: 'Counties of the United States, by the people who live in their towns',
+  description: 'Counties of the United States by the population of their towns',
   copyright: 'U.S. Census Bureau; GeoNames',
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 4000,

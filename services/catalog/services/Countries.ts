@@ -1,3 +1,3 @@
 import baseMap from '../baseMap'
 
-export default baseMap('Countries', 'countries', 'The countries of the world in colours')
+export default baseMap('Countries', 'countries', 'The countries of the world in different colors')

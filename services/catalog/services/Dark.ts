@@ -1,3 +1,3 @@
 import baseMap from '../baseMap'
 
-export default baseMap('Dark', 'dark', 'A dark base map of the world')
+export default baseMap('Dark', 'dark', 'A dark basemap of the world')

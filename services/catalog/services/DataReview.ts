@@ -24,8 +24,8 @@ const bySeverity = (symbol: (colour: Colour) => object) =>
 
 const service: ServiceEntry = {
   name: 'DataReview',
-  description: 'Errors in the data of the sample town, as citizens, staff and automatic checks report them',
-  copyright: 'Made-up reports, for trying',
+  description: 'Errors in the data of the sample town, reported by citizens, staff and automatic checks',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   editable: true,
   rights: ['Create', 'Update'],

@@ -12,8 +12,8 @@ const toDistrict = (id: number) => toOne(id, 'District', 0, 'DISTRICT_NO')
 const service: ServiceEntry = {
   name: 'Districts',
   description:
-    'The districts of the made-up town, what they spend, how they vote, and where they meet their council members',
-  copyright: 'Made-up records',
+    'The districts of the sample town, with their budgets, election results and council members’ meeting places',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   layers: [
     {

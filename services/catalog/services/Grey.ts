@@ -1,3 +1,3 @@
 import baseMap from '../baseMap'
 
-export default baseMap('Grey', 'grey', 'A map of the world in greys, for coloured data')
+export default baseMap('Grey', 'grey', 'A gray basemap of the world, for colorful data')

@@ -3,6 +3,6 @@ import baseMap from '../baseMap'
 const ground = baseMap(
   'Ground',
   'ground',
-  'The world in greys without the names of its towns, for maps that bring their own',
+  'A gray basemap of the world without town names, for maps with their own labels',
 )
 export default { ...ground, closest: 17 }

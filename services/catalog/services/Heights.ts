@@ -2,8 +2,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Heights',
-  description: 'How high ground and roofs lie in a made-up town',
-  copyright: 'Made-up records',
+  description: 'Elevation of the ground and roofs in the sample town',
+  copyright: 'Fictional data',
   kinds: ['ImageServer'],
   raster: 'heights',
   layers: [],

@@ -15,16 +15,19 @@ const register = (id: number, name: string, limits?: LayerEntry['limits']): Laye
 
 const service: ServiceEntry = {
   name: 'Heritage',
-  description: 'One register of monuments, as servers of different age and kind hand it out',
-  copyright: 'Made-up records',
+  description: 'One register of monuments, as different types of servers provide it',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 1000,
   layers: [
     register(0, 'Monuments'),
-    register(1, 'Without pages', { lacksPages: true }),
-    register(2, 'Without order', { lacksOrder: true }),
-    register(3, 'Of an old server', { version: 10, lacksPages: true, lacksOrder: true }),
-    { ...register(4, 'Fewer than it says', { records: 40 }), timeInfo: { startTimeField: 'LISTED' } },
+    register(1, 'Without paging', { lacksPages: true }),
+    register(2, 'Without sorting', { lacksOrder: true }),
+    register(3, 'From an old server', { version: 10, lacksPages: true, lacksOrder: true }),
+    {
+      ...register(4, 'Fewer records than announced', { records: 40 }),
+      timeInfo: { startTimeField: 'LISTED' },
+    },
   ],
 }
 export default service

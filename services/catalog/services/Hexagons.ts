@@ -7,7 +7,7 @@ const cell = (colour: Colour) => fill(colour, [255, 255, 255, 160], 0.4)
 
 const service: ServiceEntry = {
   name: 'Hexagons',
-  description: 'Six-sided cells of 4,200 km² over the United States, with their towns and people',
+  description: 'Hexagons of 4,200 km² across the United States, with their towns and population',
   copyright: 'GeoNames',
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 4000,

@@ -5,8 +5,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Hydrants',
-  description: 'Where the fire brigade finds water; everybody sees them in the street',
-  copyright: 'Made-up records',
+  description: 'Fire hydrants in the sample town',
+  copyright: 'Fictional data',
   kinds: ['MapServer'],
   layers: [
     {

@@ -13,8 +13,8 @@ const colours: Record<string, [red: number, green: number, blue: number]> = {
 
 const service: ServiceEntry = {
   name: 'Incidents',
-  description: 'Areas that the fire brigade and the police have to look after',
-  copyright: 'Made-up records',
+  description: 'Areas where the fire department or the police are needed',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   editable: true,
   layers: [

@@ -2,8 +2,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'LandCover',
-  description: 'What covers the ground of a made-up town',
-  copyright: 'Made-up records',
+  description: 'Land cover of the sample town',
+  copyright: 'Fictional data',
   kinds: ['ImageServer'],
   raster: 'landCover',
   layers: [],

@@ -1,3 +1,3 @@
 import baseMap from '../baseMap'
 
-export default baseMap('Light', 'light', 'A light base map of the world')
+export default baseMap('Light', 'light', 'A light basemap of the world')

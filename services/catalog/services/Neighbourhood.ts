@@ -9,8 +9,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Neighbourhood',
-  description: 'What people of the made-up town look for near them',
-  copyright: 'Made-up records',
+  description: 'Schools, doctors, bus stops, bicycle routes and parks in the sample town',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   layers: [
     {

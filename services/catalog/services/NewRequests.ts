@@ -5,7 +5,7 @@ import requests from './CitizenRequests'
 const service: ServiceEntry = {
   ...requests,
   name: 'NewRequests',
-  description: 'Requests of citizens, to be added only',
+  description: 'Citizen requests that can be added but not changed',
   rights: ['Create'],
   layers: requests.layers.map((layer) =>
     layer.id ? layer : { ...layer, timeInfo: { startTimeField: 'REPORTED' } },

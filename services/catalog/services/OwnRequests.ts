@@ -5,7 +5,7 @@ import requests from './CitizenRequests'
 const service: ServiceEntry = {
   ...requests,
   name: 'OwnRequests',
-  description: 'Requests of citizens, each to be changed by whoever made it',
+  description: 'Citizen requests that only their creators can change',
   ownRecords: true,
 }
 export default service

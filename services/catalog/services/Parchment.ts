@@ -1,3 +1,3 @@
 import baseMap from '../baseMap'
 
-export default baseMap('Parchment', 'parchment', 'The world as an old map shows it')
+export default baseMap('Parchment', 'parchment', 'The world in the style of an old map')

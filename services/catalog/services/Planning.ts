@@ -25,8 +25,8 @@ const health = (code: string, name: string, colour: Colour): [string, string, ob
 const service: ServiceEntry = {
   name: 'Planning/LandAndBuildings',
   description:
-    'Zoning, parcels, buildings and their inspections in a made-up town on the plan of Lincoln, Nebraska',
-  copyright: 'Made-up records',
+    'Zoning, parcels, buildings and their inspections in a fictional town with the street plan of Lincoln, Nebraska',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 4000,
   layers: [
@@ -34,13 +34,13 @@ const service: ServiceEntry = {
     {
       id: 1,
       name: 'Houses',
-      description: 'Buildings by the number of their storeys',
+      description: 'Buildings by number of stories',
       parent: 0,
       ...source(buildings),
       displayField: 'ADDRESS',
       minScale: 16_000,
       renderer: classBreaks('STOREYS', 1, [
-        [2, '1 or 2 storeys', house([226, 220, 210, 255])],
+        [2, '1 or 2 stories', house([226, 220, 210, 255])],
         [4, '3 or 4', house([190, 182, 176, 255])],
         [8, '5 to 8', house([146, 138, 140, 255])],
         [20, 'More than 8', house([96, 90, 102, 255])],
@@ -51,7 +51,7 @@ const service: ServiceEntry = {
     {
       id: 3,
       name: 'Trees',
-      description: 'Street trees by health; the symbol grows with the trunk',
+      description: 'Street trees by health, with larger symbols for thicker trunks',
       parent: 2,
       ...source(trees),
       displayField: 'SPECIES',
@@ -106,7 +106,7 @@ const service: ServiceEntry = {
     {
       id: 7,
       name: 'Zoning',
-      description: 'What may be built',
+      description: 'Permitted land use',
       parent: 5,
       ...source(zoning),
       displayField: 'ZONE',

@@ -2,7 +2,7 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Population',
-  description: 'People per square kilometre, worked out from the towns of the world',
+  description: 'People per square kilometer, estimated from the towns of the world',
   copyright: 'GeoNames',
   kinds: ['ImageServer'],
   raster: 'population',

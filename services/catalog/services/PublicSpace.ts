@@ -38,7 +38,7 @@ const furnitureColours: Colour[] = [
 const furnitureStyles = ['Square', 'Circle', 'Diamond', 'Circle', 'Square']
 
 const closureColours: Record<string, [string, Colour]> = {
-  road: ['Whole road', [190, 30, 45, 255]],
+  road: ['Entire road', [190, 30, 45, 255]],
   lane: ['One lane', [235, 125, 30, 255]],
   sidewalk: ['Sidewalk', [225, 180, 40, 255]],
 }
@@ -52,10 +52,10 @@ const greeneryColours: Record<string, Colour> = {
 
 /** The care that a kind needs. */
 const care: Record<string, Record<string, string>> = {
-  lawn: { short: 'Mown short', meadow: 'Meadow, mown twice' },
-  flowers: { summer: 'Planted each summer', lasting: 'Perennials' },
-  shrubs: { cut: 'Cut each autumn', free: 'Left to grow' },
-  playground: { sand: 'Sand changed', bark: 'Bark filled up' },
+  lawn: { short: 'Mowed short', meadow: 'Meadow, mowed twice' },
+  flowers: { summer: 'Summer annuals', lasting: 'Perennials' },
+  shrubs: { cut: 'Pruned every fall', free: 'Natural growth' },
+  playground: { sand: 'Sand replaced', bark: 'Wood chips refilled' },
 }
 
 function greeneryType(kind: string, name: string): TypeEntry {
@@ -64,26 +64,25 @@ function greeneryType(kind: string, name: string): TypeEntry {
   const drawn = (title: string, tool: string, description?: string) =>
     template(title, tool, { KIND: kind, CARE: usual, ROUNDS: 12 }, description)
   const more = {
-    lawn: [drawn('Rest of a lawn', 'AutoCompletePolygon', 'Fills the gap beside what is there')],
+    lawn: [drawn('Remaining lawn', 'AutoCompletePolygon', 'Fills the gap next to existing areas')],
     flowers: [drawn('Round flower bed', 'Circle'), drawn('Oval flower bed', 'Ellipse')],
-    shrubs: [drawn('Shrubs by hand', 'Freehand')],
-    playground: [drawn('Playground with corners', 'Rectangle')],
+    shrubs: [drawn('Freehand shrubs', 'Freehand')],
+    playground: [drawn('Rectangular playground', 'Rectangle')],
   }
   return { ...type, templates: [drawn(name, 'Polygon'), ...more[kind as keyof typeof more]] }
 }
 
 const service: ServiceEntry = {
   name: 'PublicSpace',
-  description:
-    'What stands, lies and grows in the streets and parks: signs, furniture, lamps, closures, beds',
-  copyright: 'Made-up records',
+  description: 'Signs, furniture, street lamps, closures and greenery in streets and parks',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   editable: true,
   layers: [
     {
       id: 0,
       name: 'Signs',
-      description: 'Each drawn as the text on it',
+      description: 'Signs drawn with their text',
       ...source(signs),
       displayField: 'SIGN',
       renderer: uniqueValues(
@@ -101,7 +100,7 @@ const service: ServiceEntry = {
     {
       id: 1,
       name: 'Street furniture',
-      description: 'Each kind has models of its own',
+      description: 'Benches, trash cans, bicycle racks and more, each with its own models',
       ...source(furniture),
       displayField: 'KIND',
       hasAttachments: true,
@@ -161,7 +160,7 @@ const service: ServiceEntry = {
         templates: [
           template(name, 'Line', { CLOSED: code, DETOUR: code === 'road' ? 'signed' : 'none' }),
           ...(code === 'sidewalk'
-            ? [template('Sidewalk by hand', 'Freehand', { CLOSED: code, DETOUR: 'none' })]
+            ? [template('Freehand sidewalk', 'Freehand', { CLOSED: code, DETOUR: 'none' })]
             : []),
         ],
       })),
@@ -169,7 +168,7 @@ const service: ServiceEntry = {
     {
       id: 4,
       name: 'Greenery',
-      description: 'Beds and lawns, wall to wall',
+      description: 'Lawns, flower beds, shrubs and playgrounds',
       ...source(greenery),
       displayField: 'KIND',
       renderer: uniqueValues(

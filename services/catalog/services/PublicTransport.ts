@@ -6,8 +6,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'PublicTransport',
-  description: 'Stops with Russian names, in a group within a group, beside a layer whose name holds markup',
-  copyright: 'Made-up records',
+  description: 'Stops with Russian names in nested groups, and a layer with markup in its name',
+  copyright: 'Fictional data',
   hosted: true,
   kinds: ['FeatureServer'],
   layers: [

@@ -11,8 +11,8 @@ const echo = (dbz: number, label: string, colour: Colour): [number, string, obje
 
 const service: ServiceEntry = {
   name: 'nowcoast/radar_meteo_imagery_nexrad_time',
-  description: 'Rain that never fell, as a radar sees it',
-  copyright: 'Made-up records',
+  description: 'Fictional rain, as seen by radar',
+  copyright: 'Fictional data',
   kinds: ['MapServer'],
   layers: [
     {

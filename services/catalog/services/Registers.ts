@@ -17,17 +17,17 @@ const withoutId = monuments.fields.filter(({ type }) => type !== 'corvaneFieldTy
 const service: ServiceEntry = {
   name: 'Registers',
   description:
-    'The same monuments as old and strict servers hand them out, a few at a time and without a word',
-  copyright: 'Made-up records',
+    'The same monuments from old and strict servers, which return only a few at a time without notice',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 250,
   layers: [
-    register(0, 'Of an old server', old),
-    register(1, 'Without a list of ids', { ...old, lacksIds: true }),
-    register(2, 'In pages alone', { lacksIds: true }),
-    register(3, 'In small letters', { ...old, isSmall: true }),
-    { ...register(4, 'Without ids of their own', old), fields: withoutId },
-    { ...register(5, 'The first ones alone', { ...old, lacksIds: true }), fields: withoutId },
+    register(0, 'From an old server', old),
+    register(1, 'Without a list of IDs', { ...old, lacksIds: true }),
+    register(2, 'Only in pages', { lacksIds: true }),
+    register(3, 'In lowercase', { ...old, isSmall: true }),
+    { ...register(4, 'Without their own IDs', old), fields: withoutId },
+    { ...register(5, 'Only the first records', { ...old, lacksIds: true }), fields: withoutId },
   ],
 }
 export default service

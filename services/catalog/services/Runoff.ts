@@ -2,8 +2,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Runoff',
-  description: 'Where rain runs over the ground of a made-up town, and how fast',
-  copyright: 'Made-up records',
+  description: 'Direction and speed of rainwater runoff in the sample town',
+  copyright: 'Fictional data',
   kinds: ['ImageServer'],
   raster: 'runoff',
   layers: [],

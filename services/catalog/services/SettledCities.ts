@@ -20,7 +20,7 @@ const streetName = (size: number, minScale: number) =>
 
 const service: ServiceEntry = {
   name: 'Settlement/Cities',
-  description: 'Cities by their number of people, and what tells where one is: names, borders and streets',
+  description: 'Cities by population, with town names, borders and streets',
   copyright: 'GeoNames; U.S. Census Bureau',
   kinds: ['MapServer'],
   fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],
@@ -28,7 +28,7 @@ const service: ServiceEntry = {
   layers: [
     {
       id: 0,
-      name: 'Number of People',
+      name: 'Population',
       ...source(cities),
       displayField: 'NAME',
       renderer: classBreaks('POPULATION', 0, [
@@ -42,7 +42,7 @@ const service: ServiceEntry = {
     {
       id: 1,
       name: 'Towns',
-      description: 'What shows when one comes nearer',
+      description: 'Visible when you zoom in',
       ...source(cities),
       displayField: 'NAME',
       minScale: 2_400_000,
@@ -64,7 +64,7 @@ const service: ServiceEntry = {
     {
       id: 3,
       name: 'Streets',
-      description: 'Of the sample town, the only ones that are known',
+      description: 'Only available for the sample town',
       ...source(streets),
       displayField: 'NAME',
       minScale: 40_000,

@@ -3,7 +3,7 @@ import { countiesLayer, statesLayer } from './UnitedStates'
 
 const service: ServiceEntry = {
   name: 'Settlement/Land',
-  description: 'How densely the counties of the United States are settled',
+  description: 'Population density of the counties of the United States',
   copyright: 'U.S. Census Bureau; GeoNames',
   kinds: ['MapServer'],
   fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],

@@ -2,8 +2,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'SnowPloughs',
-  description: 'Where the snow ploughs of a made-up town are this second, and what they do',
-  copyright: 'Made-up records',
+  description: 'Live locations and tasks of the snowplows in the sample town',
+  copyright: 'Fictional data',
   kinds: ['StreamServer'],
   stream: 'ploughs',
   layers: [],

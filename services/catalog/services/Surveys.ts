@@ -6,8 +6,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Surveys',
-  description: 'Two surveys, of which one has lost its data',
-  copyright: 'Made-up records',
+  description: 'Two surveys, one of which has lost its data',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   layers: [
     {

@@ -6,8 +6,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Transportation/Traffic',
-  description: 'Road works and collisions of the year 2025',
-  copyright: 'Made-up records',
+  description: 'Roadwork and collisions in 2025',
+  copyright: 'Fictional data',
   kinds: ['MapServer', 'FeatureServer'],
   layers: [
     {
@@ -24,7 +24,7 @@ const service: ServiceEntry = {
     },
     {
       id: 1,
-      name: 'Road works',
+      name: 'Roadwork',
       ...source(roadworks),
       displayField: 'STREET',
       timeInfo: { startTimeField: 'START_DATE', endTimeField: 'END_DATE' },

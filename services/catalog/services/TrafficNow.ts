@@ -20,8 +20,8 @@ const kinds: [kind: Street['kind'], name: string, width: number][] = [
 
 const service: ServiceEntry = {
   name: 'Transportation/TrafficNow',
-  description: 'How busy the streets usually are at this hour, as the route service counts it in',
-  copyright: 'Made-up records',
+  description: 'Typical traffic at this time of day, as used for routes',
+  copyright: 'Fictional data',
   kinds: ['MapServer'],
   layers: [
     {

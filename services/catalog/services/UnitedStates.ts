@@ -18,7 +18,7 @@ export const statesLayer: LayerEntry = {
 export const countiesLayer: LayerEntry = {
   id: 1,
   name: 'Counties',
-  description: 'Counties by the people who live in their towns, per square kilometre',
+  description: 'Counties by the population of their towns per square kilometer',
   ...source(counties),
   displayField: 'NAME',
   renderer: classBreaks('DENSITY', 0, [

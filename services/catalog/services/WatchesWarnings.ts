@@ -5,8 +5,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'NWS_Forecasts_Guidance_Warnings/watch_warn_adv',
-  description: 'Warnings of weather that never was',
-  copyright: 'Made-up records',
+  description: 'Fictional weather warnings',
+  copyright: 'Fictional data',
   kinds: ['MapServer'],
   layers: [
     {

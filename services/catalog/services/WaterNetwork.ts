@@ -6,8 +6,8 @@ import type { ServiceEntry } from '../types'
 
 const service: ServiceEntry = {
   name: 'Utilities/WaterNetwork',
-  description: 'Mains and hydrants; for signed-in people only',
-  copyright: 'Made-up records',
+  description: 'Water mains and hydrants, for signed-in users only',
+  copyright: 'Fictional data',
   secured: true,
   kinds: ['MapServer', 'FeatureServer'],
   layers: [

@@ -5,7 +5,7 @@ import water from './WaterNetwork'
 const service: ServiceEntry = {
   ...water,
   name: 'Utilities/WaterRepairs',
-  description: 'Mains and hydrants for those who repair them',
+  description: 'Water mains and hydrants, for repair crews',
   privilege: 'features:user:edit',
   editable: true,
 }

@@ -12,7 +12,7 @@ const city = (colour: Colour, size: number) => marker(colour, size, edge, 0.6)
 
 const service: ServiceEntry = {
   name: 'World',
-  description: 'Countries, their borders, and every town with a thousand people or more',
+  description: 'Countries, borders and all towns with at least 1,000 people',
   copyright: 'Natural Earth; GeoNames',
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 10_000,
@@ -20,7 +20,7 @@ const service: ServiceEntry = {
     {
       id: 0,
       name: 'Cities',
-      description: 'Towns by their number of people',
+      description: 'Towns by population',
       ...source(cities),
       displayField: 'NAME',
       renderer: classBreaks('POPULATION', 0, [
@@ -40,7 +40,7 @@ const service: ServiceEntry = {
     {
       id: 1,
       name: 'Borders',
-      description: 'The line between two countries',
+      description: 'Borders between countries',
       ...source(borders),
       displayField: 'NAME',
       renderer: simple(line([130, 110, 150, 255], 1, 'corvaneSLSDash'), 'Border'),

@@ -77,7 +77,7 @@ const table: Table = {
     date('TAKEN', 'Taken on'),
     text('SENSOR', 'Camera', 40),
     decimal('OFF_NADIR', 'Off nadir (°)'),
-    decimal('SUN_ELEVATION', 'Height of the sun (°)'),
+    decimal('SUN_ELEVATION', 'Sun elevation (°)'),
   ],
   *records() {
     for (const { name, flight, west, south, width, height } of aerialPictures) {

@@ -54,8 +54,8 @@ const table: Table = {
     text('USE_TYPE', 'Use', 10, {
       domain: coded('BuildingUse', { home: 'Home', office: 'Office', shop: 'Shop', industry: 'Industry' }),
     }),
-    smallInteger('STOREYS', 'Storeys'),
-    smallInteger('YEAR_BUILT', 'Built in'),
+    smallInteger('STOREYS', 'Stories'),
+    smallInteger('YEAR_BUILT', 'Year built'),
   ],
   *records() {
     for (const building of buildings()) {

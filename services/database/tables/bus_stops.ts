@@ -9,7 +9,7 @@ const step = 3
 const table: Table = {
   name: 'bus_stops',
   geometryType: 'corvaneGeometryPoint',
-  fields: [objectId, text('NAME', 'Name', 80), text('LINE', 'Line', 20), text('EVERY', 'A bus comes', 40)],
+  fields: [objectId, text('NAME', 'Name', 80), text('LINE', 'Line', 20), text('EVERY', 'Frequency', 40)],
   *records() {
     const all = streets()
     const runsEast = ({ from, to }: (typeof all)[number]) => from[1] === to[1]

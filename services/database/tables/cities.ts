@@ -13,7 +13,7 @@ const table: Table = {
     text('COUNTRY', 'Country code', 2),
     text('COUNTRY_NAME', 'Country'),
     text('REGION', 'Region code', 20),
-    text('KIND', 'Kind', 12, {
+    text('KIND', 'Type', 12, {
       domain: coded('CityKind', {
         capital: 'National capital',
         regional: 'Regional capital',

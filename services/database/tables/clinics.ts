@@ -2,7 +2,7 @@ import { objectId, text } from '../fields'
 import type Table from '../Table'
 import { Chance, lots, middleOf, person } from '../town'
 
-const fields = ['General practice', 'Children', 'Teeth', 'Eyes', 'General practice', 'Heart']
+const fields = ['General practice', 'Pediatrics', 'Dentistry', 'Eye care', 'General practice', 'Cardiology']
 
 const table: Table = {
   name: 'clinics',
@@ -10,10 +10,10 @@ const table: Table = {
   fields: [
     objectId,
     text('DOCTOR', 'Doctor', 80),
-    text('FIELD', 'Field', 40),
-    text('HOURS', 'Open', 60),
+    text('FIELD', 'Specialty', 40),
+    text('HOURS', 'Hours', 60),
     text('ADDRESS', 'Address', 80),
-    text('PHONE', 'Telephone', 20),
+    text('PHONE', 'Phone', 20),
   ],
   *records() {
     const chance = new Chance(223)
@@ -23,7 +23,7 @@ const table: Table = {
       yield {
         geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
-          DOCTOR: `Dr ${person(chance)}`,
+          DOCTOR: `Dr. ${person(chance)}`,
           FIELD: fields[index % fields.length],
           HOURS: `Monday to Friday, ${chance.whole(7, 9)} am to ${chance.whole(4, 7)} pm`,
           ADDRESS: lot.address,

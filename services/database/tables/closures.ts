@@ -12,23 +12,17 @@ const table: Table = {
     text('CLOSED', 'Closed', 10, {
       nullable: false,
       defaultValue: 'lane',
-      domain: coded('Closure', { road: 'Whole road', lane: 'One lane', sidewalk: 'Sidewalk' }),
+      domain: coded('Closure', { road: 'Entire road', lane: 'One lane', sidewalk: 'Sidewalk' }),
     }),
     text('REASON', 'Reason', 120),
-    text('DETOUR', 'Detour', 10, { domain: coded('Detour', { signed: 'With signs', none: 'None' }) }),
+    text('DETOUR', 'Detour', 10, { domain: coded('Detour', { signed: 'Signposted', none: 'None' }) }),
     date('FROM_DATE', 'From'),
     date('TO_DATE', 'To'),
     ...trackingFields,
   ],
   *records() {
     const chance = new Chance(163)
-    const reasons = [
-      'Street market',
-      'Crane on the road',
-      'New water main',
-      'Marathon',
-      'House front repairs',
-    ]
+    const reasons = ['Street market', 'Crane on the road', 'New water main', 'Marathon', 'Facade repairs']
     const all = streets()
     for (let i = 0; i < 24; i++) {
       const { from, to } = chance.pick(all)

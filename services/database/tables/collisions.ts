@@ -7,7 +7,7 @@ const table: Table = {
   geometryType: 'corvaneGeometryPoint',
   fields: [
     objectId,
-    date('HAPPENED', 'Happened on'),
+    date('HAPPENED', 'Date'),
     text('SEVERITY', 'Severity', 8, {
       domain: coded('Severity', { damage: 'Damage only', injury: 'Injury', fatal: 'Fatal' }),
     }),

@@ -3,11 +3,11 @@ import type Table from '../Table'
 import { Chance, person } from '../town'
 
 const texts = [
-  'Seen it too',
+  'I saw this, too',
   'Crew was here this morning',
   'Still not fixed',
   'Thank you!',
-  'It has become worse',
+  'It’s getting worse',
 ]
 
 const table: Table = {

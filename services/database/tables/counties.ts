@@ -15,8 +15,8 @@ const table: Table = {
     text('STATE_FIPS', 'State FIPS code', 2),
     decimal('AREA_KM2', 'Area (km²)'),
     integer('TOWNS', 'Towns'),
-    integer('TOWN_POPULATION', 'People in towns'),
-    decimal('DENSITY', 'People in towns per km²'),
+    integer('TOWN_POPULATION', 'Population of towns'),
+    decimal('DENSITY', 'Population of towns per km²'),
   ],
   *records() {
     const atlas = readUnitedStates()

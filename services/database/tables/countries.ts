@@ -16,7 +16,7 @@ const table: Table = {
     text('CAPITAL', 'Capital'),
     decimal('AREA_KM2', 'Area (km²)'),
     integer('TOWNS', 'Towns'),
-    integer('TOWN_POPULATION', 'People in towns'),
+    integer('TOWN_POPULATION', 'Population of towns'),
   ],
   *records() {
     const world = readWorld()

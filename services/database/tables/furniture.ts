@@ -4,9 +4,9 @@ import { blocks, Chance, place } from '../town'
 
 /** The same number stands for another model in each kind. */
 export const furnitureKinds = {
-  1: { name: 'Bench', models: ['With a back', 'Without a back', 'Around a tree'], places: [1, 12] },
-  2: { name: 'Litter bin', models: ['60 litres', '120 litres', 'For sorted waste'], places: null },
-  3: { name: 'Bicycle stand', models: ['Hoops', 'Rack', 'Locked boxes'], places: [2, 60] },
+  1: { name: 'Bench', models: ['With backrest', 'Without backrest', 'Around a tree'], places: [1, 12] },
+  2: { name: 'Trash can', models: ['60 liters', '120 liters', 'With recycling'], places: null },
+  3: { name: 'Bicycle rack', models: ['Hoops', 'Grid', 'Lockers'], places: [2, 60] },
   4: { name: 'Drinking fountain', models: ['For people', 'For people and dogs'], places: null },
   5: { name: 'Planter', models: ['Concrete', 'Oak'], places: null },
 } satisfies Record<number, { name: string; models: string[]; places: [number, number] | null }>
@@ -18,7 +18,7 @@ const table: Table = {
   fields: [
     objectId,
     globalId,
-    smallInteger('KIND', 'Kind', {
+    smallInteger('KIND', 'Type', {
       nullable: false,
       defaultValue: 1,
       domain: coded(
@@ -27,7 +27,7 @@ const table: Table = {
       ),
     }),
     smallInteger('MODEL', 'Model'),
-    smallInteger('PLACES', 'Places'),
+    smallInteger('PLACES', 'Capacity'),
     text('STATE', 'Condition', 10, {
       defaultValue: 'good',
       domain: coded('FurnitureState', { good: 'Good', worn: 'Worn', broken: 'Broken' }),
@@ -57,7 +57,7 @@ const table: Table = {
             MODEL: chance.whole(1, models.length),
             PLACES: places && chance.whole(places[0], places[1] / 2),
             STATE: state,
-            REMARK: state === 'broken' ? chance.pick(['Hit by a car', 'Graffiti', 'Vandalised']) : null,
+            REMARK: state === 'broken' ? chance.pick(['Hit by a car', 'Graffiti', 'Vandalized']) : null,
             INSPECTED: Date.UTC(2025, chance.whole(0, 11), chance.whole(1, 28), 15),
           },
         }

@@ -17,13 +17,13 @@ const table: Table = {
   fields: [
     objectId,
     globalId,
-    text('KIND', 'Kind', 10, {
+    text('KIND', 'Type', 10, {
       nullable: false,
       defaultValue: 'lawn',
       domain: coded('GreeneryKind', greeneryKinds),
     }),
     text('CARE', 'Care', 10),
-    smallInteger('ROUNDS', 'Rounds a year', { domain: { type: 'range', name: 'Rounds', range: [0, 52] } }),
+    smallInteger('ROUNDS', 'Rounds per year', { domain: { type: 'range', name: 'Rounds', range: [0, 52] } }),
     text('GARDENER', 'Gardener', 60),
     ...trackingFields,
   ],

@@ -14,7 +14,7 @@ const table: Table = {
     objectId,
     text('CELL', 'Cell', 12),
     integer('TOWNS', 'Towns'),
-    integer('TOWN_POPULATION', 'People in towns'),
+    integer('TOWN_POPULATION', 'Population of towns'),
   ],
   *records() {},
   completion: [

@@ -12,7 +12,7 @@ export const incidentKinds = {
 /** Where they are, in metres from the town's centre, and how far they reach. */
 const areas: [string, keyof typeof incidentKinds, number | null, [east: number, north: number], number][] = [
   ['Warehouse fire on the south side', 'fire', 340, [-900, -1100], 260],
-  ['Burst main at the creek', 'flood', null, [1300, 700], 180],
+  ['Burst water main at the creek', 'flood', null, [1300, 700], 180],
 ]
 
 const table: Table = {
@@ -22,7 +22,7 @@ const table: Table = {
   fields: [
     objectId,
     globalId,
-    text('KIND', 'Kind', 10, {
+    text('KIND', 'Type', 10, {
       nullable: false,
       defaultValue: 'fire',
       domain: coded('IncidentKind', incidentKinds),
@@ -30,9 +30,9 @@ const table: Table = {
     text('NAME', 'Name', 80),
     text('STATE', 'State', 10, {
       defaultValue: 'active',
-      domain: coded('IncidentState', { active: 'Active', over: 'Over' }),
+      domain: coded('IncidentState', { active: 'Active', over: 'Resolved' }),
     }),
-    integer('PEOPLE', 'People to warn'),
+    integer('PEOPLE', 'People to notify'),
     date('REPORTED', 'Reported'),
     text('NOTE', 'Note', 400),
     ...trackingFields,

@@ -6,7 +6,7 @@ import { buildings } from './buildings'
 const notes = [
   '',
   '',
-  'Railing loose on the second floor',
+  'Loose railing on the second floor',
   'Owner was not present',
   'Exit sign missing',
   'New wiring',
@@ -17,10 +17,10 @@ const table: Table = {
   fields: [
     objectId,
     integer('BUILDING_NO', 'Building number'),
-    text('KIND', 'Kind', 12, {
+    text('KIND', 'Type', 12, {
       domain: coded('InspectionKind', {
         fire: 'Fire safety',
-        electric: 'Electricity',
+        electric: 'Electrical',
         structure: 'Structure',
         plumbing: 'Plumbing',
       }),
@@ -28,7 +28,7 @@ const table: Table = {
     text('RESULT', 'Result', 12, {
       domain: coded('InspectionResult', {
         passed: 'Passed',
-        remarks: 'Passed with remarks',
+        remarks: 'Passed with notes',
         failed: 'Failed',
       }),
     }),

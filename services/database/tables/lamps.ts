@@ -11,11 +11,11 @@ const table: Table = {
     text('STREET', 'Street', 60),
     text('LIGHT', 'Light', 10, {
       defaultValue: 'led',
-      domain: coded('LampLight', { led: 'LED', sodium: 'Sodium vapour', halide: 'Metal halide' }),
+      domain: coded('LampLight', { led: 'LED', sodium: 'Sodium vapor', halide: 'Metal halide' }),
     }),
     smallInteger('WATTS', 'Power (W)', { domain: { type: 'range', name: 'LampPower', range: [10, 400] } }),
     text('ROUND', 'Maintenance round', 10, {
-      domain: coded('LampRound', { north: 'North', south: 'South', centre: 'Centre' }),
+      domain: coded('LampRound', { north: 'North', south: 'South', centre: 'Center' }),
     }),
     date('CHECKED', 'Checked on'),
   ],

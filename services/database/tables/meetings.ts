@@ -11,7 +11,7 @@ const meetings: [hall: string, day: string, east: number, north: number][] = [
   ['North Bottoms Library', 'Thursday', -8, 11],
   ['Clinton School', 'Monday', 10, 8],
   ['East Park Pavilion', 'Tuesday', 10, -3],
-  ['Commons Community Centre', 'Wednesday', 1, -9],
+  ['Commons Community Center', 'Wednesday', 1, -9],
   ['Boathouse', 'Thursday', 12, -9],
   ['Prairie Grange', 'Friday', -11, -11],
 ]
@@ -23,10 +23,10 @@ const table: Table = {
     objectId,
     smallInteger('DISTRICT_NO', 'District number'),
     text('MEMBER', 'Council member', 80),
-    text('PLACE', 'Meets people at', 80),
+    text('PLACE', 'Meeting place', 80),
     text('ADDRESS', 'Address', 80),
-    text('HOURS', 'When', 60),
-    text('PHONE', 'Telephone', 20),
+    text('HOURS', 'Hours', 60),
+    text('PHONE', 'Phone', 20),
   ],
   *records() {
     const houses = lots()

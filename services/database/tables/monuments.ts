@@ -12,11 +12,11 @@ const table: Table = {
   fields: [
     objectId,
     text('NAME', 'Name', 60),
-    text('KIND', 'Kind', 10, { domain: coded('MonumentKind', kinds) }),
+    text('KIND', 'Type', 10, { domain: coded('MonumentKind', kinds) }),
     date('BUILT', 'Built on'),
     date('LISTED', 'Listed on'),
-    integer('VISITORS', 'Visitors a year'),
-    text('PAGE', 'Page', 120),
+    integer('VISITORS', 'Visitors per year'),
+    text('PAGE', 'Web page', 120),
   ],
   *records() {
     const chance = new Chance(131)

@@ -6,12 +6,12 @@ export const parkNames =
   'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'
     .split(',')
     .map((name) => `${name} Park`)
-const offers = ['Playground', 'Benches and lawn', 'Playground, ball court', 'Pond', 'Dogs may run free']
+const offers = ['Playground', 'Benches and lawn', 'Playground, ball court', 'Pond', 'Off-leash dog area']
 
 const table: Table = {
   name: 'parks',
   geometryType: 'corvaneGeometryPolygon',
-  fields: [objectId, text('NAME', 'Name', 60), text('OFFERS', 'What is there', 80), text('OPEN', 'Open', 40)],
+  fields: [objectId, text('NAME', 'Name', 60), text('OFFERS', 'Features', 80), text('OPEN', 'Hours', 40)],
   *records() {
     const chance = new Chance(227)
     const parks = blocks().filter(({ zone }) => zone === 'P')
@@ -22,7 +22,7 @@ const table: Table = {
         attributes: {
           NAME: name,
           OFFERS: chance.pick(offers),
-          OPEN: 'From dawn to dusk',
+          OPEN: 'Dawn to dusk',
         },
       }
     }

@@ -8,7 +8,7 @@ const [west, north, columns, rows, perDegree] = [-126, 50, 900, 390, 15]
 const table: Table = {
   name: 'radar_echoes',
   geometryType: 'corvaneGeometryPolygon',
-  fields: [objectId, smallInteger('DBZ', 'Strength of the echo (dBZ)')],
+  fields: [objectId, smallInteger('DBZ', 'Echo strength (dBZ)')],
   *records() {
     const strengths = Array.from({ length: columns * rows }, (_, cell) =>
       strengthAt((cell % columns) / perDegree, Math.floor(cell / columns) / perDegree),

@@ -6,9 +6,9 @@ import { Chance, place } from '../town'
 export const requestKinds = {
   1: [
     'Pothole',
-    ['Wheel-deep hole in the right lane', 'Asphalt broken at the kerb', 'Old patch has come loose'],
+    ['Wheel-deep hole in the right lane', 'Broken asphalt at the curb', 'Old patch has come loose'],
   ],
-  2: ['Street light', ['Lamp is out', 'Lamp flickers all night', 'Pole leans after a collision']],
+  2: ['Street light', ['Light is out', 'Light flickers all night', 'Pole leans after a collision']],
   3: ['Fallen tree', ['Branch blocks the sidewalk', 'Trunk across the bicycle path']],
   4: ['Graffiti', ['On the underpass wall', 'On the bus shelter']],
 } as const
@@ -20,7 +20,7 @@ const table: Table = {
   fields: [
     objectId,
     globalId,
-    smallInteger('KIND', 'Kind', {
+    smallInteger('KIND', 'Type', {
       nullable: false,
       defaultValue: 1,
       domain: coded(

@@ -10,7 +10,7 @@ const overlap: Omit<Finding, 'feature'> = {
   layer: 'Parcels',
   wrong: 'Shape Error',
   severity: 2,
-  check: ['Geometry', 'Overlaps its neighbour'],
+  check: ['Geometry', 'Overlaps its neighbor'],
 }
 const noOwner: Omit<Finding, 'feature'> = {
   session: 3,
@@ -24,7 +24,7 @@ const bed: Omit<Finding, 'feature'> = {
   layer: 'Greenery',
   severity: 5,
   wrong: 'Attribute Error',
-  notes: 'These are shrubs by now.',
+  notes: 'Now planted with shrubs.',
 }
 
 function* records(): Iterable<TableRecord> {

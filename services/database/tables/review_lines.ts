@@ -10,10 +10,16 @@ const findings: Omit<Finding, 'feature'>[] = [
     layer: 'Streets',
     severity: 3,
     wrong: 'Attribute Error',
-    notes: 'One way, but not in this direction.',
+    notes: 'One-way street, but in the other direction.',
   },
   { session: 2, layer: 'Streets', wrong: 'Attribute Error', notes: 'Two lanes, not four.', severity: 4 },
-  { session: 2, layer: 'Streets', wrong: 'Shape Error', notes: 'Bends round the new square.', severity: 2 },
+  {
+    session: 2,
+    layer: 'Streets',
+    wrong: 'Shape Error',
+    notes: 'Now curves around the new square.',
+    severity: 2,
+  },
   {
     session: 3,
     layer: 'Streets',

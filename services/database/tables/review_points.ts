@@ -15,10 +15,10 @@ const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][]
     hydrants,
     54,
     [
-      ['Positional Error', 'It stands on the other side of the crossing.', 2],
-      ['Missing Feature(s)', 'There is a second hydrant here that the map lacks.', 1],
-      ['Delete Feature', 'No hydrant here since the street was rebuilt.', 1],
-      ['Attribute Error', 'The number on its cap is another one.', 4],
+      ['Positional Error', 'It’s on the other side of the intersection.', 2],
+      ['Missing Feature(s)', 'There is a second hydrant here that’s missing from the map.', 1],
+      ['Delete Feature', 'The hydrant was removed when the street was rebuilt.', 1],
+      ['Attribute Error', 'The number on its cap is different.', 4],
     ],
   ],
   [
@@ -26,9 +26,9 @@ const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][]
     signs,
     38,
     [
-      ['Attribute Error', 'Says something else than the map.', 3],
+      ['Attribute Error', 'The text on the sign is different.', 3],
       ['Delete Feature', 'Was taken down.', 4],
-      ['Move Feature', 'Now stands before the crossing.', 5],
+      ['Move Feature', 'Now located before the intersection.', 5],
     ],
   ],
   [
@@ -36,7 +36,7 @@ const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][]
     lamps,
     46,
     [
-      ['Attribute Error', 'Has been changed to LED.', 5],
+      ['Attribute Error', 'Replaced with an LED light.', 5],
       ['Move Feature', '', 4],
       ['Missing Feature(s)', 'Two new lamps at the bus stop.', 3],
     ],

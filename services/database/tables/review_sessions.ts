@@ -12,7 +12,7 @@ const table: Table = {
     date('opened', 'Opened on'),
   ],
   *records() {
-    const sessions = ['Reports of Citizens', 'Field Check of the Streets', 'Automatic Checks']
+    const sessions = ['Citizen Reports', 'Street Field Check', 'Automatic Checks']
     for (const [month, sessionname] of sessions.entries())
       yield { attributes: { sessionname, username: 'publisher', opened: Date.UTC(2025, month, 6, 15) } }
   },

@@ -2,7 +2,7 @@ import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
 import { Chance, lots, middleOf, person } from '../town'
 
-const kinds = { primary: 'Primary school', middle: 'Middle school', high: 'High school' }
+const kinds = { primary: 'Elementary School', middle: 'Middle School', high: 'High School' }
 const names =
   'Antelope,Bluestem,Clinton,Cottonwood,Eastridge,Goldenrod,Hawthorne,Meadowlark,Millpond,Northgate,Oakhill,Prairie View,Rosebud,Salt Creek,Sandhills,Southgate,Sunflower,Westfield'.split(
     ',',
@@ -14,11 +14,11 @@ const table: Table = {
   fields: [
     objectId,
     text('NAME', 'Name', 60),
-    text('KIND', 'Kind', 10, { domain: coded('SchoolKind', kinds) }),
-    smallInteger('PUPILS', 'Pupils'),
-    text('HEAD', 'Head teacher', 80),
+    text('KIND', 'Type', 10, { domain: coded('SchoolKind', kinds) }),
+    smallInteger('PUPILS', 'Students'),
+    text('HEAD', 'Principal', 80),
     text('ADDRESS', 'Address', 80),
-    text('PHONE', 'Telephone', 20),
+    text('PHONE', 'Phone', 20),
   ],
   *records() {
     const chance = new Chance(211)

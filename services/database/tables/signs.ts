@@ -10,7 +10,7 @@ export const signs = {
   speed35: ['35', 'Speed limit 35'],
   speed45: ['45', 'Speed limit 45'],
   parking: ['P', 'Parking'],
-  toilets: ['WC', 'Toilets'],
+  toilets: ['WC', 'Restrooms'],
   information: ['i', 'Information'],
   hospital: ['H', 'Hospital'],
 } as const
@@ -34,13 +34,13 @@ const table: Table = {
         Object.fromEntries(Object.entries(signs).map(([code, [, name]]) => [code, name])),
       ),
     }),
-    text('STANDS_ON', 'Stands on', 10, {
-      domain: coded('SignMount', { post: 'Post of its own', lamp: 'Street lamp', wall: 'Wall' }),
+    text('STANDS_ON', 'Mounted on', 10, {
+      domain: coded('SignMount', { post: 'Separate post', lamp: 'Street lamp', wall: 'Wall' }),
     }),
     text('STATE', 'Condition', 10, {
       domain: coded('SignState', { good: 'Good', faded: 'Faded', bent: 'Bent', missing: 'Missing' }),
     }),
-    date('MOUNTED', 'Put up on'),
+    date('MOUNTED', 'Installed on'),
     ...trackingFields,
   ],
   *records() {

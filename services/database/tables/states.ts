@@ -14,7 +14,7 @@ const table: Table = {
     text('ABBREVIATION', 'Abbreviation', 2),
     decimal('AREA_KM2', 'Area (km²)'),
     integer('TOWNS', 'Towns'),
-    integer('TOWN_POPULATION', 'People in towns'),
+    integer('TOWN_POPULATION', 'Population of towns'),
   ],
   *records() {
     const atlas = readUnitedStates()

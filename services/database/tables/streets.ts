@@ -16,7 +16,10 @@ const table: Table = {
     smallInteger('SPEED_LIMIT', 'Speed limit (mph)'),
     smallInteger('LANES', 'Lanes'),
     text('ONE_WAY', 'One way', 10, {
-      domain: coded('OneWay', { forward: 'As its line runs', backward: 'Against its line' }),
+      domain: coded('OneWay', {
+        forward: 'In the direction of the line',
+        backward: 'Against the direction of the line',
+      }),
     }),
   ],
   *records() {

@@ -8,7 +8,7 @@ const table: Table = {
   fields: [
     objectId,
     text('SPECIES', 'Species', 40),
-    smallInteger('PLANTED', 'Planted in'),
+    smallInteger('PLANTED', 'Year planted'),
     smallInteger('TRUNK_CM', 'Trunk (cm)'),
     decimal('HEIGHT_M', 'Height (m)'),
     text('HEALTH', 'Health', 8, {

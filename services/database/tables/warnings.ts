@@ -39,7 +39,7 @@ const atSea: typeof onLand = [
   ['Storm Watch', 'SR.A', [-69, 39, 3]],
 ]
 
-const source = 'Made up for trying and testing'
+const source = 'Fictional data for testing'
 const issued = Date.UTC(2017, 2, 18, 20)
 const hour = 3_600_000
 

@@ -11,7 +11,7 @@ const table: Table = {
     text('STREET', 'Street', 60),
     text('MATERIAL', 'Material', 20),
     smallInteger('DIAMETER_MM', 'Diameter (mm)'),
-    smallInteger('LAID', 'Laid in'),
+    smallInteger('LAID', 'Year installed'),
   ],
   *records() {
     const chance = new Chance(97)

@@ -28,7 +28,7 @@ const table: Table = {
   fields: [
     objectId,
     text('ZONE', 'Zone', 4, { domain: zones }),
-    decimal('MAX_HEIGHT', 'Greatest height (m)'),
+    decimal('MAX_HEIGHT', 'Maximum height (m)'),
     text('ORDINANCE', 'Ordinance', 12),
   ],
   *records() {

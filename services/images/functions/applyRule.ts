@@ -14,7 +14,7 @@ const deepest = 20
 /** Has a raster function work on some values; those inside it come first. */
 export default function applyRule(input: Stage, rule: Rule, templates: Template[] = [], depth = 0): Stage {
   const name = typeof rule?.rasterFunction === 'string' ? rule.rasterFunction : ''
-  if (depth > deepest) throw new ServiceFault(400, 'The raster function has too many others inside.')
+  if (depth > deepest) throw new ServiceFault(400, 'The raster function has too many nested functions.')
   const { Raster, DEM, ...given } = rule.rasterFunctionArguments ?? {}
   const inner = [Raster, DEM].find(isRule)
   const source = inner ? applyRule(input, inner, templates, depth + 1) : input

@@ -12,7 +12,7 @@ export const Resample = None
 export const ExtractBand: RasterFunction = (input, { BandIDs }) => {
   const ids = Array.isArray(BandIDs) ? BandIDs.map(Number) : [0]
   if (!ids.length || !ids.every((id) => input.bands[id]))
-    throw new ServiceFault(400, 'The raster function names bands that there are not.')
+    throw new ServiceFault(400, 'The raster function uses bands that don’t exist.')
   return {
     ...input,
     bands: ids.map((id) => input.bands[id]),
@@ -64,7 +64,7 @@ export const NDVI: RasterFunction = (input, { VisibleBandID, InfraredBandID }) =
 export const ColorRamp: RasterFunction = (input, given) => {
   const colours = given.Colors as Colour[]
   if (!Array.isArray(colours) || colours.length < 2 || !colours.every(isColour))
-    throw new ServiceFault(400, 'The raster function needs two colours or more.')
+    throw new ServiceFault(400, 'The raster function needs two or more colors.')
   const [least, most] = [numberOf(given.Min, input.range[0]), numberOf(given.Max, input.range[1])]
   const table = Array.from({ length: 256 }, (_, index) => colourAt(colours, index / 255))
   const scale = 255 / (most - least || 1)
@@ -79,7 +79,7 @@ export const Colormap: RasterFunction = (input, given) => {
     !Array.isArray(rows) ||
     !rows.every((row) => Array.isArray(row) && row.length === 4 && isColour(row.slice(1)))
   )
-    throw new ServiceFault(400, 'The raster function needs a list of values and their colours.')
+    throw new ServiceFault(400, 'The raster function needs a list of values and their colors.')
   const names = (given.Names ?? {}) as Record<string, string>
   const colours = new Map(rows.map(([value, ...colour]) => [value, colour as Colour]))
   const entries = rows.map(([value, ...colour]) => ({

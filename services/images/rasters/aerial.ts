@@ -65,15 +65,15 @@ const aerial: Raster = {
   canMeasure: true,
   dataType: 'corvaneImageServiceDataTypeGeneric',
   functions: [
-    { name: 'None', description: 'As the camera saw it', rule: { rasterFunction: 'None' } },
+    { name: 'None', description: 'Natural color', rule: { rasterFunction: 'None' } },
     {
       name: 'Infrared',
-      description: 'What grows is red',
+      description: 'Vegetation in red',
       rule: { rasterFunction: 'ExtractBand', rasterFunctionArguments: { BandIDs: [3, 0, 1] } },
     },
     {
       name: 'Vegetation',
-      description: 'How much grows there',
+      description: 'Vegetation density',
       rule: {
         rasterFunction: 'ColorRamp',
         rasterFunctionArguments: {

@@ -12,14 +12,14 @@ const heights: Raster = {
   unit: 'metres',
   dataType: 'corvaneImageServiceDataTypeElevation',
   functions: [
-    { name: 'None', description: 'The heights themselves', rule: { rasterFunction: 'None' } },
+    { name: 'None', description: 'Elevation values', rule: { rasterFunction: 'None' } },
     {
       name: 'Shaded Relief',
-      description: 'Heights as colours, with light and shade',
+      description: 'Elevation in colors, with shading',
       rule: { rasterFunction: 'ShadedRelief' },
     },
-    { name: 'Hillshade', description: 'Light and shade', rule: { rasterFunction: 'Hillshade' } },
-    { name: 'Slope', description: 'How steep it is, in degrees', rule: { rasterFunction: 'Slope' } },
+    { name: 'Hillshade', description: 'Shading only', rule: { rasterFunction: 'Hillshade' } },
+    { name: 'Slope', description: 'Steepness in degrees', rule: { rasterFunction: 'Slope' } },
   ],
   read: ofTown('F32', 1, (surface, east, north, [band], index) => {
     const storeys = surface.houseAt(east, north)?.building.storeys ?? 0

@@ -232,7 +232,7 @@ function sideOf(pixels: number): number {
 }
 
 export function css(color: Color, opacity = 1): string {
-  if (!Array.isArray(color)) throw new ServiceFault(400, 'A colour is a list of numbers.')
+  if (!Array.isArray(color)) throw new ServiceFault(400, 'A color must be a list of numbers.')
   const [red, green, blue, alpha = 255] = color
   return `rgba(${red},${green},${blue},${(alpha / 255) * opacity})`
 }

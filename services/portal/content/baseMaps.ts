@@ -29,18 +29,22 @@ const drawn = (look: string, title: string, snippet: string): BaseMap => ({
 
 /** The first is the portal's default. */
 const baseMaps: BaseMap[] = [
-  plain('Light', 'Light', 'Quiet ground for whatever lies on it'),
-  plain('Grey', 'Light Grey', 'Nothing but greys, for maps with many colours'),
+  plain('Light', 'Light', 'A light background for your data'),
+  plain('Grey', 'Light Gray', 'A neutral gray background for colorful maps'),
   plain('Dark', 'Dark', 'For bright data and dark rooms'),
-  plain('Countries', 'Countries', 'Each country in a colour that its neighbours have not'),
-  plain('Night', 'Night Lights', "The world's towns as they shine at night"),
-  plain('Parchment', 'Parchment', 'The world of today in the colours of old maps'),
-  drawn('', 'Streets', 'From the whole world to the houses of the town, with its names above the layers'),
-  drawn('-dark', 'Streets at Night', 'The same in dark colours'),
+  plain('Countries', 'Countries', 'Each country in a different color than its neighbors'),
+  plain('Night', 'Night Lights', "The lights of the world's towns at night"),
+  plain('Parchment', 'Parchment', 'The world of today in the colors of old maps'),
+  drawn(
+    '',
+    'Streets',
+    'From the whole world down to the houses of the sample town, with labels above your layers',
+  ),
+  drawn('-dark', 'Streets at Night', 'The street map in dark colors'),
   {
     id: 'population-base-map',
     title: 'Population Relief',
-    snippet: 'How densely the land is settled, as hills',
+    snippet: 'Population density shown as hills',
     baseMapLayers: [
       tiled('quiet', 'Grey'),
       {
@@ -55,7 +59,7 @@ const baseMaps: BaseMap[] = [
   {
     id: 'continents-base-map',
     title: 'Continents',
-    snippet: 'Countries in the colours of their continents, with borders above all other layers',
+    snippet: 'Countries colored by continent, with borders above your layers',
     baseMapLayers: [
       tiled('ground', 'Light'),
       mapService('continents', 'Continents', `${server}/World/MapServer`, {

@@ -24,7 +24,7 @@ const withPictures = { showAttachments: true }
 const map: WebMap = {
   id: 'demonstration',
   title: 'City Map',
-  snippet: 'What citizens report, what the city builds, and the land it stands on',
+  snippet: 'Citizen requests, city projects, parcels and buildings',
   tags: ['city', 'requests', 'projects', 'zoning'],
   extent: town,
   layers: [

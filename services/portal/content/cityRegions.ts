@@ -5,8 +5,8 @@ import { featureLayer, hosted, popup, server, type default as WebMap } from './W
 /** Layers for questions that need two of them: which counties, how far from which city. */
 const map: WebMap = {
   id: 'city-regions',
-  title: 'Cities and Their Surroundings',
-  snippet: 'Big cities, towns and counties of the United States, to be asked about',
+  title: 'Cities and Counties',
+  snippet: 'Large cities, towns and counties of the United States, ready for analysis',
   tags: ['united states', 'cities', 'counties', 'analysis'],
   extent: [
     [-122, 26],
@@ -23,7 +23,7 @@ const map: WebMap = {
       popupInfo: popup('{NAME}', cities.fields),
       visibility: false,
     }),
-    featureLayer('big-cities', 'Big Cities', `${server}/World/FeatureServer/0`, {
+    featureLayer('big-cities', 'Large Cities', `${server}/World/FeatureServer/0`, {
       layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION > 500000" },
       popupInfo: popup('{NAME}', cities.fields),
     }),

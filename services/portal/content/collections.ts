@@ -18,7 +18,7 @@ const fields = [objectId, text('NAME', 'Name', 60), text('HOURS', 'Hours', 60)]
 const map: WebMap = {
   id: 'parks-and-events',
   title: 'Parks and Events',
-  snippet: 'KML, a feed of events, a picture service and places kept in the map itself',
+  snippet: 'KML, an event feed, an image service and places stored in the map itself',
   tags: ['parks', 'KML', 'GeoRSS', 'WMS'],
   extent: [
     [-126, 31],

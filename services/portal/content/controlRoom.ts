@@ -16,7 +16,7 @@ import {
 const map: WebMap = {
   id: 'control-room',
   title: 'Control Room',
-  snippet: 'Requests, road works, collisions, and where buses, ploughs and crews are now',
+  snippet: 'Requests, roadwork and collisions, with live locations of buses, snowplows and crews',
   tags: ['city', 'live', 'traffic'],
   extent: town,
   baseMap: 'dark-base-map',
@@ -32,8 +32,8 @@ const map: WebMap = {
       popupInfo: popup('{DESCRIPTION}', requests.fields),
     }),
     { id: 'crews', title: 'Crews on Duty', itemId: 'crews', visibility: true, opacity: 1 },
-    stream('ploughs', 'Snow Ploughs', 'SnowPloughs', {
-      title: 'Plough {PLOUGH}',
+    stream('ploughs', 'Snowplows', 'SnowPloughs', {
+      title: 'Plow {PLOUGH}',
       fieldInfos: [
         { fieldName: 'TASK', label: 'Task', visible: true },
         { fieldName: 'SALT', label: 'Salt left (%)', visible: true },

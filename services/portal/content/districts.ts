@@ -11,7 +11,7 @@ const map: WebMap = {
   id: 'districts',
   title: 'Districts',
   snippet:
-    'The districts of the town, what they spend, how they vote, and where they meet their council members',
+    'The districts of the town, with their budgets, election results and council members’ meeting places',
   tags: ['city', 'districts', 'budget', 'elections'],
   extent: wholeTown,
   layers: [

@@ -21,7 +21,7 @@ const fields = [objectId, text('NAME', 'Name', 60)]
 const map: WebMap = {
   id: 'every-kind',
   title: 'Every Kind of Layer',
-  snippet: 'Features, tiles, pictures, live buses, feeds and files on one map',
+  snippet: 'Features, tiles, images, live buses, feeds and files on one map',
   tags: ['layers', 'tests'],
   extent: town,
   layers: [
@@ -62,7 +62,7 @@ const map: WebMap = {
       featureCollection: {
         layers: [
           collectionLayer('sketch_0', 'Areas', 'corvaneGeometryPolygon', { rings: [square(0.004)] }),
-          collectionLayer('sketch_1', 'Ways', 'corvaneGeometryPolyline', { paths: [square(0.006)] }),
+          collectionLayer('sketch_1', 'Lines', 'corvaneGeometryPolyline', { paths: [square(0.006)] }),
           collectionLayer('sketch_2', 'Places', 'corvaneGeometryPoint', { x: -96.7026, y: 40.8136 }),
         ],
         showLegend: true,

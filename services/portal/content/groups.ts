@@ -14,7 +14,7 @@ const groups: Group[] = [
   {
     id: 'basemaps',
     title: 'Base Maps',
-    snippet: 'The maps that others can lie on',
+    snippet: 'Background maps for your layers',
     tags: ['base map'],
     access: 'public',
     owner: 'publisher',
@@ -23,7 +23,7 @@ const groups: Group[] = [
   {
     id: 'planning',
     title: 'City Planning',
-    snippet: 'Maps that the planning office works on',
+    snippet: 'Maps used by the planning department',
     tags: ['planning'],
     access: 'org',
     owner: 'publisher',
@@ -32,7 +32,7 @@ const groups: Group[] = [
   {
     id: 'analysis-layers',
     title: 'Quorvath Analysis Layers',
-    snippet: 'Layers that an analysis can use as they are',
+    snippet: 'Layers that are ready for analysis',
     tags: ['analysis'],
     access: 'public',
     owner: 'publisher',

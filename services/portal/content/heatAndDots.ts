@@ -19,9 +19,9 @@ const heat = {
 /** Where people live, without a border between one class and the next. */
 const map: WebMap = {
   id: 'heat-and-dots',
-  title: 'Heat and Dots',
+  title: 'Heat Map and Dots',
   snippet:
-    'Towns as a heat map that becomes places with their numbers of people, and the people of each county as dots',
+    'A heat map of towns that changes to points with their population as you zoom in, and county population as dots',
   tags: ['united states', 'population', 'cities', 'counties', 'heat map'],
   extent: [
     [-124.8, 25],
@@ -29,7 +29,7 @@ const map: WebMap = {
   ],
   baseMap: 'dark-base-map',
   layers: [
-    featureLayer('people', 'People in Towns', `${server}/UnitedStates/FeatureServer/1`, {
+    featureLayer('people', 'Population of Towns', `${server}/UnitedStates/FeatureServer/1`, {
       visibility: false,
       layerDefinition: {
         drawingInfo: {

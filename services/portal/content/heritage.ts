@@ -7,17 +7,17 @@ const layer = (id: number, title: string, visibility: boolean) =>
 const map: WebMap = {
   id: 'monuments',
   title: 'Monuments',
-  snippet: 'A register of monuments, as servers of different age and kind hand it out',
+  snippet: 'A register of monuments, as different types of servers provide it',
   tags: ['tables', 'tests'],
   extent: [
     [-96.75, 40.78],
     [-96.65, 40.84],
   ],
   layers: [
-    layer(4, 'Fewer than it says', false),
-    layer(3, 'Of an old server', false),
-    layer(2, 'Without order', false),
-    layer(1, 'Without pages', false),
+    layer(4, 'Fewer records than announced', false),
+    layer(3, 'From an old server', false),
+    layer(2, 'Without sorting', false),
+    layer(1, 'Without paging', false),
     layer(0, 'Monuments', true),
   ],
 }

@@ -22,7 +22,7 @@ const map: WebMap = {
         sublayer(4, popup('{NAME}', streets.fields)),
       ],
     }),
-    mapService('neighbourhood', 'Neighbourhood', `${server}/Neighbourhood/MapServer`, {
+    mapService('neighbourhood', 'Neighborhood', `${server}/Neighbourhood/MapServer`, {
       visibleLayers: [0, 1, 2],
       layers: [
         sublayer(0, popup('{NAME}', schools.fields, { showAttachments: true })),

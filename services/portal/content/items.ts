@@ -88,7 +88,7 @@ export default function delivered(
       item: itemOf(owner, {
         id: 'mapping-application',
         title: 'Mapping Application',
-        snippet: 'The application that opens by default, stored in the portal',
+        snippet: 'The default application, stored in the portal',
         type: 'Web Mapping Application',
         typeKeywords: ['Map', 'Mapping Site', 'Online Map'],
         tags: ['application'],
@@ -102,7 +102,7 @@ export default function delivered(
       item: itemOf(owner, {
         id: 'crews',
         title: 'Crews on Duty',
-        snippet: 'Where the city’s crews are, written anew every minute',
+        snippet: 'Locations of the city’s crews, updated every minute',
         type: 'Feature Collection',
         typeKeywords: ['Feature Collection'],
         tags: ['city', 'live'],

@@ -7,7 +7,7 @@ const names = [...countries.records()].map(({ attributes }) => String(attributes
 const map: WebMap = {
   id: 'many-layers',
   title: 'A Layer for Every Country',
-  snippet: 'Close to two hundred layers, every tenth switched on',
+  snippet: 'Nearly two hundred layers, with every tenth one turned on',
   tags: ['countries', 'layers'],
   extent: [
     [-170, -55],

@@ -10,13 +10,13 @@ const withPictures = { showAttachments: true }
 /** What people look for near their homes. */
 const map: WebMap = {
   id: 'neighbourhood',
-  title: 'Neighbourhood',
-  snippet: 'Schools, doctors, bus stops, bicycle routes and parks of the town',
+  title: 'Neighborhood',
+  snippet: 'Schools, doctors, bus stops, bicycle routes and parks in the town',
   tags: ['city', 'schools', 'health', 'parks', 'transport'],
   extent: town,
   layers: [
     mapService('land', 'Streets', `${server}/Planning/LandAndBuildings/MapServer`, { visibleLayers: [4] }),
-    mapService('neighbourhood', 'Neighbourhood', `${server}/Neighbourhood/MapServer`, {
+    mapService('neighbourhood', 'Neighborhood', `${server}/Neighbourhood/MapServer`, {
       layers: [
         sublayer(0, popup('{NAME}', schools.fields, withPictures)),
         sublayer(1, popup('{DOCTOR}: {FIELD}', clinics.fields, withPictures)),

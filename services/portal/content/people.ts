@@ -6,7 +6,7 @@ import { bookmark, mapService, popup, server, sublayer, tiled, type default as W
 const map: WebMap = {
   id: 'where-people-live',
   title: 'Where People Live',
-  snippet: 'The cities of the United States, and how densely each county is settled',
+  snippet: 'Cities of the United States and the population density of each county',
   tags: ['united states', 'population', 'cities', 'counties'],
   extent: [
     [-124.8, 25],

@@ -17,7 +17,7 @@ const withPictures = { showAttachments: true }
 const map: WebMap = {
   id: 'public-space',
   title: 'Streets and Parks',
-  snippet: 'Signs, benches, lamps, closures and flower beds, kept up by the people who look after them',
+  snippet: 'Signs, benches, lamps, closures and flower beds, kept up to date by maintenance crews',
   tags: ['city', 'editing', 'streets', 'parks'],
   extent: [
     [-96.7106, 40.8094],

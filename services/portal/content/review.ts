@@ -12,7 +12,7 @@ const report = popup('{origintable}: {reviewstatus}', reviewPoints.fields)
 const map: WebMap = {
   id: 'data-review',
   title: 'Is the Map Right?',
-  snippet: 'Hydrants, signs, streets and greenery, and the errors that people have found in them',
+  snippet: 'Hydrants, signs, streets and greenery, and the errors that people have reported',
   tags: ['city', 'quality', 'review'],
   extent: [
     [-96.7106, 40.8094],

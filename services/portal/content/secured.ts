@@ -7,7 +7,7 @@ import { featureLayer, mapService, popup, server, sublayer, town, type default a
 const map: WebMap = {
   id: 'water-network',
   title: 'Water Network',
-  snippet: 'Mains and hydrants, for people who have signed in',
+  snippet: 'Water mains and hydrants, for signed-in users only',
   tags: ['water', 'utilities', 'sign-in'],
   extent: town,
   layers: [

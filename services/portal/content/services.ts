@@ -30,12 +30,12 @@ export default function serviceItems(published: ServiceEntry[]): Described[] {
 const tools: Service[] = [
   {
     name: networkService,
-    description: 'Ways through the streets of the sample town, by car and on foot',
+    description: 'Routes along the streets of the sample town, by car or on foot',
     kinds: ['NAServer'],
   },
   {
     name: 'Utilities/Geometry',
-    description: 'Measures, cuts, joins and projects shapes',
+    description: 'Measures, projects and edits geometries',
     kinds: ['GeometryServer'],
   },
   ...Object.entries(locators).map(([name, { description }]) => ({

@@ -5,7 +5,7 @@ import { featureLayer, mapService, popup, server, sublayer, type default as WebM
 /** The base map decides on the projection: here one that keeps areas true. */
 const map: WebMap = {
   id: 'united-states',
-  title: 'The United States in Their True Proportions',
+  title: 'The United States in True Proportion',
   snippet: 'States, counties and cities in an equal-area projection',
   tags: ['united states', 'projection', 'counties'],
   extent: [

@@ -6,7 +6,7 @@ import { featureLayer, mapService, popup, server, sublayer, type default as WebM
 const map: WebMap = {
   id: 'world-cities',
   title: 'Cities of the World',
-  snippet: 'Every town with a thousand people or more, and the countries that they lie in',
+  snippet: 'All towns with at least 1,000 people, and their countries',
   tags: ['world', 'cities', 'population', 'countries'],
   extent: [
     [-130, -45],
@@ -19,7 +19,7 @@ const map: WebMap = {
       visibleLayers: [0],
       layers: [sublayer(0, popup('{NAME}', cities.fields)), sublayer(2, popup('{NAME}', countries.fields))],
     }),
-    featureLayer('great-cities', 'Cities of Millions', `${server}/World/FeatureServer/0`, {
+    featureLayer('great-cities', 'Cities over 1 Million', `${server}/World/FeatureServer/0`, {
       layerDefinition: { definitionExpression: 'POPULATION > 1000000' },
       popupInfo: popup('{NAME}, {COUNTRY_NAME}', cities.fields),
     }),

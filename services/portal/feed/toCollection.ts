@@ -31,10 +31,10 @@ export default function toCollection(text: string, mercator: boolean) {
   try {
     root = parser.parse(text, true)
   } catch (error) {
-    throw new ServiceFault(400, `The feed is no valid XML: ${(error as Error).message}`)
+    throw new ServiceFault(400, `The feed isn’t valid XML: ${(error as Error).message}`)
   }
   const channel = elementsOf((root.rss as Element)?.channel ?? root.feed ?? root.RDF)[0]
-  if (!channel) throw new ServiceFault(400, 'This is no feed.')
+  if (!channel) throw new ServiceFault(400, 'This isn’t a feed.')
   const items = elementsOf(channel.item ?? channel.entry ?? (root.RDF as Element)?.item)
   const entries = items.flatMap(entriesOf)
   const positions = entries.flatMap(({ parts }) => parts.flat())

@@ -30,7 +30,7 @@ export async function bend(database: Database, { box, reference }: View, to: Ref
     )
     .catch(() => [])
   if (!corners.length || !corners.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
-    throw new ServiceFault(400, 'Its server knows no reference system that holds for all of this map.')
+    throw new ServiceFault(400, 'Its server has no spatial reference that covers this whole map.')
   // Beyond the date line degrees go on, where the database begins again.
   if (to.geographic) {
     for (const [index, corner] of corners.entries()) {

@@ -45,7 +45,7 @@ const featureLayer: Kind = async (layer, print) => {
   const idOf = ({ attributes }: FeatureJson) => Number(attributes?.[key])
   if (key) features.sort((a, b) => idOf(a) - idOf(b))
   if (!isWhole)
-    print.warn(`Of the layer "${layer.title ?? name}" only ${features.length} features are on the map.`)
+    print.warn(`Only ${features.length} features of the layer "${layer.title ?? name}" are on the map.`)
   const drawingInfo = { ...description.drawingInfo, ...layerDefinition.drawingInfo }
   if (layerDefinition.drawingInfo?.showLabels === false) drawingInfo.labelingInfo = null
   const found = { ...description, drawingInfo, features, spatialReference: view.reference.json }

@@ -92,5 +92,5 @@ async function prepareOne(layer: LayerJson, print: Print): Promise<Printable | u
       paintFaintly(context, print.view, opacity, (own) => printable.paint(own))
     return { ...printable, source, paint, opacity }
   }
-  throw new ServiceFault(400, 'Layers of its kind can’t be printed.')
+  throw new ServiceFault(400, 'Layers of this type can’t be printed.')
 }

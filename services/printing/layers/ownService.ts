@@ -23,7 +23,8 @@ const ownService: Kind = async (layer, { database, reader, view, time, wording, 
   const description = await reader.json<ServiceDescription>(layer.url!, { token: layer.token })
   const source = service.copyright
   if (service.tiled) {
-    if (!view.reference.webMercator) throw new ServiceFault(400, 'Its tiles come in web Mercator only.')
+    if (!view.reference.webMercator)
+      throw new ServiceFault(400, 'Its tiles are only available in Web Mercator.')
     return {
       source,
       paint: (context) => paintGround(context, view, service.tiled!),

@@ -6,7 +6,7 @@ import type { Kind } from './Printable'
 const sentPicture: Kind = async ({ type, imageData, extent }, { view }) => {
   if (type !== 'image' || !imageData || !extent) return
   const picture = await openPicture(Buffer.from(imageData, 'base64'))
-  if (!picture) throw new ServiceFault(400, 'Its picture can’t be read.')
+  if (!picture) throw new ServiceFault(400, 'Its image can’t be read.')
   const pixel = (view.box[2] - view.box[0]) / view.width
   const [left, top] = [(extent.xmin - view.box[0]) / pixel, (view.box[3] - extent.ymax) / pixel]
   const [width, height] = [(extent.xmax - extent.xmin) / pixel, (extent.ymax - extent.ymin) / pixel]

@@ -22,7 +22,7 @@ const tiles: Kind = async (layer, { database, reader, view, wording }) => {
   const system = JSON.stringify(tileInfo.spatialReference ?? { wkid: 102100 })
   const { srid, webMercator } = await readReference(database, system, 'tileInfo')
   if (srid !== view.reference.srid && !(webMercator && view.reference.webMercator)) {
-    throw new ServiceFault(400, 'Its tiles come in another reference system than the map.')
+    throw new ServiceFault(400, 'Its tiles have a different spatial reference than the map.')
   }
   const wanted = tilesOf(tileInfo, view, (level, row, column) =>
     templateUrl

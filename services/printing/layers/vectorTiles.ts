@@ -5,7 +5,8 @@ import type { Kind } from './Printable'
 /** Vector tiles are drawn by their style document, as on the screen. */
 const vectorTiles: Kind = ({ type, styleUrl, token }, { reader, view }) => {
   if (type !== 'VectorTileLayer' || !styleUrl) return
-  if (!view.reference.webMercator) throw new ServiceFault(400, 'Its tiles come in web Mercator only.')
+  if (!view.reference.webMercator)
+    throw new ServiceFault(400, 'Its tiles are only available in Web Mercator.')
   return readDrawing(styleUrl, view, async (address) => (await reader.read(address, { token })).data)
 }
 export default vectorTiles

@@ -13,16 +13,16 @@ const fields = fieldsOf({ FIRST: 'Building', SECOND: 'Other building' }, { METRE
 export default task({
   label: 'Check the Distance Between Buildings',
   description:
-    'Goes from block to block and finds buildings that stand closer together than fire safety allows. The whole town takes about a minute.',
+    'Goes block by block and finds buildings that are closer together than fire safety rules allow. Checking the whole town takes about a minute.',
   inputs: {
     Least_Distance: {
-      label: 'Least distance',
+      label: 'Minimum distance',
       dataType: 'GPLinearUnit',
       description: 'Up to 30 m.',
       value: { distance: 5, units: 'corvaneMeters' },
     },
     Area: {
-      label: 'Only in this area',
+      label: 'Limit to this area',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       optional: true,

@@ -30,7 +30,7 @@ const measures: Record<string, string> = {
 export default task({
   label: 'Draw a Profile',
   description:
-    'Follows a line and tells what is there at even steps: the height of the ground, the storeys of the buildings, what the land is worth, or the values of a raster of your own.',
+    'Shows values at regular intervals along a line: the ground elevation, the number of stories of the buildings, the land value, or the values of your own raster.',
   inputs: {
     Line: {
       label: 'Line',
@@ -38,7 +38,7 @@ export default task({
       geometryType: 'corvaneGeometryPolyline',
     },
     Measure: {
-      label: 'What to show',
+      label: 'Values to show',
       dataType: 'GPString',
       value: heights,
       choices: [heights, ...Object.keys(measures)],
@@ -46,14 +46,14 @@ export default task({
     Surface: {
       label: 'Raster',
       dataType: 'GPRasterDataLayer',
-      description: 'A GeoTIFF, whose values are shown in the place of the above.',
+      description: 'A GeoTIFF. If you add one, its values are shown instead of those selected above.',
       optional: true,
     },
-    Steps: { label: 'Steps', dataType: 'GPLong', description: '2 to 2000.', value: 200 },
+    Steps: { label: 'Number of steps', dataType: 'GPLong', description: '2 to 2000.', value: 200 },
   },
   outputs: {
     Points: {
-      label: 'Points on the line',
+      label: 'Points along the line',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPoint',
       fields,
@@ -64,7 +64,7 @@ export default task({
   },
   async run({ Line, Measure, Surface, Steps }, run) {
     const { database } = run.context
-    if (!(Steps >= 2 && Steps <= 2000)) throw new ServiceFault(400, 'A profile has 2 to 2000 steps.')
+    if (!(Steps >= 2 && Steps <= 2000)) throw new ServiceFault(400, 'Enter 2 to 2000 steps.')
     const lines = placedIn(Line)
     const isLine = ({ geometry }: (typeof lines)[number]) =>
       'paths' in geometry && geometry.paths.some((path) => new Set(path.map(String)).size > 1)
@@ -102,9 +102,10 @@ export default task({
       VALUE: round(measured[index].value),
     }))
     const values = profile.flatMap(({ VALUE }) => VALUE ?? [])
-    if (!values.length) throw new ServiceFault(400, 'The line lies where no values are known.')
+    if (!values.length)
+      throw new ServiceFault(400, 'There are no values along this line. Draw it somewhere else.')
     if (values.length < profile.length)
-      run.warn(`${profile.length - values.length} of ${profile.length} points lie where no value is known.`)
+      run.warn(`There is no value at ${profile.length - values.length} of ${profile.length} points.`)
     return {
       Points: featuresFrom(profile, 'corvaneGeometryPoint', reference, fields),
       Profile: tableFrom(

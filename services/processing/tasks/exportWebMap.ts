@@ -4,12 +4,12 @@ import task from '../Task'
 
 export default task({
   label: 'Export Web Map',
-  description: 'Draws a map for paper, in a layout or by itself.',
+  description: 'Creates a printable map, with or without a layout.',
   inputs: {
     Web_Map_as_JSON: {
       label: 'Map',
       dataType: 'GPString',
-      description: 'What the map shows, and the texts, the scale and the size of the sheet.',
+      description: 'The content of the map, with the text, scale and size of the page.',
     },
     Format: { label: 'Format', dataType: 'GPString', value: 'PDF', choices: formats },
     Layout_Template: {

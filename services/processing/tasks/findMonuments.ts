@@ -6,7 +6,7 @@ const fields = fieldsOf({ NAME: 'Name' }, { METRES: 'Distance (m)' })
 
 export default task({
   label: 'Find Monuments',
-  description: 'Finds the monuments around a place where somebody wants to build.',
+  description: 'Finds the monuments near a planned building site.',
   isQuestion: true,
   inputs: {
     Place: { label: 'Place', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
@@ -24,7 +24,7 @@ export default task({
       geometryType: 'corvaneGeometryPoint',
       fields,
     },
-    First_Listed: { label: 'First of them listed on', dataType: 'GPDate' },
+    First_Listed: { label: 'Earliest listing date', dataType: 'GPDate' },
   },
   async run({ Place, Distance, Listed_Before }, run) {
     const { database } = run.context

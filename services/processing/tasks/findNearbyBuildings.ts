@@ -20,7 +20,7 @@ function buildingsIn(catalog: Context['catalog']) {
 
 export default task({
   label: 'Find Nearby Buildings',
-  description: 'Finds the buildings of the sample town that lie within a distance of places.',
+  description: 'Finds the buildings in the sample town that are within a distance of one or more locations.',
   isQuestion: true,
   inputs: {
     Places: { label: 'Places', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
@@ -38,7 +38,7 @@ export default task({
       fields: ({ catalog }) => (buildingsIn(catalog).layer.fields ?? []).map(describeField),
     },
     Reach: {
-      label: 'Reach',
+      label: 'Search area',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       fields: reachFields,
@@ -49,9 +49,9 @@ export default task({
   async run({ Places, Distance }, { context: { database, catalog }, outSR, say, warn, signal }) {
     const distance = metresOf(Distance, { least: 1, most: 5000 })
     const geometries = Places.features.flatMap(({ geometry }) => geometry ?? [])
-    if (!geometries.length) throw new ServiceFault(400, 'There are no places.')
+    if (!geometries.length) throw new ServiceFault(400, 'Add at least one location.')
     const own = geometries[0].spatialReference ?? Places.spatialReference ?? system
-    say(`Measuring ${Math.round(distance)} m around ${geometries.length} places.`)
+    say(`Searching within ${Math.round(distance)} m of the locations.`)
     const reach = (await buffer(database, {
       geometries: JSON.stringify({ geometries }),
       inSR: JSON.stringify(own),
@@ -61,7 +61,7 @@ export default task({
       unionResults: 'true',
     })) as { geometries: FeatureSet['features'][number]['geometry'][] }
     signal.throwIfAborted()
-    say('Looking for buildings.')
+    say('Finding buildings.')
     const { service, layer } = buildingsIn(catalog)
     const within = {
       geometry: JSON.stringify(reach.geometries[0]),

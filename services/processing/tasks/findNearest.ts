@@ -19,12 +19,12 @@ import things, { nameIn, thingNames } from '../townThings'
 
 /** Of one that is found, on the map and in the table. */
 const letters = 300
-const fields = fieldsOf({ KIND: 'Kind', NAME: 'Name' }, { PLACE: 'Place', METRES: 'Distance (m)' })
+const fields = fieldsOf({ KIND: 'Type', NAME: 'Name' }, { PLACE: 'Place', METRES: 'Distance (m)' })
 
 export default task({
   label: 'Find the Nearest',
   description:
-    'Finds what is nearest to each place: a tree, a lamp, a stop, a building. Distances are as the crow flies.',
+    'Finds the nearest trees, street lamps, stops or buildings to each location. Distances are in a straight line.',
   isQuestion: true,
   inputs: {
     Places: {
@@ -33,32 +33,32 @@ export default task({
       geometryType: 'corvaneGeometryPoint',
     },
     Kinds: {
-      label: 'What to look for',
+      label: 'What to find',
       dataType: 'GPMultiValue:GPString',
       value: ['Bus and tram stops', 'Street lamps'],
       choices: thingNames,
     },
     Number: {
-      label: 'How many of each kind',
+      label: 'Number of each type',
       dataType: 'GPLong',
       description: '1 to 20.',
       value: 1,
     },
     Farthest: {
-      label: 'No farther than',
+      label: 'Maximum distance',
       dataType: 'GPLinearUnit',
       value: { distance: 2, units: 'corvaneKilometers' },
     },
   },
   outputs: {
     Nearest: {
-      label: 'The nearest',
+      label: 'Nearest features',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPoint',
       fields,
     },
     Ways: {
-      label: 'Ways there',
+      label: 'Lines to the nearest features',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolyline',
       fields,
@@ -86,7 +86,7 @@ export default task({
         WHERE metres <= $6::float8 ORDER BY place, metres`,
         [...places, reference.srid, kind, most, farthest],
       )
-      if (!found.length) run.warn(`There are no ${kind.toLowerCase()} so near.`)
+      if (!found.length) run.warn(`No ${kind.toLowerCase()} were found within this distance.`)
       for (const one of found) rows.push(one)
     }
     rows.sort((a, b) => a.PLACE - b.PLACE || a.METRES - b.METRES)

@@ -3,7 +3,7 @@ import task from '../Task'
 
 export default task({
   label: 'Get Layout Templates Info',
-  description: 'Tells which layouts there are for printed maps, and what each has room for.',
+  description: 'Lists the available print layouts and their elements.',
   isQuestion: true,
   inputs: {
     Layout_Templates_Folder: { label: 'Folder', dataType: 'GPString', optional: true },

@@ -3,7 +3,7 @@ import task from '../Task'
 
 export default task({
   label: 'Get Travel Modes',
-  description: 'Tells how one can travel on the streets of the sample town.',
+  description: 'Lists the travel modes available on the streets of the sample town.',
   isQuestion: true,
   inputs: {
     serviceName: {
@@ -15,7 +15,7 @@ export default task({
   },
   outputs: {
     supportedTravelModes: { label: 'Travel modes', dataType: 'GPRecordSet' },
-    defaultTravelMode: { label: 'Usual travel mode', dataType: 'GPString' },
+    defaultTravelMode: { label: 'Default travel mode', dataType: 'GPString' },
   },
   run: (_, { languageOf }) => {
     const { supportedTravelModes, defaultTravelMode } = modesFor(languageOf)

@@ -22,26 +22,26 @@ type Row = FileLayer['features'][number]['attributes']
 export default task({
   label: 'Put a Table on the Map',
   description:
-    'Joins the rows of a table to the places that they speak of, such as fees to parcels or budgets to districts.',
+    'Joins the rows of a table to the places they refer to, such as fees to parcels or budgets to districts.',
   inputs: {
     Table: {
       label: 'Table',
       dataType: 'GPDataFile',
-      description: 'A CSV file, GeoJSON or a zipped shapefile.',
+      description: 'A CSV file, a GeoJSON file or a zipped shapefile.',
       category: 'Table',
       optional: true,
     },
     Rows: {
       label: 'Rows',
       dataType: 'GPRecordSet',
-      description: 'Records in the place of a file.',
+      description: 'Records to use instead of a file.',
       category: 'Table',
       optional: true,
     },
     Column: {
-      label: 'Column that names the place',
+      label: 'Column with the place',
       dataType: 'GPString',
-      description: 'If it’s empty, the column that fits best.',
+      description: 'If you leave this empty, the best matching column is used.',
       category: 'Table',
       optional: true,
     },
@@ -53,14 +53,14 @@ export default task({
       choices: Object.keys(places),
     },
     Area: {
-      label: 'Only in this area',
+      label: 'Limit to this area',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       category: 'Places',
       optional: true,
     },
     Keep_All: {
-      label: 'Show places without a row, too',
+      label: 'Include places without a row',
       dataType: 'GPBoolean',
       category: 'Places',
       value: false,
@@ -68,13 +68,13 @@ export default task({
   },
   outputs: {
     Joined: {
-      label: 'Places with their rows',
+      label: 'Places with table data',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       fields: fieldsOf({ PLACE: 'Place' }),
     },
     Left_Over: { label: 'Rows without a place', dataType: 'GPRecordSet' },
-    Count: { label: 'Number of rows that found their place', dataType: 'GPLong' },
+    Count: { label: 'Number of matched rows', dataType: 'GPLong' },
   },
   async run({ Table, Rows, Column, Places, Area, Keep_All }, run) {
     const { database } = run.context
@@ -95,7 +95,7 @@ export default task({
       known,
       Column,
     )
-    run.say(`The column "${column}" tells the place.`)
+    run.say(`Matching places by the column "${column}".`)
     run.signal.throwIfAborted()
     const byKey = new Map<string, Row[]>()
     const leftOver: Row[] = []
@@ -134,7 +134,7 @@ export default task({
         shape,
       })),
     )
-    if (leftOver.length) run.warn(`Rows that name no known place: ${leftOver.length.toLocaleString('en')}.`)
+    if (leftOver.length) run.warn(`Rows without a matching place: ${leftOver.length.toLocaleString('en')}.`)
     return {
       Joined: featuresFrom(joined, 'corvaneGeometryPolygon', reference, [
         ...fieldsOf({ PLACE: 'Place' }),
@@ -153,8 +153,7 @@ async function readTable(
 ): Promise<FileLayer> {
   const layers = file ? await run.layers(file) : []
   if (layers.length === 1) return layers[0]
-  if (!file && !records.length)
-    throw new ServiceFault(400, 'There is no table: choose a file, or give some rows.')
+  if (!file && !records.length) throw new ServiceFault(400, 'Select a file or add some rows.')
   // A file has a layer for each kind of shape; as rows, they are one table.
   const rows = file ? layers.flatMap(({ features }) => features) : records
   const features = rows.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } }))
@@ -184,7 +183,7 @@ async function columnOf(
     if (pause.isDue) await pause.take()
   }
   if (most) return best
-  throw new ServiceFault(400, 'No column of the table names any of these places.')
+  throw new ServiceFault(400, 'No column of the table matches any of these places.')
 }
 
 function keyOf(value: string | number | null): string {

@@ -12,9 +12,9 @@ const mostWork = 2_000_000_000
 const fields = fieldsOf({}, { PER_KM2: 'Per km²' })
 
 export default task({
-  label: 'Map How Dense Points Lie',
+  label: 'Map Point Density',
   description:
-    'Makes a raster of points that tells how many there are per square kilometre, so that clusters show: collisions, requests, trees.',
+    'Creates a raster with the number of points per square kilometer to show where points such as collisions, requests or trees are concentrated.',
   inputs: {
     Points: {
       label: 'Points',
@@ -22,25 +22,25 @@ export default task({
       geometryType: 'corvaneGeometryPoint',
     },
     Weight: {
-      label: 'Field that tells how much a point counts',
+      label: 'Field to weight by',
       dataType: 'GPString',
-      description: 'If it’s empty, every point counts 1.',
+      description: 'If you leave this empty, all points count equally.',
       optional: true,
     },
     Radius: {
-      label: 'How far a point reaches',
+      label: 'Search radius',
       dataType: 'GPLinearUnit',
       value: { distance: 250, units: 'corvaneMeters' },
     },
     Cell_Size: {
-      label: 'Size of a cell (m)',
+      label: 'Cell size (m)',
       dataType: 'GPDouble',
       value: 20,
     },
   },
   outputs: {
     Densest: {
-      label: 'Densest place',
+      label: 'Location with the highest density',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPoint',
       fields,
@@ -54,7 +54,7 @@ export default task({
     const reference = await wantedReference(run)
     const metres = metresOf(Radius, { least: 1, most: 500_000 })
     if (!(Cell_Size > 0 && Cell_Size <= metres))
-      throw new ServiceFault(400, 'A cell must be smaller than the radius.')
+      throw new ServiceFault(400, 'The cell size must be smaller than the search radius.')
     const placed = placedIn(Points)
     const points = await database.compute<{ place: number; x: number; y: number; latitude: number }>(
       `SELECT place, ST_X(point) AS x, ST_Y(point) AS y, ST_Y(ST_Transform(point, 4326)) AS latitude
@@ -78,7 +78,7 @@ export default task({
     const cells = width * height
     const work = (radius / cell) ** 2 * 4 * points.length
     if (!(cells >= 1 && cells <= mostCells && work <= mostWork))
-      throw new ServiceFault(400, 'The raster would have too many cells. Choose larger ones.')
+      throw new ServiceFault(400, 'The raster would have too many cells. Enter a larger cell size.')
 
     const grid = { west, south: north - height * cell, cell, width, height }
     // There are a million square metres to a square kilometre.

@@ -7,8 +7,8 @@ const fields = fieldsOf({ STREET: 'Street' }, { MEASUREMENTS: 'Measurements' })
 
 /** Fails in the middle, as long as the survey has lost its data. */
 export default task({
-  label: 'Rate the Noise of Streets',
-  description: 'Looks up the noise measurements along the streets of an area.',
+  label: 'Rate Street Noise',
+  description: 'Finds the noise measurements along the streets in an area.',
   inputs: {
     Area: {
       label: 'Area',
@@ -26,8 +26,8 @@ export default task({
       ORDER BY "NAME"`,
       await shapesIn(database, Area, 'Area'),
     )
-    run.say(`${streets.length} streets run through the area.`)
-    if (!streets.length) run.warn('No street runs through the area.')
+    run.say(`Streets in the area: ${streets.length}.`)
+    if (!streets.length) run.warn('There are no streets in the area.')
     const survey = `${run.origin}/server/rest/services/Surveys/MapServer/0/query`
     const reader = new Reader(run)
     const rows = []
@@ -39,7 +39,7 @@ export default task({
         returnGeometry: false,
       }
       const { features } = await reader.json<FeatureSet>(survey, within).catch((error: Error) => {
-        throw new ServiceFault(500, `The measurements of ${STREET} can't be read. ${error.message}`)
+        throw new ServiceFault(500, `The measurements for ${STREET} can't be read. ${error.message}`)
       })
       rows.push({ STREET, MEASUREMENTS: features.length })
     }

@@ -5,7 +5,7 @@ import { fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf(
-  { NAME: 'Name', COUNTRY: 'Country', REGION: 'Region code', KIND: 'Kind' },
+  { NAME: 'Name', COUNTRY: 'Country', REGION: 'Region code', KIND: 'Type' },
   { POPULATION: 'Population' },
 )
 const domain = cities.fields.find(({ name }) => name === 'KIND')!.domain!
@@ -16,12 +16,11 @@ const orders: Record<string, string> = { Population: 'POPULATION', Name: 'NAME',
 
 export default task({
   label: 'Select Cities',
-  description:
-    'Lists the cities of the world that answer to many conditions at once, up to all 135,000 of them.',
+  description: 'Lists the cities of the world that meet your conditions, up to all 135,000 of them.',
   isQuestion: true,
   inputs: {
     Kinds: {
-      label: 'Kinds',
+      label: 'Types',
       dataType: 'GPMultiValue:GPString',
       category: 'Which',
       choices: [...kinds.keys()],
@@ -33,7 +32,7 @@ export default task({
     Name_Contains: { label: 'Name contains', dataType: 'GPString', category: 'Which', optional: true },
     Names: { label: 'Names', dataType: 'GPMultiValue:GPString', category: 'Which', optional: true },
     Without_Names: {
-      label: 'Not these names',
+      label: 'Names to exclude',
       dataType: 'GPMultiValue:GPString',
       category: 'Which',
       optional: true,
@@ -41,7 +40,7 @@ export default task({
     Country_Codes: {
       label: 'Country codes',
       dataType: 'GPMultiValue:GPString',
-      description: 'Two letters each, such as DE.',
+      description: 'Two letters each, for example US.',
       category: 'Where',
       optional: true,
     },
@@ -63,28 +62,28 @@ export default task({
       optional: true,
     },
     Near: {
-      label: 'Near these places',
+      label: 'Near these locations',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPoint',
       category: 'Where',
       optional: true,
     },
     Distance: {
-      label: 'How near',
+      label: 'Distance',
       dataType: 'GPLinearUnit',
       category: 'Where',
       value: { distance: 100, units: 'corvaneKilometers' },
     },
     Order: {
-      label: 'Order',
+      label: 'Sort by',
       dataType: 'GPString',
       category: 'List',
       value: 'Population',
       choices: Object.keys(orders),
     },
-    Descending: { label: 'Largest or last first', dataType: 'GPBoolean', category: 'List', value: true },
-    Most: { label: 'At most', dataType: 'GPLong', category: 'List', value: 150_000 },
-    With_Table: { label: 'As a table, too', dataType: 'GPBoolean', category: 'List', value: false },
+    Descending: { label: 'Descending order', dataType: 'GPBoolean', category: 'List', value: true },
+    Most: { label: 'Maximum number', dataType: 'GPLong', category: 'List', value: 150_000 },
+    With_Table: { label: 'Also return a table', dataType: 'GPBoolean', category: 'List', value: false },
   },
   outputs: {
     Cities: {
@@ -136,7 +135,7 @@ export default task({
     add(values.West, (p) => `longitude >= ${p}::float8`)
     add(values.East, (p) => `longitude <= ${p}::float8`)
     run.signal.throwIfAborted()
-    run.say(`Looking through all cities with ${conditions.length} conditions.`)
+    run.say(`Searching all cities.`)
     const found = await inSlices(database, 'cities', writing, (first, last) =>
       database.query<{ x: number; y: number } & Record<string, string | number | null>>(
         `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y

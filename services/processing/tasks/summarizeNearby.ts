@@ -24,25 +24,24 @@ const mostFound = 20_000
 /** Of a length in kilometres or an area in hectares: what is smaller comes from rounding. */
 const least = 1e-5
 const summaryFields = fieldsOf(
-  { KIND: 'Kind', UNIT: 'Unit' },
-  { NUMBER: 'Number', AMOUNT: 'Length or area', PER_HECTARE: 'Number per hectare' },
+  { KIND: 'Type', UNIT: 'Unit' },
+  { NUMBER: 'Count', AMOUNT: 'Length or area', PER_HECTARE: 'Count per hectare' },
 )
-const foundFields = fieldsOf({ KIND: 'Kind', NAME: 'Name' })
+const foundFields = fieldsOf({ KIND: 'Type', NAME: 'Name' })
 const amounts = {
   km: 'ST_Length(ST_Transform(part, 4326)::geography) / 1000',
   ha: 'ST_Area(ST_Transform(part, 4326)::geography) / 10000',
 }
 
 export default task({
-  label: 'Summarize What Is Nearby',
-  description:
-    'Tells what of the sample town lies in an area and within a distance around it, and how much of it there is.',
+  label: 'Summarize Nearby Features',
+  description: 'Summarizes what is in and around an area of the sample town.',
   isQuestion: true,
   inputs: {
     Area: {
       label: 'Area',
       dataType: 'GPFeatureRecordSetLayer',
-      description: 'Where to look. Points and lines do as well.',
+      description: 'The area to search. You can also use points and lines.',
       geometryType: 'corvaneGeometryPolygon',
     },
     Distance: {
@@ -60,31 +59,31 @@ export default task({
     Since: {
       label: 'Collisions since',
       dataType: 'GPDate',
-      description: 'Earlier ones aren’t counted.',
+      description: 'Earlier collisions aren’t counted.',
       optional: true,
     },
   },
   outputs: {
     Found: {
-      label: 'What lies there',
+      label: 'Features found',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPoint',
       fields: foundFields,
     },
     Reach: {
-      label: 'Searched area',
+      label: 'Search area',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       fields: fieldsOf({}, { HECTARES: 'Hectares' }),
       renderer: simple(fill([60, 110, 190, 50], [60, 110, 190, 255], 1)) as Renderer,
     },
-    Summary: { label: 'How much there is', dataType: 'GPRecordSet', fields: summaryFields },
+    Summary: { label: 'Summary', dataType: 'GPRecordSet', fields: summaryFields },
   },
   async run({ Area, Distance, Kinds, Since }, run) {
     const { database } = run.context
     const reference = await wantedReference(run)
     const places = placedIn(Area).map(({ geometry }) => geometry)
-    if (!places.length) throw new ServiceFault(400, 'There is no area: draw or choose one.')
+    if (!places.length) throw new ServiceFault(400, 'Draw or select an area.')
     const isAreal = places.every((geometry) => 'rings' in geometry)
     const distance = metresOf(Distance, { least: isAreal ? 0 : 1, most: 5000 })
     const { geometries } = (await buffer(database, {
@@ -104,7 +103,7 @@ export default task({
     const found = []
     for (const kind of new Set(Kinds)) {
       run.signal.throwIfAborted()
-      run.say(`Looking for ${kind.toLowerCase()}.`)
+      run.say(`Finding ${kind.toLowerCase()}.`)
       const thing = things[kind]
       const met = await inSlices(database, thing.table.name, reach[0].length / 200, (first, last) => {
         run.signal.throwIfAborted()
@@ -130,7 +129,7 @@ export default task({
       for (const { amount: _, ...row } of rows) found.push(row)
     }
     if (found.length > mostFound)
-      run.warn(`Only ${mostFound} of ${found.length} places are shown; all are counted.`)
+      run.warn(`Only ${mostFound} of ${found.length} features are shown, but all are counted.`)
     return {
       Reach: featuresFrom(
         [{ ...area, HECTARES: round(area.HECTARES) }],

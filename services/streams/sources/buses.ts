@@ -22,7 +22,7 @@ const stream: Stream = {
   fields: [
     text('BUS', 'Bus', 10),
     text('LINE', 'Line', 40),
-    text('COLOR', 'Colour of the line', 10, {
+    text('COLOR', 'Line color', 10, {
       domain: coded('LineColor', { red: 'Red', blue: 'Blue', green: 'Green', yellow: 'Yellow' }),
     }),
     smallInteger('HEADING', 'Heading (degrees)'),

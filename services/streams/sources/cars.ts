@@ -29,7 +29,7 @@ const stream: Stream = {
     date('OBSERVED', 'Observed'),
   ],
   renderer: classBreaks('SPEED', 0, [
-    [5, 'Standing', car([205, 40, 40, 255])],
+    [5, 'Stopped', car([205, 40, 40, 255])],
     [30, 'Slow', car([245, 160, 30, 255])],
     [200, 'Moving', car([40, 160, 80, 255])],
   ]),

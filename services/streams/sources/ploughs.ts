@@ -20,9 +20,9 @@ const stream: Stream = {
   trackIdField: 'PLOUGH',
   startTimeField: 'OBSERVED',
   fields: [
-    text('PLOUGH', 'Plough', 10),
+    text('PLOUGH', 'Plow', 10),
     text('TASK', 'Task', 10, {
-      domain: coded('PloughTask', { clearing: 'Clearing snow', salting: 'Spreading salt' }),
+      domain: coded('PloughTask', { clearing: 'Plowing', salting: 'Spreading salt' }),
     }),
     smallInteger('SALT', 'Salt left (%)'),
     smallInteger('SPEED', 'Speed (km/h)'),
@@ -30,7 +30,7 @@ const stream: Stream = {
     date('OBSERVED', 'Observed'),
   ],
   renderer: uniqueValues('TASK', [
-    ['clearing', 'Clearing snow', plough([235, 120, 40, 255])],
+    ['clearing', 'Plowing', plough([235, 120, 40, 255])],
     ['salting', 'Spreading salt', plough([40, 170, 190, 255])],
   ]),
   observe: (time) =>

@@ -124,7 +124,7 @@ async function jsonOf<T>(address: string, read: Read): Promise<T> {
     return JSON.parse((await read(url.href)).toString())
   } catch (error) {
     if (error instanceof ServiceFault) throw error
-    throw new ServiceFault(400, 'Its server answers something else than was asked for.')
+    throw new ServiceFault(400, 'Its server returned an unexpected response.')
   }
 }
 

@@ -11,16 +11,16 @@ const said = () => tool.domNode.querySelector('form > [role=alert]')!.textConten
 
 test('a result stays in the portal under a name that is free, until the user has another', async () => {
   await openTool('CreateBuffers', schools, { returnFeatureCollection: false })
-  const name = input('Name of the result')
-  await expect.poll(() => name.value).toMatch(/^Around Schools/)
+  const name = input('Result name')
+  await expect.poll(() => name.value).toMatch(/^Buffers around Schools/)
   const asked = vi.spyOn(window, 'fetch')
-  answer('Distance (one or several)', '0.1')
+  answer('Distance (one or more)', '0.1')
   expect(asked).not.toHaveBeenCalled()
   const title = `Near schools: ${Date.now()}`
-  answer('Name of the result', title)
+  answer('Result name', title)
   await run()
-  expect(tool.domNode.textContent).toContain('A name can’t have any of these')
-  answer('Name of the result', title.replace(':', ''))
+  expect(tool.domNode.textContent).toContain('Names can’t contain these')
+  answer('Result name', title.replace(':', ''))
   const { told, results } = await run()
   const { OutputName } = Object.fromEntries(told)['job-submit'] as { OutputName: string }
   const { itemId } = results[0]!.value as { itemId: string }
@@ -33,7 +33,7 @@ test('a result stays in the portal under a name that is free, until the user has
 
 test('what the service refuses can be put right in the form, which keeps all answers', async () => {
   await openTool('CreateBuffers', schools)
-  answer('Distance (one or several)', '0.25')
+  answer('Distance (one or more)', '0.25')
   const { helperServices } = tool.portalSelf!
   const analysis = helperServices!['analysis']!
   const { url } = analysis
@@ -42,7 +42,7 @@ test('what the service refuses can be put right in the form, which keeps all ans
     const { told } = await run()
     expect(told.at(-1)).toEqual(['job-fail', { type: 'warning', message: said() }])
     expect(said()).toBeTruthy()
-    expect(input('Distance (one or several)').value).toBe('0.25')
+    expect(input('Distance (one or more)').value).toBe('0.25')
   }
   analysis.url = url
   expect((await run()).results).toHaveLength(1)
@@ -76,13 +76,13 @@ test('a result that can’t be read makes no failure of the analysis', async () 
   const { types, told } = await run()
   expect(types).not.toContain('job-fail')
   expect(types).toContain('job-success')
-  const message = 'The analysis is done, but its result could not be read: Not yours.'
+  const message = 'The analysis is finished, but its result can’t be read: Not yours.'
   expect(told.at(-1)).toEqual(['job-status', expect.objectContaining({ message })])
 })
 
 test('cancelling ends the job at the service, even before that has answered', async () => {
   await openTool('InterpolatePoints', { inputLayers: ['trees'] })
-  answer('Which value', 'Height (m)')
+  answer('Value to interpolate', 'Height (m)')
   tool.on('job-submit', () => void tool.cancel())
   const { types, told } = await run()
   expect(types.at(-1)).toBe('job-cancel')
@@ -114,7 +114,7 @@ test('a layer of the page goes with the records that it shows, unless they are t
   layer.graphics[0]!.attributes['NAME'] = 'x'.repeat(20_000_000)
   const { told } = await run()
   expect(told.map(([type]) => type)).toEqual(['start', 'job-fail'])
-  expect(said()).toMatch(/“Sights” lies only in this page, and its 5 records are too many/)
+  expect(said()).toMatch(/“Sights” exists only on this page, and its 5 features are too many/)
 })
 
 test('only what the map shows is looked at where that is wished', async () => {
@@ -125,7 +125,7 @@ test('only what the map shows is looked at where that is wished', async () => {
   }
   const all = await count()
   await map.setScale(25_000)
-  answer('Only what the map shows', 'yes')
+  answer('Limit to current map extent', 'yes')
   const { features } = await layers.schools.queryFeatures({ geometry: map.extent })
   expect(await count()).toBe(features.length)
   expect(features.length).toBeLessThan(all)
@@ -139,9 +139,9 @@ test('what a tool may not do is not offered', async () => {
     enableTravelModes: false,
     disableRunAnalysis: true,
   })
-  expect(input('Measure distances by').checkVisibility()).toBe(false)
+  expect(input('Measure distance by').checkVisibility()).toBe(false)
   expect(tool.domNode.textContent).not.toContain('Folder')
-  expect(said()).toBe('This tool can only be looked at here.')
+  expect(said()).toBe('You can view this tool here, but you can’t run it.')
   expect(tool.domNode.querySelector<HTMLButtonElement>('.corvaneAnalysisSubmitButton')!.disabled).toBe(true)
   tool.set('disableRunAnalysis', false)
   const { told } = await run()
@@ -156,7 +156,7 @@ test('conditions that still make sense stay when other records are looked for', 
   })
   answer('Layer', 'Bus stops')
   answer('Distance', '0.2')
-  answer('Find records of', 'Doctors')
+  answer('Layer to search', 'Doctors')
   const { told, results } = await run()
   const { expressions } = Object.fromEntries(told)['job-submit'] as { expressions: string[] }
   expect(expressions.map((text) => JSON.parse(text))).toMatchObject([{ selectingLayer: 0, distance: 0.2 }])
@@ -165,9 +165,9 @@ test('conditions that still make sense stay when other records are looked for', 
 
 test('a ready-to-use layer of the portal will do where the map has none that fits', async () => {
   await openTool('CreateDriveTimeAreas', {}, { showReadyToUseLayers: true })
-  const select = input('Places to start from') as HTMLSelectElement
-  await expect.poll(() => select.textContent).toContain('Choose a ready-to-use layer')
-  answer('Places to start from', 'Choose a ready-to-use layer')
+  const select = input('Starting locations') as HTMLSelectElement
+  await expect.poll(() => select.textContent).toContain('Select a ready-to-use layer')
+  answer('Starting locations', 'Select a ready-to-use layer')
   const { layersSelect } = tool._browsedlg!
   const selection = {
     id: 'schools',

@@ -20,21 +20,21 @@ const cases: Record<string, Case> = {
   CalculateDensity: { lists: { inputLayers: ['trees', 'streets'] }, results: ['resultLayer'] },
   ChooseBestFacilities: {
     lists: { demandLocationLayers: ['stops'], featureLayers: ['stops', 'schools', 'zoning', 'doctors'] },
-    answers: [['Places for new ones', 'Schools']],
+    answers: [['Possible new facilities', 'Schools']],
     results: ['assignedFacilitiesLayer', 'allocatedDemandLocationsLayer', 'allocationLinesLayer'],
   },
   ConnectOriginsToDestinations: {
     lists: { originsLayers: ['schools'], featureLayers: ['schools', 'doctors'] },
     answers: [
-      ['Which one goes where', 'Name'],
-      ['Where to go', 'Schools'],
-      ['Field of the destinations with the same values', 'Name'],
+      ['Match origins to destinations by', 'Name'],
+      ['Destinations', 'Schools'],
+      ['Matching destination field', 'Name'],
     ],
     results: ['routesLayer'],
   },
   CreateBuffers: {
     lists: { inputLayers: ['schools'] },
-    answers: [['Distance (one or several)', '0.5 1']],
+    answers: [['Distance (one or more)', '0.5 1']],
     results: ['bufferLayer'],
   },
   CreateDriveTimeAreas: { lists: { inputLayers: ['schools'] }, results: ['driveTimeAreasLayer'] },
@@ -66,7 +66,7 @@ const cases: Record<string, Case> = {
   },
   InterpolatePoints: {
     lists: { inputLayers: ['trees'] },
-    answers: [['Which value', 'Height (m)']],
+    answers: [['Value to interpolate', 'Height (m)']],
     results: ['resultLayer'],
   },
   MergeLayers: {

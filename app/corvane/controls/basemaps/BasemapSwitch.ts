@@ -162,7 +162,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
         this.mark(layer, 'reference')
         map.addLayer(layer)
       } catch (error) {
-        console.error('A reference layer of the base map is missing.', error)
+        console.error('A reference layer of the basemap is missing.', error)
         if (isWanted() && !map.destroyed) this.fail(jsapi.map.noNames)
       }
     }

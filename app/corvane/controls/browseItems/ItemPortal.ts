@@ -67,7 +67,7 @@ export default class ItemPortal {
   async #search<T>(path: string, parameters: object): Promise<Found<T>> {
     const content = { ...parameters, f: 'json' }
     const { results, total } = await request<Found<T>>({ url: `${this.#url}/${path}`, content })
-    if (!Array.isArray(results)) throw new Error('The portal gives no answer that can be read.')
+    if (!Array.isArray(results)) throw new Error('The portal returned a response that can’t be read.')
     return { results, total }
   }
 }

@@ -24,7 +24,7 @@ export default async function projectExtent(
   if (own.isWebMercator() && reference.wkid === 4326) return [joined(webMercatorToGeographic(extent))]
 
   const service = config.defaults.geometryService
-  if (!service) throw new Error('No geometry service is named that could project this extent.')
+  if (!service) throw new Error('There is no geometry service to project this extent.')
   const parameters = Object.assign(new ProjectParameters(), { geometries: [extent], outSR: reference })
   const answer = (await service.project(parameters)) as (Extent | Point)[]
   const [first] = answer
@@ -35,5 +35,5 @@ export default async function projectExtent(
         ? [first.x, first.y]
         : [Number.NaN]
   if (numbers.every(Number.isFinite)) return answer
-  throw new Error('This extent has no place in the other coordinate system.')
+  throw new Error('This extent is outside the other coordinate system.')
 }

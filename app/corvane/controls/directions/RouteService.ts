@@ -58,7 +58,7 @@ export default class RouteService {
       if (onlyOwnModes) throw error
       return ask(patience.withoutModes, true)
     })
-    if (!description.networkDataset) throw new Error('This is no route service.')
+    if (!description.networkDataset) throw new Error('This isn’t a route service.')
     this.description = description
     return description
   }

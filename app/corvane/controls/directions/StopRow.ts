@@ -131,7 +131,7 @@ export default class StopRow extends Control<Events> {
     const { inputNode } = this.search
     this.search.value = ''
     this.#locate.classList.add('loading')
-    inputNode.placeholder = `${texts.retrievingMyLocation} …`
+    inputNode.placeholder = `${texts.retrievingMyLocation}...`
     const { default: LocateButton } = await import('../LocateButton')
     const { map } = this.search
     const still = { highlightLocation: false, centerAt: false, setScale: false, useTracking: false }

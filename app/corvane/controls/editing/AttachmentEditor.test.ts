@@ -85,7 +85,7 @@ it('says what failed, and does it again', async () => {
 
   add.mockRejectedValueOnce(Object.assign(new Error('Bad'), { code: 400 }))
   choose('lamp.exe')
-  await expect.poll(failures).toEqual(['lamp.exe was not added. Files of this kind are not accepted.'])
+  await expect.poll(failures).toEqual(["lamp.exe was not added. This file type isn't supported."])
   press('Dismiss')
   add.mockRejectedValueOnce(Object.assign(new Error('It is too large.'), { code: 413 }))
   choose('lamp.mov')
@@ -95,7 +95,7 @@ it('says what failed, and does it again', async () => {
   const refusal = { objectId: 1, attachmentId: 1, success: false, error: null }
   vi.spyOn(layer, 'deleteAttachments').mockResolvedValueOnce([refusal])
   press('Delete lamp.txt')
-  await expect.poll(failures).toEqual(['lamp.txt was not deleted. This did not work. Try again later.'])
+  await expect.poll(failures).toEqual(['lamp.txt was not deleted. Something went wrong. Try again later.'])
   expect(names()).toEqual(['lamp.txt', 'lamp.txt'])
   await layer.applyEdits(null, null, [feature])
 })
@@ -119,7 +119,7 @@ it('keeps a file for a feature that is only drawn, and sends it once that is sto
   new GraphicsLayer().add(drawn)
   editor.showAttachments(drawn, layer)
   choose('lamp.txt')
-  expect(waiting()).toContain('lamp.txt is sent with the new feature')
+  expect(waiting()).toContain('lamp.txt will be uploaded with the new feature')
   // What is sent is the copy: the file itself may be gone by then.
   const { file } = editor.files[0]!
   await expect.poll(() => editor.files[0]!.file).not.toBe(file)

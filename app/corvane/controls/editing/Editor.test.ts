@@ -356,7 +356,7 @@ it('lets the values of what can only be added be filled in before it is saved', 
   await draw(middle().offset(60, 0))
   await vi.waitUntil(() => map.graphics.graphics.length)
   const inWindow = document.querySelector('.corvanePopupContent')!
-  expect(inWindow.textContent).toContain('This is saved when you close the window.')
+  expect(inWindow.textContent).toContain('This feature will be saved when you close the window.')
   const buttons = [...inWindow.querySelectorAll('button')]
   buttons.find(({ textContent }) => textContent === 'Discard')!.click()
   expect([map.graphics.graphics.length, map.infoWindow.isShowing]).toEqual([0, false])
@@ -407,7 +407,7 @@ it('sends what is new alone, so that several people can change the same record',
   await editor._undo()
   const notice = () => map.root.querySelector('.corvaneMapNotices')
   expect([notice()!.textContent, await now()]).toEqual([
-    expect.stringMatching(/Somebody else has changed this since: Budget/),
+    expect.stringMatching(/Someone else has changed this in the meantime: Budget/),
     ['Quay', 'public', 7, 100],
   ])
   notice()!.querySelector('button')!.click()
@@ -466,7 +466,7 @@ it('brings back attachments with what was deleted', async () => {
   )
   await editor._redo()
   await editor._undo()
-  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('did not come back')
+  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('could not be restored')
   expect(await files()).toEqual([])
 })
 
@@ -535,7 +535,7 @@ it('fits a kind to what a colleague has stored, and passes a step that the new o
   editor.attributeInspector.onAttributeChange(hole, 'KIND', 4)
   const again = (await asked()) as HTMLElement
   expect(await now()).toEqual([1, 'assigned'])
-  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('since: Status (Assigned)')
+  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('meantime: Status (Assigned)')
   again.click()
   await expect.poll(now).toEqual([4, 'new'])
   await vi.waitUntil(() => editor.undoManager!.length === 2)
@@ -563,7 +563,7 @@ it('asks before an undo takes away what somebody else has filled in', async () =
   await editor._undo()
   const notice = () => map.root.querySelector('.corvaneMapNotices')
   expect([notice()!.textContent, (await stored()).length]).toEqual([
-    expect.stringMatching(/since: Budget \(million \$\) \(7\). Delete it/),
+    expect.stringMatching(/meantime: Budget \(million \$\) \(7\). Delete it/),
     1,
   ])
   notice()!.querySelector('button')!.click()
@@ -667,7 +667,7 @@ it('asks before a change that had to wait replaces what somebody else has writte
   }
   window.dispatchEvent(new Event('online'))
   await expect.poll(now).toEqual(['Dock', 'public', 6])
-  await expect.poll(() => notice()?.textContent).toMatch(/Somebody else has changed this since: Name/)
+  await expect.poll(() => notice()?.textContent).toMatch(/has changed this in the meantime: Name/)
   notice()!.querySelector('button')!.click()
   await expect.poll(now).toEqual(['Quay', 'public', 6])
 
@@ -678,7 +678,7 @@ it('asks before a change that had to wait replaces what somebody else has writte
   gone.mockRestore()
   await others.applyEdits(null, [new Graphic(null, null, { OBJECTID, BUDGET: 8 })])
   window.dispatchEvent(new Event('online'))
-  await expect.poll(() => notice()?.textContent).toMatch(/Nothing was deleted.* since: .*Budget/)
+  await expect.poll(() => notice()?.textContent).toMatch(/Nothing was deleted.* meantime: .*Budget/)
   expect(await now()).toEqual(['Quay', 'public', 8])
 })
 
@@ -704,7 +704,7 @@ it('asks also when the map has read somebody else’s word while the user’s wa
   await layer.selectFeatures({ objectIds: [OBJECTID as number] }, FeatureLayer.SELECTION_ADD)
   expect(area.attributes['NAME']).toBe('Mole')
   editor.attributeInspector.commit()
-  await expect.poll(() => domNode.textContent).toMatch(/since: Name \(.*Mole/)
+  await expect.poll(() => domNode.textContent).toMatch(/meantime: Name \(.*Mole/)
   expect(await name()).toBe('Mole')
 
   // Quick changes of one's own are no one else's.
@@ -724,7 +724,7 @@ it('keeps a refused drawing with the reason, and out of the history', async () =
   await draw(middle())
   const notices = () => map.root.querySelector('.corvaneMapNotices')
   await asked()
-  expect(notices()!.textContent).toMatch(/new feature is not saved in “Requests”. .*Priority/)
+  expect(notices()!.textContent).toMatch(/new feature was not saved in “Requests”. .*Priority/)
   expect([error.mock.calls.length, map.graphics.graphics.length, editor.undoManager!.length]).toEqual([
     1, 1, 0,
   ])
@@ -774,7 +774,7 @@ it('opens what is drawn where a filter leaves it out, and takes nothing that can
   const { grid } = editor.templatePicker
   grid.cells[0]!.click()
   layer.setMinScale(2000)
-  const reason = 'This layer can’t be seen at this scale.'
+  const reason = 'This layer isn’t visible at this scale.'
   await expect.poll(() => grid.domNode.textContent).toContain(reason)
   expect(grid.cells[0]!.ariaLabel).toBe(reason)
   editor.settings.drawToolbar.onDrawEnd(square(-100))
@@ -866,7 +866,7 @@ it('says that nothing could be selected until something can be', async () => {
   const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
   const notice = () => map.root.querySelector('.corvaneMapNotices')?.textContent
   click(middle())
-  await expect.poll(notice).toContain('Nothing could be selected')
+  await expect.poll(notice).toContain('could not be selected')
   down.mockRestore()
   click(middle())
   await expect.poll(notice).toBeUndefined()
@@ -880,7 +880,7 @@ it('says why somebody can only look at a feature', async () => {
   click(place)
   await isOpen()
   const content = document.querySelector('.corvanePopupContent')!
-  expect(content.textContent).toContain('Only whoever made this may change it.')
+  expect(content.textContent).toContain('Only the person who created this feature can change it.')
   expect(editor.editToolbar.getCurrentState().tool).toBe(0)
   expect(content.querySelectorAll('.atiDeleteButton:not([hidden])')).toHaveLength(0)
   const tool = (name: string) => editor.domNode.querySelector<HTMLButtonElement>(`[title="${name}"]`)!
@@ -911,7 +911,7 @@ it('knows who is signed in, where anybody may edit, too', async () => {
   ]
   expect(state()).toEqual(['', true, true])
   IdentityManager.destroyCredentials()
-  expect(state()).toEqual(['Only whoever made this may change it.', false, false])
+  expect(state()).toEqual(['Only the person who created this feature can change it.', false, false])
   IdentityManager.registerToken({ server, token, userId: publisher.username })
   await expect.poll(state).toEqual(['', true, true])
   await layer.applyEdits(null, null, [feature])
@@ -994,7 +994,9 @@ it('merges areas as they are by now, and asks before others’ values go with on
   down.mockRestore()
   notice()!.querySelector('button')!.click()
   press()
-  await expect.poll(() => notice()?.textContent).toMatch(/^Nothing was merged.* since: Budget \(million \$\)/)
+  await expect
+    .poll(() => notice()?.textContent)
+    .toMatch(/^Nothing was merged.* meantime: Budget \(million \$\)/)
   expect(await stored()).toHaveLength(2)
   notice()!.querySelector('button')!.click()
   const widths = async () =>
@@ -1025,7 +1027,7 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   expect(DELETE!.domNode.title).toBe('Delete (2)')
   UNION!.domNode.click()
   expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain(
-    'two or more areas of one layer',
+    'two or more areas in the same layer',
   )
   const left = async () =>
     Promise.all([areas, lines].map((layer) => layer.queryCount({ geometry: map.extent })))
@@ -1130,13 +1132,13 @@ it('draws between others as long as that is the tool that is chosen', async () =
   }
   const [project, park] = grid.cells as [HTMLElement, HTMLElement]
   park.click()
-  expect(domNode.ariaLabel).toBe('Area between others')
+  expect(domNode.ariaLabel).toBe('Adjoining area')
   project.click()
   expect(domNode.ariaLabel).toBe('Area')
   choose('autocomplete')
   await draws(100)
   project.click()
-  expect(domNode.ariaLabel).toBe('Area between others')
+  expect(domNode.ariaLabel).toBe('Adjoining area')
   await draws(200)
   expect(await areas()).toEqual([100 * 100, 200 * 200 - 100 * 100])
   project.click()

@@ -18,7 +18,7 @@ export default async function askAll<T>(
 ): Promise<(T | Error)[]> {
   const stop = new AbortController()
   const all = signal ? AbortSignal.any([signal, stop.signal]) : stop.signal
-  const end = () => stop.abort(new Error('There was no answer in time.'))
+  const end = () => stop.abort(new Error('There was no response in time.'))
   let timer = setTimeout(end, whole)
   let isAnswered = false
   const ended = new Promise<never>((_, reject) => {

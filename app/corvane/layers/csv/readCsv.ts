@@ -50,8 +50,8 @@ export default function readCsv(
     const names = columns.slice(0, 10).join(', ')
     throw new ServiceError(
       given
-        ? `The file has no column "${given}", only: ${names}.`
-        : `No column of the file is known to hold latitudes or longitudes: ${names}.`,
+        ? `The file has no column "${given}". Its columns are: ${names}.`
+        : `The file has no columns for latitude and longitude. Its columns are: ${names}.`,
     )
   }
   const places = { latitude: columnFor('latitude'), longitude: columnFor('longitude') }
@@ -88,7 +88,9 @@ export default function readCsv(
     return { attributes, geometry: place && { ...place, spatialReference } }
   })
   if (data.length && !features.some(({ geometry }) => geometry))
-    throw new ServiceError(`The columns "${places.latitude}" and "${places.longitude}" hold no degrees.`)
+    throw new ServiceError(
+      `The columns "${places.latitude}" and "${places.longitude}" don’t contain coordinates in degrees.`,
+    )
   const geometryType = 'corvaneGeometryPoint' as const
   return {
     layerDefinition: {

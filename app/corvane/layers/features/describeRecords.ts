@@ -11,6 +11,6 @@ export default async function describeRecords<T extends object = LayerDefinition
   options?: Pick<RequestOptions, 'signal'>,
 ): Promise<Described<T>> {
   const description = await readDescription<Described<T> | null>(url, options)
-  if (!Array.isArray(description?.fields)) throw new Error(`${withoutQuery(url)} describes no layer.`)
+  if (!Array.isArray(description?.fields)) throw new Error(`${withoutQuery(url)} isn't a layer.`)
   return description
 }

@@ -111,7 +111,8 @@ export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
 export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON): void {
   if (!json || typeof json !== 'object' || !(json.fields || json.geometryType || json.type))
     throw new Error(`There is no layer at ${withoutQuery(layer.url)}.`)
-  if (json.type === 'Group Layer') throw new Error(`"${json.name}" is a group of layers, no layer itself.`)
+  if (json.type === 'Group Layer')
+    throw new Error(`"${json.name}" is a group layer. Select one of its layers instead.`)
   const fields = json.fields ?? []
   layer.layerId = json.id ?? null
   layer.version = json.currentVersion ?? null

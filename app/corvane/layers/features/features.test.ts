@@ -99,7 +99,7 @@ it('says so where a service keeps records to itself, and shows more of them from
   await map.centerAndZoom(new Point(-96.7, 40.81), 11)
   const layer = await add(`${registers}/5`)
   const few = layer.graphics.length
-  const message = 'The service sent only a part of this result.'
+  const message = 'The service returned only part of the results.'
   expect([layer.isIncomplete, layer.drawingError]).toEqual([true, message])
   await map.centerAndZoom(new Point(-96.7, 40.81), 15)
   await expect.poll(() => layer.graphics.length).toBeGreaterThan(few)

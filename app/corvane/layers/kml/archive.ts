@@ -65,7 +65,7 @@ export default class Archive {
   get document(): string {
     const names = [...this.#addresses.keys()]
     const name = names.find((entry) => entry === 'doc.kml') ?? names.find((entry) => /\.kml$/i.test(entry))
-    if (!name) throw new Error('The archive holds no KML document.')
+    if (!name) throw new Error('The archive has no KML document.')
     return this.#addresses.get(name)!
   }
 

@@ -84,7 +84,7 @@ export default function parseKML(
   otherStyles?: ReadonlyMap<string, Styles>,
 ): KMLDocument {
   const root = rootOf(text)
-  if (root?.localName !== 'kml') throw new Error('This is no KML document.')
+  if (root?.localName !== 'kml') throw new Error('This isn’t a KML document.')
   const document = child(root, 'Document')
   result.name ||= textOf(document, 'name')
   result.description ||= textOf(document, 'description')

@@ -178,8 +178,8 @@ it.each([
 })
 
 it('refuses what is no KML', () => {
-  expect(() => parseKML('<html><body>Not found</body></html>', String)).toThrow('no KML')
-  expect(() => parseKML(text.slice(0, 500), String)).toThrow('no KML')
+  expect(() => parseKML('<html><body>Not found</body></html>', String)).toThrow('a KML')
+  expect(() => parseKML(text.slice(0, 500), String)).toThrow('a KML')
 })
 
 it('gives icons their colours', async () => {

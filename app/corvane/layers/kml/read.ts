@@ -76,7 +76,7 @@ export default async function readKML(
     } catch (reason) {
       if (signal?.aborted) return
       const error = reason as Error
-      console.error(`The link "${name}" of ${withoutQuery(url)} leads nowhere.`, error)
+      console.error(`The link "${name}" of ${withoutQuery(url)} doesn't work.`, error)
       const told = new Error(`${name || withoutQuery(link.href)}: ${reasonOf(error)}`)
       missing ??= { href: link.href, error: needsToken(error) ? error : told }
       const former = last?.get(link.href)

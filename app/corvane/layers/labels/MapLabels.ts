@@ -258,7 +258,7 @@ function nameOf(label: LabelClassJSON, layer: FeatureLayer): Name | [] {
     const textOf = readLabel(label, layer, { language: locale.current })
     return { label, textOf, symbol: symbolOf(label), look: JSON.stringify(label.symbol) }
   } catch (error) {
-    console.error(`Some features of the layer "${layer.id}" can't be named.`, error)
+    console.error(`Some features of the layer "${layer.id}" can't be labeled.`, error)
     return []
   }
 }

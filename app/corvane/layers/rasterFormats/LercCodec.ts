@@ -21,7 +21,7 @@ export interface LercOptions {
   mask?: Uint8Array | null
 }
 
-const broken = 'The pixels can’t be read; part of them may be missing.'
+const broken = 'The pixels can’t be read. Some of them may be missing.'
 
 /** Reads a LERC blob, as "CntZImage " begins one: squares of values, each in as few bits as it needs. */
 export function decode(bytes: Uint8Array<ArrayBuffer>, { offset = 0, kind, mask }: LercOptions): LercBlob {

@@ -34,7 +34,7 @@ function decode(
   const length = width * height
   const count = planes ?? bytes.length / (length * kind.array.BYTES_PER_ELEMENT)
   if (!Number.isInteger(count) || count < 1 || count * length * kind.array.BYTES_PER_ELEMENT > bytes.length)
-    throw new Error('The server sent another number of pixels than it was asked for.')
+    throw new Error('The server returned the wrong number of pixels.')
   // A typed array begins where its buffer does.
   const values = new kind.array(bytes.slice().buffer)
   const place = order(length, count)

@@ -77,7 +77,7 @@ export default async function readStyle(address: string): Promise<VectorStyle> {
     throw new Error(`There is no style for vector tiles at ${withoutQuery(url)}.`)
   const ids = new Set(json.layers.flatMap(({ source }) => source ?? []))
   const wanted = [...ids].filter((id) => json.sources[id]?.type === 'vector')
-  if (!wanted.length) throw new Error(`The style at ${withoutQuery(url)} names no vector tiles.`)
+  if (!wanted.length) throw new Error(`The style at ${withoutQuery(url)} has no vector tiles.`)
   const [sprite, ...sources] = await Promise.all([
     readSprite(json, url),
     ...wanted.map((id) => readSource(id, json.sources[id]!, url)),

@@ -28,7 +28,7 @@ export function parseCapabilities(text: string): WMSDescription {
   const capability = child(root, 'Capability')
   const top = capability && child(capability, 'Layer')
   if (!root || !capability || !top)
-    throw new Error(exceptionIn(text) ?? 'The service gave no WMS capabilities.')
+    throw new Error(exceptionIn(text) ?? 'The service did not return WMS capabilities.')
   const service = child(root, 'Service')
   const request = child(capability, 'Request')
   const getMap = request && child(request, 'GetMap')

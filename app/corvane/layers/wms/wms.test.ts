@@ -32,7 +32,7 @@ it('reads the layers of a service with what they inherit', () => {
     { name: 'rain', legendURL: 'https://example.org/rain.png', spatialReferences: [4326, 3857] },
     { name: 'wind', title: 'wind', spatialReferences: [4326, 3857, 25832], extent: { xmin: -10, ymax: 60 } },
   ])
-  expect(() => parseCapabilities('<html/>')).toThrow('no WMS capabilities')
+  expect(() => parseCapabilities('<html/>')).toThrow('not return WMS capabilities')
 })
 
 const box = [-10, 30, 20, 60] as const

@@ -153,8 +153,8 @@ export default async function createMap(
     tell(
       part,
       isAsked
-        ? new ServiceError('The layer joins the map when somebody has signed in.', 499)
-        : new Error('The service has not answered yet; the layer joins the map when it does.'),
+        ? new ServiceError('The layer will be added to the map after you sign in.', 499)
+        : new Error('The service has not responded yet. The layer will be added to the map when it does.'),
     )
   await nextFrame()
   map.loadNow()

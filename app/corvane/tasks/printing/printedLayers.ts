@@ -94,9 +94,7 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
   if (!service) {
     if (!held.length && isLost(layer, wish.scale, isPicture)) {
       wish.missing.push(title || id)
-      console.warn(
-        `The layer "${id}" can't be printed: nobody else can draw it, and its pictures can't be read.`,
-      )
+      console.warn(`The layer "${id}" can't be printed because its images can't be read.`)
     }
     return held.map((part) => ({ ...part, ...covered }))
   }

@@ -44,7 +44,7 @@ describe('with a service', () => {
 
   it('knows sessions, fields and names of statuses', async () => {
     const { reviewerSessions } = await dashboard.getReviewerSessions()
-    expect(String(reviewerSessions[0])).toBe('Session 1 : Reports of Citizens')
+    expect(String(reviewerSessions[0])).toBe('Session 1 : Citizen Reports')
     const { fieldNames } = await dashboard.getDashboardFieldNames()
     expect(fieldNames).toContain('severity')
     const { lifecycleStatusStrings } = await dashboard.getLifecycleStatusStrings()

@@ -51,7 +51,7 @@ test('the author chooses columns, also some that the pop-up does not have; they 
   const layerInfos = [{ id: 'great-cities', name: 'x', show: true, layer: { fields } }]
   const page = await open('world-cities', { layerInfos })
   const stored = () => saved(page).layerInfos!.find(({ id }) => id === 'great-cities')!
-  expect(stored().name).toBe('Cities of Millions')
+  expect(stored().name).toBe('Cities over 1 Million')
   const names = stored().layer!.fields!.map(({ name }) => name)
   expect(names.slice(0, 2)).toEqual(['OBJECTID', 'NAME'])
   expect(names).toContain('POPULATION')

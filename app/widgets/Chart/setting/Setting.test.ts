@@ -43,7 +43,7 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
     'count',
     async () => {
       await userEvent.click(page.getByText('Count by category'))
-      await userEvent.selectOptions(page.getByLabelText('A category for each'), 'Status')
+      await userEvent.selectOptions(page.getByLabelText('Category field'), 'Status')
     },
     { categoryField: 'STATUS', sortOrder: 'asc' },
   ],
@@ -51,8 +51,8 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
     'category',
     async () => {
       await userEvent.click(page.getByText('Values by category'))
-      await userEvent.selectOptions(page.getByLabelText('A category for each'), 'Kind')
-      await userEvent.selectOptions(page.getByLabelText('Of several values, show the'), 'Largest value')
+      await userEvent.selectOptions(page.getByLabelText('Category field'), 'Type')
+      await userEvent.selectOptions(page.getByLabelText('Summarize values by'), 'Maximum')
       await tick('Priority (1 to 5)')
       await userEvent.click(button('Ascending'))
       await userEvent.click(page.getByRole('radio', { name: 'Descending' }))
@@ -62,7 +62,7 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
   [
     'feature',
     async () => {
-      await userEvent.selectOptions(page.getByLabelText('Each record is named by'), 'OBJECTID')
+      await userEvent.selectOptions(page.getByLabelText('Label field'), 'OBJECTID')
       await tick('Priority (1 to 5)')
     },
     { labelField: 'OBJECTID', valueFields: ['PRIORITY'], sortOrder: 'asc' },
@@ -70,8 +70,8 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
   [
     'field',
     async () => {
-      await userEvent.click(page.getByText('Fields side by side'))
-      await tick('Kind')
+      await userEvent.click(page.getByText('Values by field'))
+      await tick('Type')
       await tick('Priority (1 to 5)')
       await userEvent.click(button(texts.moveUp))
     },
@@ -83,7 +83,7 @@ test.each(modes)(
   'a chart by %s is set up, drawn, and comes back as it was saved',
   async (mode, choose, own) => {
     const setting = await open()
-    await userEvent.click(button('Add a chart'))
+    await userEvent.click(button('Add chart'))
     await userEvent.click(page.getByRole('treeitem', { name: 'Citizen Requests' }))
     await userEvent.click(button('OK'))
     await choose()

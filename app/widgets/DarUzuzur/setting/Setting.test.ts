@@ -83,7 +83,7 @@ test.each([
   const setting = await open()
   await expect
     .element(page.getByRole('alert').first())
-    .toHaveTextContent(/did not answer: .*Zoning.*Districts/)
+    .toHaveTextContent(/didn't respond: .*Zoning.*Districts/)
   expect(saved<DarUzuzurConfig>(setting).enrichLayers).toMatchObject([{ id: 'districts.0' }])
   resting.mockRestore()
   await userEvent.click(button('Try again'))

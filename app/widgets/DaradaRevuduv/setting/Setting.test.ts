@@ -27,7 +27,7 @@ async function refuses(setting: Setting, reason: string): Promise<void> {
 test('layers are those of the web map, as they were named before', async () => {
   const hydrants = { id: 'HYDRANTS', alias: 'Fire hydrants', show: false, theirs: 1 }
   const setting = await open({ vqsUrl, sessionID: '2', layers: [hydrants as never], later: 1 })
-  await expect.poll(() => sessions(setting)[1]).toBe('Session 2 : Field Check of the Streets')
+  await expect.poll(() => sessions(setting)[1]).toBe('Session 2 : Street Field Check')
   const saved = setting.getConfig() as ReportConfig
   expect(saved).toMatchObject({ vqsUrl, sessionID: '2', includeReportedBy: 'logon', later: 1 })
   expect(saved.layers!.find(({ id }) => id === 'hydrants')).toEqual({

@@ -47,7 +47,7 @@ test('a polygon layer is chosen with its points; until then nothing is saved', a
   await userEvent.click(button('OK'))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
   await userEvent.click(button('Set').first())
-  await userEvent.click(page.getByTitle('Choose a layer'))
+  await userEvent.click(page.getByTitle('Select a layer'))
   const inTree = page.getByRole('tree').getByText('Districts')
   await userEvent.click(inTree)
   await expect.poll(() => inTree.elements()).toHaveLength(2)
@@ -68,7 +68,7 @@ test('a task is taken that tells the travel modes, and no other', async () => {
   await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
   await userEvent.click(button('Set').last())
   const choose = async (task: string) => {
-    await userEvent.click(page.getByRole('radio', { name: 'Service address' }))
+    await userEvent.click(page.getByRole('radio', { name: 'Service URL' }))
     const address = page.getByRole('dialog').last().getByRole('textbox').last()
     await userEvent.fill(address, `${services}/server/rest/services/Utilities/${task}`)
     await userEvent.click(button('Validate'))
@@ -76,7 +76,7 @@ test('a task is taken that tells the travel modes, and no other', async () => {
     await userEvent.click(button('OK'))
   }
   await choose('PrintingTools/GPServer/Get%20Layout%20Templates%20Info%20Task')
-  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('does not tell the travel modes')
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent("doesn't provide travel modes")
   expect(setting.travelModeService.value).toBe(before)
   await userEvent.click(page.getByRole('alertdialog').getByRole('button'))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
@@ -88,6 +88,6 @@ test('a task is taken that tells the travel modes, and no other', async () => {
 test('a map without ways says so, and the services stay as they were', async () => {
   const setting = await open(stored, 'planning')
   await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
-  await expect.element(page.getByText(/Routing is switched off/)).toBeVisible()
+  await expect.element(page.getByText(/Routing is turned off/)).toBeVisible()
   expect(saved(setting).routeService).toBe(stored.routeService)
 })

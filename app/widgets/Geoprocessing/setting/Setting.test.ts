@@ -58,12 +58,12 @@ test('a task is added by its address, its parameters ordered, hidden and given a
   await press('OK')
 
   await press(nls.setTask)
-  await userEvent.click(page.getByRole('radio', { name: 'Service address' }))
+  await userEvent.click(page.getByRole('radio', { name: 'Service URL' }))
   await userEvent.type(
     page.getByRole('dialog').getByRole('textbox'),
     `${server}/Planning/Analysis/GPServer{Enter}`,
   )
-  await userEvent.click(page.getByRole('treeitem', { name: 'Summarize What Is Nearby' }))
+  await userEvent.click(page.getByRole('treeitem', { name: 'Summarize Nearby Features' }))
   await press('OK')
   await expect.poll(() => setting.urlTextBox.value).toBe(nearby)
 

@@ -138,7 +138,7 @@ test('of a tab with several layers, the fields of all are offered', async () => 
   const { url } = houses.advConfig
   const both = {
     ...{ label: '', type: 'closest', layers: 'Streets, Schools' },
-    advConfig: { url, fields: [item('out', 'PUPILS', 'Pupils'), item('out', 'CLASS', 'Class')] },
+    advConfig: { url, fields: [item('out', 'PUPILS', 'Students'), item('out', 'CLASS', 'Class')] },
   }
   const setting = await open({ tabs: [both] })
   await userEvent.click(button('Edit'))
@@ -151,7 +151,7 @@ test('of a tab with several layers, the fields of all are offered', async () => 
 test('a tab whose layer is gone keeps its fields, and gets no others', async () => {
   const setting = await open()
   await userEvent.click(button('Edit', 1))
-  await expect.element(picker.getByRole('alert')).toHaveTextContent('isn’t on the map any more')
+  await expect.element(picker.getByRole('alert')).toHaveTextContent('no longer on the map')
   expect(picker.getByRole('button', { name: 'Ok' }).elements()).toMatchObject([{ disabled: true }])
   await userEvent.keyboard('{Escape}')
   expect(saved(setting).tabs).toMatchObject([weather, houses, gone])

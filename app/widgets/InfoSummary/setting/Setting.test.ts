@@ -47,7 +47,7 @@ test('what was stored comes back, also before the page has found the layers, and
   expect(saved(setting)).toEqual(later)
 
   const elsewhere = await open({ operationalLayers: [], baseMap: {} }, later)
-  await expect.element(page.getByText(/on a web map of the portal only/)).toBeVisible()
+  await expect.element(page.getByText(/only from a web map in the portal/)).toBeVisible()
   expect(saved(elsewhere)).toEqual(later)
 })
 

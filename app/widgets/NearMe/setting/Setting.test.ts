@@ -45,7 +45,7 @@ test('layers are chosen in the map and replace those of before; distances are st
   const choose = async (...names: string[]) => {
     await userEvent.click(button('Set').first())
     const tree = page.getByRole('tree')
-    await userEvent.click(tree.getByText('Neighbourhood'))
+    await userEvent.click(tree.getByText('Neighborhood'))
     for (const name of names) await userEvent.click(tree.getByText(name))
     await userEvent.click(button('OK'))
     await expect.poll(() => document.querySelector('.kesto-popup')).toBe(null)

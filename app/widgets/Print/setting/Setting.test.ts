@@ -80,10 +80,10 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
 })
 
 test('shows the title that sheets have without one, and leaves it to the application', async () => {
-  const appConfig = { portalUrl: `${services}/portal`, title: 'City Desk' }
+  const appConfig = { portalUrl: `${services}/portal`, title: 'City Operations' }
   const page = await openSetting<Setting>('Print', { appConfig })
   await isDescribed(page)
-  expect(page.defaultTitle.value).toBe('City Desk')
+  expect(page.defaultTitle.value).toBe('City Operations')
   expect(page.getConfig()).not.toHaveProperty('defaultTitle')
   page.defaultTitle.value = 'Trees'
   expect(page.getConfig()).toMatchObject({ defaultTitle: 'Trees' })

@@ -63,10 +63,10 @@ test('a chart is set up with fields in its texts, a theme and a type', async () 
   const title = field('Chart title').element() as HTMLInputElement
   title.value = 'In '
   title.setSelectionRange(0, 2)
-  await userEvent.click(page.getByRole('button', { name: 'Insert a field' }).first())
+  await userEvent.click(page.getByRole('button', { name: 'Insert field' }).first())
   await userEvent.click(page.getByRole('menuitem', { name: 'Name {NAME}' }))
   await userEvent.click(page.getByText('Pie chart'))
-  expect(field('Title of the X axis').query()?.checkVisibility() ?? false).toBe(false)
+  expect(field('X-axis title').query()?.checkVisibility() ?? false).toBe(false)
   await userEvent.click(page.getByRole('button', { name: 'WatersEdge' }))
   await userEvent.click(page.getByRole('option', { name: 'PlotKit.green' }))
   const { charts } = saved(setting)
@@ -106,16 +106,16 @@ test('values that are marked get a colour together', async () => {
 test('a new chart gets a layer of the map and one of its tables', async () => {
   const setting = await open({})
   expect(saved(setting).charts).toEqual([])
-  await userEvent.click(page.getByRole('button', { name: 'Add new' }))
+  await userEvent.click(page.getByRole('button', { name: 'Add chart' }))
   const ok = page.getByRole('button', { name: 'OK' })
   await expect.element(ok).toBeDisabled()
-  await userEvent.click(page.getByTitle('Choose a layer'))
+  await userEvent.click(page.getByTitle('Select a layer'))
   const inTree = page.getByRole('tree').getByText('Districts')
   await userEvent.click(inTree)
   await expect.poll(() => inTree.elements()).toHaveLength(2)
   await userEvent.click(inTree.last())
   await expect.element(page.getByRole('option', { name: 'Votes' })).toBeInTheDocument()
-  await userEvent.selectOptions(page.getByLabelText('Select the table related to the layer'), 'Votes')
+  await userEvent.selectOptions(page.getByLabelText('Select related table'), 'Votes')
   await userEvent.click(ok)
   const [chart] = saved(setting).charts!
   expect(chart).toMatchObject({
@@ -137,7 +137,7 @@ test('what can’t be taken is refused with a word, and can be put right', async
   const setting = await open()
   await userEvent.fill(field('Section title'), ' ')
   expect(setting.getConfig()).toBe(false)
-  await expect.element(page.getByRole('alertdialog').getByText('Enter the section title.')).toBeVisible()
+  await expect.element(page.getByRole('alertdialog').getByText('Enter a section title.')).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
   // It fades.
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()

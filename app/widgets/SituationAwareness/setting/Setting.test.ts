@@ -80,8 +80,8 @@ test('totals and statistics have names of the user’s own', async () => {
   await expect.element(box('Area Label')).toHaveValue('AREA')
   await userEvent.click(button('Add Field'))
   const field = picker.getByRole('combobox', { name: 'Field' })
-  await userEvent.selectOptions(field.nth(1), 'Storeys')
-  const long = 'Storeys of all the houses that lie in the area'
+  await userEvent.selectOptions(field.nth(1), 'Stories')
+  const long = 'Stories of all the houses that lie in the area'
   await userEvent.fill(box('Label').last(), long)
   await userEvent.tab()
   await userEvent.click(box('Label').last())
@@ -92,7 +92,7 @@ test('totals and statistics have names of the user’s own', async () => {
   expect(advStat!.stats).toEqual({
     count: entry('OBJECTID', '<b>All</b> &amp; more'),
     area: entry('OBJECTID', 'AREA'),
-    max: entry('STOREYS', 'Most storeys'),
+    max: entry('STOREYS', 'Most stories'),
     sum: entry('STOREYS', long),
   })
   await userEvent.click(button('Edit').first())

@@ -30,7 +30,7 @@ async function findFiles(layer: FeatureLayer, features: Graphic[]): Promise<Dele
   const end = Date.now() + most.milliseconds
   const inTime = <T>(answer: Promise<T>) =>
     within(end - Date.now(), answer).catch((error) => {
-      console.warn('An undo won’t bring back all attachments of what is deleted.', error)
+      console.warn('Undo won’t restore all attachments of the deleted features.', error)
       return null
     })
   const idOf = ({ attributes }: Graphic) => attributes[layer.objectIdField] as number
@@ -48,6 +48,6 @@ async function findFiles(layer: FeatureLayer, features: Graphic[]): Promise<Dele
 async function readFile({ url, name, contentType: type, size }: AttachmentInfo): Promise<File> {
   const blob = await request<Blob>({ url, handleAs: 'blob', timeout: most.milliseconds })
   // A page that tells of an error may come as if it were the file.
-  if (size && blob.size !== size) throw new Error(`Something else came in the place of ${name}.`)
+  if (size && blob.size !== size) throw new Error(`The server returned something other than ${name}.`)
   return new File([blob], name, { type })
 }

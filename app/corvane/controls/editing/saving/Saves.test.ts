@@ -111,13 +111,13 @@ it('asks also when somebody else is quicker than the save, and forgets nobody’
   await new Saves(map, history).save([change('Hole', { REMARK: 'New' })])
   expect([await stored(), told()]).toEqual([
     'Gas',
-    expect.stringMatching(/Remark \(Hole\) .*since: Remark \(Gas\)/),
+    expect.stringMatching(/Remark \(Hole\) .*meantime: Remark \(Gas\)/),
   ])
   again()
   await expect.poll(stored).toBe('Hole')
   await vi.waitUntil(() => history.canUndo)
   beQuicker(write('Road closed'))
-  await expect(stepHistory(history, 'undo')).rejects.toThrow('since: Remark (Road closed)')
+  await expect(stepHistory(history, 'undo')).rejects.toThrow('meantime: Remark (Road closed)')
   expect([await stored(), history.canUndo]).toEqual(['Road closed', true])
   await stepHistory(history, 'undo', true)
   expect(await stored()).toBe('Gas')

@@ -91,7 +91,7 @@ test('on a desktop the panel folds to its bar, stays on top and comes back whole
   ])
   expect(panel.domNode.style.borderRadius).toBe('4px 4px 0px 0px')
   expect(panel.containerNode.inert).toBe(true)
-  button(panel, 'Unfold').click()
+  button(panel, 'Expand').click()
   window.dispatchEvent(new Event('resize'))
   expect([panel.windowState, panel.folded, panel.domNode.style.zIndex]).toEqual(['normal', false, '101'])
 
@@ -109,7 +109,7 @@ test('on a phone the fold button tells the state after any order of folding and 
   freshPage({ width: 400, height: 800 }).append(map)
   const panel = await show(trialWidget('a'))
   expect(boxOf(panel.domNode)).toEqual([0, 400, 400, 400])
-  const steps = ['Fold', 'Maximize', 'Fold', 'Unfold', 'Maximize', 'Restore'].map((name) => {
+  const steps = ['Collapse', 'Maximize', 'Collapse', 'Expand', 'Maximize', 'Restore'].map((name) => {
     button(panel, name).click()
     return [panel.windowState, boxOf(panel.domNode)[3], panel.foldableNode!.classList.contains('folded')]
   })
