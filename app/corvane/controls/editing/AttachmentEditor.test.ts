@@ -123,11 +123,15 @@ it('keeps a file for a feature that is only drawn, and sends it once that is sto
   // What is sent is the copy: the file itself may be gone by then.
   const { file } = editor.files[0]!
   await expect.poll(() => editor.files[0]!.file).not.toBe(file)
+  const copy = editor.files[0]!.file
+  const add = vi.spyOn(layer, 'addAttachment')
   const feature = await addRequest(layer)
   const objectId = feature.attributes['OBJECTID'] as number
   editor._chainAttachment(objectId, layer)
   await expect.poll(waiting).toBeUndefined()
   expect(await layer.queryAttachmentInfos(objectId)).toMatchObject([{ name: 'lamp.txt', size: 7 }])
+  // Of the copy itself, Safari would send nothing.
+  expect((add.mock.calls[0]![1] as FormData).get('attachment')).not.toBe(copy)
   // Who may only add sees the files, and can't delete them.
   editor.showAttachments(feature, layer)
   await expect.poll(names).toEqual(['lamp.txt'])

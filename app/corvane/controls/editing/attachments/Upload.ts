@@ -137,7 +137,8 @@ export function isSamePlace(one: Place, other?: Place): boolean {
 
 async function send(file: File, { layer, objectId }: Place): Promise<AttachmentInfo> {
   const form = new FormData()
-  form.append('attachment', file)
+  // Safari sends nothing of a file that comes from the browser's store, but all of one that is made of it.
+  form.append('attachment', new File([file], file.name, file))
   const { attachmentId: id } = await layer.addAttachment(objectId, form)
   const url = attachmentAddress(layer, objectId, id)
   return { id, name: storedName(file.name), url, objectId, contentType: file.type, size: file.size }
