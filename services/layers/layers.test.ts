@@ -225,6 +225,21 @@ test('statistics and distinct values', async () => {
   ])
 })
 
+test.each([false, true])(
+  'names come as an alphabet has them; distinct values: %s',
+  async (returnDistinctValues) => {
+    const { features } = await ask(`${world}/0/query`, {
+      returnDistinctValues,
+      where: "COUNTRY = 'SE' AND POPULATION > 60000",
+      outFields: 'NAME',
+      orderByFields: 'NAME',
+    })
+    const names = features.map(({ attributes }: Answer) => attributes.NAME)
+    expect(names).toContain('Örebro')
+    expect(names).toEqual(names.toSorted(new Intl.Collator('en').compare))
+  },
+)
+
 test('time selects what happens then', async () => {
   const works = '/server/rest/services/Transportation/Traffic/FeatureServer/1'
   const { timeInfo } = await ask(works)

@@ -1,5 +1,6 @@
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
+import type { Field } from '../database/Table'
 import ServiceFault from '../ServiceFault'
 import { findField } from './parameters'
 
@@ -7,7 +8,8 @@ import { findField } from './parameters'
 export function readOrder({ fields = [] }: LayerEntry, text: string | undefined): string {
   return [
     ...readOrders(text).map(({ name, descending }) => {
-      return direction(quote(findField(fields, name, 'orderByFields').name), descending)
+      const field = findField(fields, name, 'orderByFields')
+      return direction(inAlphabet(field, quote(field.name)), descending)
     }),
     '"OBJECTID"',
   ].join(', ')
@@ -22,6 +24,11 @@ export function readOrders(text = ''): { name: string; descending: boolean }[] {
       if (!name) throw new ServiceFault(400, 'The parameter "orderByFields" is not valid.', [part.trim()])
       return { name, descending: word.toUpperCase() === 'DESC' }
     })
+}
+
+/** By their codes, "Österreich" and "de Bilt" would follow "Zürich". */
+export function inAlphabet({ type }: Field, expression: string): string {
+  return type === 'corvaneFieldTypeString' ? `${expression} COLLATE "und-x-icu"` : expression
 }
 
 /** Empty values come first upwards and last downwards. */

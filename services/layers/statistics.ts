@@ -9,7 +9,7 @@ import { describeField } from './describe'
 import fieldText from './fieldText'
 import { findField, isTrue, type Parameters, readCount, readFields, readJson } from './parameters'
 import readFeatures from './readFeatures'
-import { direction, readOrders } from './readOrder'
+import { direction, inAlphabet, readOrders } from './readOrder'
 import Values from './Values'
 
 /** Of all groups together. */
@@ -52,7 +52,7 @@ export async function queryStatistics(
   }
   if (parameters.having?.trim()) throw new ServiceFault(400, 'Groups can\'t be filtered with "having".')
   const groups = readFields(layer, parameters.groupByFieldsForStatistics, 'groupByFieldsForStatistics').map(
-    (field): Column => ({ field, expression: fieldText(field) }),
+    (field): Column => ({ field, expression: inAlphabet(field, fieldText(field)) }),
   )
   const columns = [...groups, ...definitions.map((definition) => columnOf(layer, definition))]
   const most = Math.floor(mostValues / columns.length)
@@ -76,7 +76,7 @@ export async function queryDistinct(
 ) {
   const fields = readFields(layer, parameters.outFields)
   if (!fields.length) throw new ServiceFault(400, 'Distinct values require "outFields".')
-  const columns = fields.map((field): Column => ({ field, expression: fieldText(field) }))
+  const columns = fields.map((field): Column => ({ field, expression: inAlphabet(field, fieldText(field)) }))
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const distinct = `SELECT DISTINCT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
