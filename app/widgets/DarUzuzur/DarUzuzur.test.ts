@@ -112,9 +112,9 @@ test('columns that bear other names are chosen by hand', async () => {
   })
 })
 
-test('German headings are known', async () => {
+test.each([';', '\t'])('German headings are known, also with %j between them', async (separator) => {
   const widget = await open()
-  await pick(lines('Breite;Laenge', '40,8136;-96,7026'))
+  await pick(lines(`Breite${separator}Laenge`, `40,8136${separator}-96,7026`))
   await expect.poll(() => widget.featureLayer?.graphics).toHaveLength(1)
 })
 

@@ -40,7 +40,7 @@ interface BadRecord {
 }
 
 /** A run of six blanks is one, too. */
-const separators = [',', ' '.repeat(6), ';', '|']
+const separators = [',', '\t', ' '.repeat(6), ';', '|']
 
 const webMercator = new SpatialReference(102100)
 
