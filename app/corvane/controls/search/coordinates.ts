@@ -8,7 +8,9 @@ import type { SearchResult } from './types'
 type Pair = [number, number]
 
 // Letters and mails make quotation marks of the minutes and seconds, which some write as two apostrophes.
-const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?)\s*['′’‘]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
+const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?(?:[.,]\d+)?)\s*['′’‘]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
+// As receivers in cars and in the hand write them: "N 40° 48.8' W 96° 42.2'".
+const sidesFirst = /^([NSEW])([^NSEW°]*°[^NSEW]*?)[\s,;]*([NSEW])([^NSEW°]*°[^NSEW]*)$/i
 const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')
 
 /**
@@ -16,7 +18,8 @@ const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`,
  * as they are.
  */
 export function plainCoordinates(text: string): string {
-  const parts = pair.exec(toWestern(text).replaceAll('٫', ',').trim())?.slice(1)
+  const plain = toWestern(text).replaceAll('٫', ',').trim().replace(sidesFirst, '$2$1 $4$3')
+  const parts = pair.exec(plain.trim())?.slice(1)
   if (!parts) return text
   const unit = parts.pop()
   const both = [parts.slice(0, 4), parts.slice(4)]
