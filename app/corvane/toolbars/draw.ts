@@ -50,6 +50,8 @@ interface DrawEvents {
   'draw-complete': Drawn
   /** Another tool has the map's clicks now, or this one has them back. */
   work: { isAtWork: boolean }
+  /** There is a corner more or fewer. */
+  corner: object
 }
 
 const isPhone =
@@ -220,6 +222,19 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.#end(null)
   }
 
+  /** Takes back the last corner; answers whether there was one. */
+  takeBack(): boolean {
+    if (!this._points.pop()) return false
+    const last = this._points.at(-1)
+    if (last) {
+      this.#show(this.#through(this._points))
+      this.#stretch(last)
+      this.#tellNext()
+      this.emit('corner', {})
+    } else this.dropDrawing()
+    return true
+  }
+
   setMarkerSymbol(symbol: MapSymbol): void {
     this.markerSymbol = symbol
   }
@@ -264,6 +279,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   #addCorner(place: Point): void {
     const { map } = this
     this._points.push(place)
+    this.emit('corner', {})
     this.#show(this.#through(this._points))
     if (this._geometryType === 'multipoint') return
     this._tGraphic ??= map.graphics.add(new Graphic(place, this.#symbol), true)
@@ -411,6 +427,7 @@ export default class Draw extends Toolbar<DrawEvents> {
       if (graphic) map.graphics.remove(graphic, true)
     this._graphic = this._tGraphic = this.#start = null
     this._points = []
+    this.emit('corner', {})
     map.snappingManager?._setGraphic(null)
   }
 

@@ -144,6 +144,12 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   await editor._undo()
   await editor._undo()
   expect(await sizes()).toEqual([100])
+
+  // The corner of a drawing goes first.
+  editor.templatePicker.grid.cells[0]!.click()
+  click(middle())
+  await editor._undo()
+  expect(await sizes()).toEqual([100])
 })
 
 it('keeps the hole of an area whose side or corner is pulled across, and undoes that without a question', async () => {
@@ -760,6 +766,12 @@ it('asks for what a record needs and its template leaves open, and saves it once
   notice()!.querySelector('button')!.click()
   await vi.waitUntil(() => editor.undoManager!.canUndo)
   expect((await stored()).map(({ attributes }) => attributes['NAME'])).toEqual(['Quay'])
+
+  // It isn't undone while the next one waits for its name.
+  await draw(square(50))
+  await vi.waitUntil(() => map.graphics.graphics.length)
+  await editor._undo()
+  expect(await stored()).toHaveLength(1)
 })
 
 it('opens what is drawn where a filter leaves it out, and takes nothing that can’t be seen', async () => {

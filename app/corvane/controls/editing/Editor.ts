@@ -266,6 +266,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #connect(): void {
     const { settings, editToolbar } = this
     this.own(guideDrawing(settings))
+    this.own(settings.drawToolbar.on('corner', () => this.drawingToolbar?._updateUI()))
     this.own(
       commitOnLeave(
         () => this.attributeInspector.commit(),
@@ -406,12 +407,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   /** Also while what is to be undone is still being saved. */
   get canUndo(): boolean {
-    return !this._undoRedo && (!!this.undoManager?.canUndo || this.#saves.isSaving)
+    const isDrawing = this.settings.drawToolbar._points.length > 0
+    return !this._undoRedo && (isDrawing || !!this.undoManager?.canUndo || this.#saves.isSaving)
   }
 
-  /** Takes back what was saved last, after all that is on its way. */
-  _undo(): Promise<void> {
-    return this.#step('undo')
+  /** Takes back the last corner of a drawing, or what was saved last, after all that is on its way. */
+  async _undo(): Promise<void> {
+    if (!this.settings.drawToolbar.takeBack()) await this.#step('undo')
   }
 
   _redo(): Promise<void> {
@@ -421,6 +423,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   async #step(way: 'undo' | 'redo', isSure = false): Promise<void> {
     const { undoManager, settings } = this
     if (!undoManager) return
+    // What is drawn and waits for its values comes first: its window has a button that discards it.
+    if (this.#new.unsaved) {
+      this.drawingToolbar?._updateUI()
+      return
+    }
     this.#question?.remove()
     this.attributeInspector.commit()
     await this.#saves.inTurn(async () => {
