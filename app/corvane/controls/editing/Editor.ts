@@ -237,10 +237,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     settings.enableUndoRedo = true
     settings.undoManager ??= new UndoManager({ maxOperations })
     this.undoManager = settings.undoManager
+    // Whoever draws with another tool means that drawing.
     this.own(
       undoKeys(
-        () => void this._undo(),
-        () => void this._redo(),
+        () => this.isAtWork && void this._undo(),
+        () => this.isAtWork && void this._redo(),
       ),
     )
   }
