@@ -52,6 +52,8 @@ interface DrawEvents {
   work: { isAtWork: boolean }
   /** There is a corner more or fewer. */
   corner: object
+  /** What had corners enough, and is dropped since the tool is put away. */
+  leave: { geometry: Geometry }
 }
 
 const isPhone =
@@ -146,7 +148,9 @@ export default class Draw extends Toolbar<DrawEvents> {
   deactivate(): void {
     const { _geometryType: type } = this
     if (type) {
+      const geometry = this.#soFar
       this.#clear()
+      if (geometry) this.emit('leave', { geometry })
       for (const handle of this.#handles.splice(0)) handle.remove()
       this._geometryType = null
       const clicks = this.#clicks
@@ -212,9 +216,15 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   /** Ends what is drawn by clicks, if it has corners enough; anything else is dropped. */
   finishDrawing(): void {
+    const { _geometryType: type } = this
+    const geometry = this.#soFar
+    if (geometry || !type || ways[type] !== 'clicks') this.#end(geometry)
+  }
+
+  get #soFar(): Geometry | null {
     const { _geometryType: type, _points: points } = this
-    if (points.length < (type === 'polygon' ? 3 : type === 'polyline' ? 2 : 0)) return
-    this.#end(type && ways[type] === 'clicks' ? this.#finished(points) : null)
+    const fewest = type === 'polygon' ? 3 : type === 'polyline' ? 2 : 1
+    return type && ways[type] === 'clicks' && points.length >= fewest ? this.#finished(points) : null
   }
 
   /** The tool stays for the next one. */

@@ -772,6 +772,16 @@ it('asks for what a record needs and its template leaves open, and saves it once
   await vi.waitUntil(() => map.graphics.graphics.length)
   await editor._undo()
   expect(await stored()).toHaveLength(1)
+
+  // Of two that are tried again one waits while the other is asked for.
+  vi.spyOn(console, 'error').mockReturnValue()
+  editor.templatePicker.grid.cells[0]!.click()
+  await asked()
+  for (const [x, y] of square(30).rings[0]!.slice(0, 3)) click(new Point(x!, y!, 102100))
+  editor.templatePicker.clearSelection()
+  notice()!.querySelectorAll('button')[1]!.click()
+  await asked()
+  expect([map.infoWindow.isShowing, map.graphics.graphics.length]).toEqual([true, 2])
 })
 
 it('opens what is drawn where a filter leaves it out, and takes nothing that can’t be seen', async () => {
@@ -1157,4 +1167,12 @@ it('draws between others as long as that is the tool that is chosen', async () =
   choose('polygon')
   await draws(50)
   expect(await areas()).toEqual([50 * 50, 100 * 100, 200 * 200 - 100 * 100])
+
+  // What isn't ended when its user goes on to something else waits on the map.
+  project.click()
+  for (const [x, y] of square(30).rings[0]!.slice(0, 3)) click(new Point(x!, y!, 102100))
+  choose('autocomplete')
+  const again = (await asked()) as HTMLElement
+  again.click()
+  await vi.waitUntil(async () => (await stored()).length === 4)
 })

@@ -271,7 +271,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.own(
       commitOnLeave(
         () => this.attributeInspector.commit(),
-        () => this.attributeInspector.isValid(),
+        () => this.attributeInspector.isValid() && !settings.drawToolbar._points.length,
       ),
     )
     for (const layer of settings.layers) {

@@ -1,4 +1,5 @@
 import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import besideOf from '../../../geometry/besideOf'
 import type Geometry from '../../../geometry/Geometry'
@@ -35,7 +36,7 @@ export default class NewFeatures {
   drawingTool: string | null = null
   /** Drawn, and saved once their values are filled in. All get those of the first. */
   unsaved: { graphics: Graphic[]; layer: FeatureLayer; files: KeptFile[]; kept: Handle } | null = null
-  #drawEnd: Handle | null = null
+  #drawing: Handle | null = null
 
   constructor(
     private editor: Editor,
@@ -44,7 +45,7 @@ export default class NewFeatures {
 
   /** Whether one is being drawn. */
   get isBusy(): boolean {
-    return !!this.#drawEnd
+    return !!this.#drawing
   }
 
   begin(selected: SelectedTemplate): void {
@@ -53,12 +54,23 @@ export default class NewFeatures {
     if (!layer) return
     this.end()
     this.drawingTool = template?.drawingTool ?? null
-    this.#drawEnd = settings.drawToolbar.on('draw-end', ({ geometry }) => {
+    const taking = (geometry: Geometry) => {
       const isBetween = this.drawingTool === FeatureTemplate.TOOL_AUTO_COMPLETE_POLYGON
-      // Whatever is begun next isn't disturbed by the saving of this one.
-      editor.templatePicker.clearSelection()
-      void this.#take(geometry, selected, layer, isBetween)
-    })
+      return () => void this.#take(geometry, selected, layer, isBetween)
+    }
+    this.#drawing = handles(
+      settings.drawToolbar.on('draw-end', ({ geometry }) => {
+        const take = taking(geometry)
+        // Whatever is begun next isn't disturbed by the saving of this one.
+        editor.templatePicker.clearSelection()
+        take()
+      }),
+      // Whoever goes on to something else in the middle of a drawing finds it on the map, as far as it goes.
+      settings.drawToolbar.on('leave', ({ geometry }) => {
+        const text = substitute({ layer: layer.name, reason: '' }, texts.NLS_notAdded).trim()
+        offerAgain(settings.map, text, [geometry], taking(geometry), undefined, true)
+      }),
+    )
     const { drawingToolbar } = editor
     if (drawingToolbar)
       drawingToolbar.activateEditing(createToolFor(this.drawingTool, layer, settings.createOptions), layer)
@@ -66,10 +78,10 @@ export default class NewFeatures {
   }
 
   end(): void {
-    this.#drawEnd?.remove()
-    this.#drawEnd = null
-    this.drawingTool = null
     this.settings.drawToolbar.deactivate()
+    this.#drawing?.remove()
+    this.#drawing = null
+    this.drawingTool = null
   }
 
   async #take(
@@ -100,7 +112,8 @@ export default class NewFeatures {
     const attributes = valuesOf(selected)
     const graphics = shapes.map((shape) => new Graphic(shape, null, structuredClone(attributes)))
     if (!graphics.length) tellOnMap(map, texts.NLS_nothingLeft)
-    else if (!this.#hasForm(layer) || !this.#lacksValues(layer, attributes)) await this.#save(graphics, layer)
+    else if (this.editor.destroyed || !this.#hasForm(layer) || !this.#lacksValues(layer, attributes))
+      await this.#save(graphics, layer)
     else this.#ask(graphics, layer)
   }
 
@@ -151,6 +164,8 @@ export default class NewFeatures {
   /** Its values come first, where one is needed or none can be changed once it is saved. */
   #ask(graphics: Graphic[], layer: FeatureLayer, files: KeptFile[] = []): void {
     const { editor, settings } = this
+    // The window may hold another one, when several are tried again.
+    if (this.unsaved) editor._hideAttributeInspector()
     const edit = new PendingEdit({ layer, adds: graphics })
     for (const graphic of graphics)
       settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
