@@ -1,4 +1,6 @@
+import Polygon from '../geometry/Polygon'
 import { project } from '../geometry/projection'
+import { liesWithin } from '../geometry/rings'
 import transform from '../geometry/transform'
 import type Graphic from '../graphic'
 import { type Grip, graphicsUnder, nearest } from '../layers/drawing/Moveable'
@@ -37,7 +39,7 @@ export default class GraphicMover implements Grip {
 
   gripAt(event: MapPointerEvent): Grip | null {
     const { shape, map, toolbar, graphic } = this
-    if (!shape) return null
+    if (!shape || this.#fillsMap) return null
     // A label may lie on it.
     if (toolbar._isOn(event) || graphicsUnder(event, graphic.getLayer()).includes(graphic)) return this
     // A finger may take hold of a point beside it.
@@ -84,6 +86,19 @@ export default class GraphicMover implements Grip {
     if (this.#hasMoved || !this.#pressed || type === 'pointercancel') return
     const { screenPoint, mapPoint } = this.#pressed
     toolbar.onGraphicClick(graphic, { screenPoint, mapPoint })
+  }
+
+  /** None of its outline can be seen: nobody would notice that it moves, and not the map. */
+  get #fillsMap(): boolean {
+    const { extent, spatialReference } = this.map
+    const { geometry } = this.graphic
+    if (!(geometry instanceof Polygon)) return false
+    const { rings } = project(geometry, spatialReference)
+    const { xmin, ymin, xmax, ymax } = extent
+    return (
+      [xmin, xmax].every((x) => [ymin, ymax].every((y) => liesWithin([x, y], rings))) &&
+      !rings.some((ring) => ring.some(([x, y]) => x! > xmin && x! < xmax && y! > ymin && y! < ymax))
+    )
   }
 
   get #matrix() {

@@ -161,6 +161,15 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
   toolbar.deactivate()
   expect(ends).toEqual([{ isModified: true }])
   expect(map.graphics.graphics).toEqual([])
+
+  // Nobody would see one move that fills the map.
+  const around = [-50, 450].flatMap((x): Pixel[] => [
+    [x, x < 0 ? 350 : -50],
+    [x, x < 0 ? -50 : 350],
+  ])
+  const large = await edit(MOVE, area(around))
+  await large.mouse.drag([150, 150], [190, 150])
+  expect(large.log).toEqual(['activate'])
 })
 
 it('moves, adds and deletes vertices, and the handles stay right', async () => {
