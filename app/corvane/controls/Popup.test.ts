@@ -2,12 +2,15 @@ import coverOfMap from 'kesto/coverOfMap'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
+import ScreenPoint from '../geometry/ScreenPoint'
 import Graphic from '../graphic'
 import InfoTemplate from '../InfoTemplate'
 import GraphicsLayer from '../layers/GraphicsLayer'
 import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
-import CorvaneMap from '../map'
+import CorvaneMap, { type MapPointerEvent } from '../map'
 import pictureOf from '../map/pictureOf'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import type Popup from './Popup'
 import PopupTemplate from './PopupTemplate'
@@ -47,6 +50,16 @@ it('opens for what a click hits, pages through it and goes along with the map', 
   await userEvent.click(popup._nextFeatureButton)
   expect(part('Content').textContent).toBe('Content of lower')
   expect(told).toEqual(['upper', 'show 0', 'lower'])
+  // A finger that falls between two marks means the nearer one, also where they lie on an area.
+  layer.add(new Graphic(map.toMap({ x: 224, y: 150 }), new SimpleMarkerSymbol(), { name: 'right' }))
+  const area = layer.add(
+    new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol(), { name: 'area' }),
+  )
+  const screenPoint = new ScreenPoint(211, 150)
+  map.onClick({ mapPoint: map.toMap(screenPoint), screenPoint, pointerType: 'touch' } as MapPointerEvent)
+  await expect.poll(() => part('Position').textContent).toBe('1 of 4')
+  expect(part('Title').textContent).toBe('upper')
+  layer.remove(area)
 
   const { left } = popup.domNode.getBoundingClientRect()
   await map.centerAt(new Point(10, 0))

@@ -74,6 +74,7 @@ const reaches = { mouse: [0, 4], pen: [0, 4], touch: [0, 8, 16], keyboard: [0, 8
 
 /** The features under a click that have a pop-up, the topmost first; else those nearest to it. */
 function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Graphic[] {
+  let areas: Graphic[] | undefined
   for (const reach of reaches[pointerType as keyof typeof reaches] ?? [0]) {
     const found = new Set<Graphic>()
     for (let turn = 0; turn < (reach ? 8 : 1); turn++) {
@@ -81,7 +82,13 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
       const pixel = new ScreenPoint(x + reach * Math.cos(angle), y + reach * Math.sin(angle))
       for (const graphic of map._graphicsAt(pixel)) if (graphic.getInfoTemplate()) found.add(graphic)
     }
-    if (found.size) return [...found]
+    const hits = reach ? nearestFirst([[...found]], map.toMap({ x, y }), map.getResolution()) : [...found]
+    const marks = hits.filter(({ geometry }) => geometry?.type !== 'polygon')
+    if (areas) return [...marks, ...areas]
+    if (!hits.length) continue
+    // A finger close beside a mark means the mark, also where that lies on an area.
+    if (reach || marks.length || pointerType !== 'touch') return hits
+    areas = hits
   }
   return []
 }

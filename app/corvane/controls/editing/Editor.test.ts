@@ -977,6 +977,10 @@ it('pages through what a rectangle has selected, and draws each template in its 
   expect([title(), next.classList.contains('hidden')]).toEqual(['1 of 2', false])
   next.click()
   expect(title()).toBe('2 of 2')
+  // In the larger one, close beside the smaller.
+  click(middle().offset(52, 25))
+  await vi.waitUntil(() => title() === '1 of 2')
+  expect(editor._currentGraphic!.attributes).toMatchObject({ OBJECTID: adds[1]!.attributes['OBJECTID'] })
   await layer.applyEdits(null, null, adds)
 
   const { grid } = editor.templatePicker

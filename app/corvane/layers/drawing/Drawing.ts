@@ -192,17 +192,20 @@ export default class Drawing {
     this.#touch(shape.spot)
   }
 
-  /** The graphics under a pixel of the map, the topmost first. */
+  /** The graphics under a pixel of the map, the topmost first, and then those that it lies close beside. */
   at(pixel: Pixel): Graphic[] {
     const frame = this.frame()
     const place = placeOf(frame, pixel)
     const found: Graphic[] = []
+    const beside: Graphic[] = []
     for (const shape of this.#shapes) {
       // It is found as it was drawn last.
       if (shape.look === undefined) this.dress(shape)
-      if (shape.graphic.visible && isHit(shape, frame, pixel, place)) found.push(shape.graphic)
+      if (!shape.graphic.visible || !isHit(shape, frame, pixel, place)) continue
+      const isUnder = isHit(shape, frame, pixel, place, 0)
+      ;(isUnder ? found : beside).push(shape.graphic)
     }
-    return found.reverse()
+    return [...beside, ...found].reverse()
   }
 
   // The frames

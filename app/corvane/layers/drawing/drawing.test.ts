@@ -303,6 +303,8 @@ it('finds what is drawn: fills, outlines, texts and large markers, but no empty 
   expect(hit(40, 120)).toBeUndefined()
   layer.enableMouseEvents()
   expect(hit(40, 120)).toBe(full)
+  const neighbour = layer.add(new Graphic(square(60), full.symbol))
+  expect([hit(58, 120), hit(62, 120)]).toEqual([full, neighbour])
 })
 
 it('tells the four turned corners of a text at once', () => {

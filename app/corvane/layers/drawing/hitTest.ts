@@ -3,11 +3,11 @@ import type DrawnShape from './DrawnShape'
 import { copiesIn, type Frame, pixelOf, placeOf } from './Frame'
 import { applyTo, inverse, type Matrix, type Pixel } from './matrix'
 
-/** A line is found this many pixels beside it. */
-const nearness = 3
-
-/** Whether a pixel, or the place under it, lies on what is drawn of a shape or one of its copies. */
-export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixel): boolean {
+/**
+ * Whether a pixel, or the place under it, lies on what is drawn of a shape or one of its copies. A line is found
+ * `nearness` pixels beside it.
+ */
+export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixel, nearness = 3): boolean {
   const { look, transform } = shape
   if (!look) return false
   const reach = look.reach + nearness

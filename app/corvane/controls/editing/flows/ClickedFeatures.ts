@@ -1,6 +1,7 @@
 import type Graphic from '../../../graphic'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import type { MapPointerEvent } from '../../../map/events'
+import nearestFirst from '../../../map/nearestFirst'
 import type EditorSettings from '../EditorSettings'
 import type SelectionHelper from '../SelectionHelper'
 import type Saves from '../saving/Saves'
@@ -17,7 +18,7 @@ export default class ClickedFeatures {
     private saves: Saves,
   ) {}
 
-  /** The topmost of them first; null when nobody waits for them any more. */
+  /** The topmost of them first, and in a layer the nearest; null when nobody waits for them any more. */
   async find({ mapPoint, graphic, pointerType }: MapPointerEvent): Promise<Graphic[] | null> {
     const { settings, helper } = this
     const { layers, singleSelectionTolerance } = settings
@@ -38,6 +39,8 @@ export default class ClickedFeatures {
       if (turn !== helper.turn) return null
     }
     if (mayBeOld()) void this.saves.inTurn(() => this.#readAgain(found))
+    const order = (feature: Graphic) => layers.indexOf(layerOf(feature)!)
+    found = nearestFirst([found], mapPoint, settings.map.getResolution()).sort((a, b) => order(a) - order(b))
     return hit && found.includes(hit) ? [hit, ...found.filter((feature) => feature !== hit)] : found
   }
 
