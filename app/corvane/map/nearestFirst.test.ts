@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import Point from '../geometry/Point'
 import Polygon from '../geometry/Polygon'
+import { project } from '../geometry/projection'
 import Graphic from '../graphic'
 import SpatialReference from '../SpatialReference'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
@@ -16,8 +17,11 @@ test.each([
   ['what is hit, before what is near', 12, [14, 5], [0, 16], 5],
 ])('a click means %s', (_, x, small, large, first) => {
   const marks = [small, large].map(([place, size]) => mark(place!, size!))
-  const [found] = nearestFirst([marks], new Point(x, 0, reference), 1)
-  expect(found!.attributes['size']).toBe(first)
+  const found = () => nearestFirst([marks], new Point(x, 0, reference), 1)[0]!.attributes['size']
+  expect(found()).toBe(first)
+  // Files have them in degrees.
+  for (const one of marks) one.setGeometry(project(one.geometry!, { wkid: 4326 }))
+  expect(found()).toBe(first)
 })
 
 test('puts the area that holds the place before a neighbour whose edge is near', () => {

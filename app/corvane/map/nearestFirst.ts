@@ -1,5 +1,7 @@
+import type Geometry from '../geometry/Geometry'
 import type Point from '../geometry/Point'
 import type Polygon from '../geometry/Polygon'
+import { isLoaded, project } from '../geometry/projection'
 import type Graphic from '../graphic'
 import type GraphicsLayer from '../layers/GraphicsLayer'
 import { nearestOn } from './snapping'
@@ -35,7 +37,7 @@ interface Miss {
 const hit: Miss = { beside: 0, aside: 0, reach: Number.MAX_VALUE }
 
 function missOf(feature: Graphic, place: Point, resolution: number): Miss {
-  const { geometry } = feature
+  const geometry = shapeOf(feature, place)
   if (!geometry) return { ...hit, beside: Number.MAX_VALUE }
   if (geometry.type === 'polygon' && (geometry as Polygon).contains(place)) return hit
   const nearest = nearestOn(geometry, place, Number.POSITIVE_INFINITY, targets)
@@ -47,6 +49,12 @@ function missOf(feature: Graphic, place: Point, resolution: number): Miss {
     aside: Math.max(0, distance - aim) / reach,
     reach,
   }
+}
+
+/** In the system of a place: files have theirs in degrees. */
+function shapeOf({ geometry }: Graphic, { spatialReference: to }: Point): Geometry | null {
+  const from = geometry?.spatialReference
+  return from && !from.equals(to) && isLoaded(from) ? project(geometry!, to) : geometry
 }
 
 /** Pixels across the mark or the line that a feature is drawn with. */

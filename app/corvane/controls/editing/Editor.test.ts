@@ -1,4 +1,5 @@
 import followRequests from 'toolkit/followRequests.fixture'
+import { handles } from 'toolkit/Handle'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import Extent from '../../geometry/Extent'
 import { planarArea } from '../../geometry/geometryEngine'
@@ -15,6 +16,7 @@ import MapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import whenLoaded from '../../layers/whenLoaded'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map'
+import takeClicks from '../../map/takeClicks'
 import request from '../../request'
 import GeometryService from '../../tasks/GeometryService'
 import type Popup from '../Popup'
@@ -150,6 +152,18 @@ it('saves quick changes one after the other, and undoes exactly the last', async
   click(middle())
   await editor._undo()
   expect(await sizes()).toEqual([100])
+
+  // The keys are those of another tool as long as that has the map.
+  const undo = vi.spyOn(editor, '_undo').mockResolvedValue()
+  const press = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true }))
+  const other = takeClicks(map, () => handles())
+  press()
+  expect(undo).not.toHaveBeenCalled()
+  editor.templatePicker.clearSelection()
+  editor._disableMapClickHandler()
+  other.remove()
+  press()
+  expect(undo).toHaveBeenCalledOnce()
 })
 
 it('keeps the hole of an area whose side or corner is pulled across, and undoes that without a question', async () => {
@@ -980,7 +994,13 @@ it('pages through what a rectangle has selected, and draws each template in its 
   // In the larger one, close beside the smaller.
   click(middle().offset(52, 25))
   await vi.waitUntil(() => title() === '1 of 2')
-  expect(editor._currentGraphic!.attributes).toMatchObject({ OBJECTID: adds[1]!.attributes['OBJECTID'] })
+  const upper = { OBJECTID: adds[1]!.attributes['OBJECTID'] }
+  expect(editor._currentGraphic!.attributes).toMatchObject(upper)
+  // In both.
+  next.click()
+  click(middle().offset(25, 25))
+  await vi.waitUntil(() => title() === '1 of 2')
+  expect(editor._currentGraphic!.attributes).toMatchObject(upper)
   await layer.applyEdits(null, null, adds)
 
   const { grid } = editor.templatePicker
@@ -1048,6 +1068,9 @@ it('deletes in two layers at once, and one step brings all back', async () => {
   const way = new Polyline({ paths: path.rings, spatialReference: { wkid: 102100 } })
   await areas.applyEdits([new Graphic(path, null, { NAME: 'Pier', LAND_USE: 'mixed' })])
   await lines.applyEdits([new Graphic(way, null, { NAME: 'Mole', STATE: 'proposed' })])
+  // The area doesn't hide what lies on it.
+  click(middle())
+  await vi.waitUntil(() => editor._currentGraphic?.getLayer() === lines)
   await editor._selectionHelper.selectFeatures([areas, lines], { geometry: map.extent })
   const { DELETE, UNION } = editor.drawingToolbar!._tools
   expect(DELETE!.domNode.title).toBe('Delete (2)')

@@ -13,7 +13,7 @@ import type { EditResults } from '../../layers/features/edits'
 import fitKind from '../../layers/features/fitKind'
 import whenLoaded from '../../layers/whenLoaded'
 import type { MapPointerEvent } from '../../map/events'
-import takeClicks, { type Clicks } from '../../map/takeClicks'
+import takeClicks, { areClicksTaken, type Clicks } from '../../map/takeClicks'
 import tellOnMap from '../../map/tellOnMap'
 import jsapi from '../../nls/jsapi'
 import type Query from '../../tasks/query'
@@ -238,10 +238,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     settings.undoManager ??= new UndoManager({ maxOperations })
     this.undoManager = settings.undoManager
     // Whoever draws with another tool means that drawing.
+    const isMeant = () => this.isAtWork || !areClicksTaken(settings.map)
     this.own(
       undoKeys(
-        () => this.isAtWork && void this._undo(),
-        () => this.isAtWork && void this._redo(),
+        () => isMeant() && void this._undo(),
+        () => isMeant() && void this._redo(),
       ),
     )
   }

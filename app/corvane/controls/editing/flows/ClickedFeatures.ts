@@ -18,7 +18,7 @@ export default class ClickedFeatures {
     private saves: Saves,
   ) {}
 
-  /** The topmost of them first, and in a layer the nearest; null when nobody waits for them any more. */
+  /** What was hit first, then the nearest, and areas last; null when nobody waits for them any more. */
   async find({ mapPoint, graphic, pointerType }: MapPointerEvent): Promise<Graphic[] | null> {
     const { settings, helper } = this
     const { layers, singleSelectionTolerance } = settings
@@ -39,8 +39,11 @@ export default class ClickedFeatures {
       if (turn !== helper.turn) return null
     }
     if (mayBeOld()) void this.saves.inTurn(() => this.#readAgain(found))
-    const order = (feature: Graphic) => layers.indexOf(layerOf(feature)!)
-    found = nearestFirst([found], mapPoint, settings.map.getResolution()).sort((a, b) => order(a) - order(b))
+    // Each layer answers in the order in which it is drawn.
+    const lists = layers.map((one) => found.filter((feature) => layerOf(feature) === one).reverse())
+    // An area would hide what lies on it.
+    const isArea = ({ geometry }: Graphic) => Number(geometry?.type === 'polygon')
+    found = nearestFirst(lists, mapPoint, settings.map.getResolution()).sort((a, b) => isArea(a) - isArea(b))
     return hit && found.includes(hit) ? [hit, ...found.filter((feature) => feature !== hit)] : found
   }
 
