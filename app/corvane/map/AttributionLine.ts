@@ -2,7 +2,7 @@ import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import type CorvaneMap from '../map'
 
-/** Names those whose data the map shows. */
+/** Credits the sources of the data that the map shows. */
 export default class AttributionLine extends Control {
   constructor(private map: CorvaneMap) {
     super({ template: '<div class="corvane-attribution"></div>' })

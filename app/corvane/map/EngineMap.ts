@@ -9,13 +9,13 @@ export default class EngineMap extends OLMap {
     super.disposeInternal()
   }
 
-  /** Draws at once, and asks for the tiles that this wants without waiting for the browser's next turn. */
+  /** Renders at once, and requests missing tiles right away instead of in a later task. */
   drawNow(): void {
     this.renderSync()
     this.handlePostRender()
   }
 
-  /** Draws as finely as the screen shows it: people enlarge the page, or take it to another screen. */
+  /** Keeps the resolution of the drawing up to date when the user zooms the page or moves it to another screen. */
   #followScreen() {
     this.setPixelRatio(devicePixelRatio)
     const same = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)

@@ -3,8 +3,8 @@ import type Handle from 'toolkit/Handle'
 import type Layer from '../layers/layer'
 
 /**
- * Two stacks over the drawing engine's one list: image and tile layers below, graphics layers above. In
- * each the first id is the bottom.
+ * Divides the drawing engine's single list of layers into two stacks: image and tile layers below, graphics layers
+ * above. The first id in each is the bottom layer.
  */
 export default class LayerStacks {
   readonly layerIds: string[] = []
@@ -23,13 +23,13 @@ export default class LayerStacks {
     return [...this.layerIds, ...this.graphicsLayerIds].map((id) => this.#layers.get(id)!)
   }
 
-  /** As they lie upon each other: what names places on the ground is read above all that lies on it. */
+  /** All layers in drawing order. Reference layers, such as place names, come last, so that nothing covers them. */
   get drawn(): Layer[] {
     const isReference = (layer: Layer) => layer._basemapGalleryLayerType === 'reference'
     return [...this.all.filter((layer) => !isReference(layer)), ...this.all.filter(isReference)]
   }
 
-  /** Takes a layer in; `handle` goes when it leaves. Without an index it comes on top of its stack. */
+  /** Adds a layer, on top of its stack unless there is an index. `handle` is removed along with the layer. */
   add(layer: Layer, index: number | undefined, handle: Handle): void {
     const ids = this.#idsOf(layer)
     while (!layer.id || this.#layers.has(layer.id))

@@ -7,7 +7,7 @@ import type TimeExtent from '../TimeExtent'
 import type { Delta, MapEvents, MapPointerEvent } from './events'
 import type { LevelOfDetail } from './Scales'
 
-/** The map's hooks: each call tells the event of its name. */
+/** The map's hooks: calling one fires the event of the same name. */
 export default class MapHooks extends Evented<MapEvents> {
   onLoad = this.hook<[map: CorvaneMap]>('load', 'map')
   onBeforeUnload = this.hook<[map: CorvaneMap]>('before-unload', 'map')
@@ -41,7 +41,7 @@ export default class MapHooks extends Evented<MapEvents> {
   onResize = this.hook<[extent: Extent, width: number, height: number]>('resize', 'extent', 'width', 'height')
   onReposition = this.hook<[x: number, y: number]>('reposition', 'x', 'y')
 
-  /** Called by code with an event, each of these tells it as the user's own would be told. */
+  /** Code can call these to fire an event as if the user had caused it. */
   onClick = this.hook<[event: MapPointerEvent]>('click')
   onDblClick = this.hook<[event: MapPointerEvent]>('dbl-click')
   onMouseDown = this.hook<[event: MapPointerEvent]>('mouse-down')

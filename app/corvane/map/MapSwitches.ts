@@ -1,6 +1,6 @@
 import MapHooks from './MapHooks'
 
-/** The ways in which a user may move the map; each switch changes its own alone. */
+/** The ways in which a user can move the map; each can be turned on and off by itself. */
 export default class MapSwitches extends MapHooks {
   isPan = true
   isRubberBandZoom = true
@@ -25,7 +25,7 @@ export default class MapSwitches extends MapHooks {
   enableKeyboardNavigation = () => void (this.isKeyboardNavigation = true)
   disableKeyboardNavigation = () => void (this.isKeyboardNavigation = false)
 
-  /** All of them, but for recentring. */
+  /** Enables all of them except recentering on click. */
   enableMapNavigation(): void {
     this.#switchAll(true)
   }

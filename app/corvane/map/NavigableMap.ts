@@ -38,51 +38,51 @@ import {
 import World from './World'
 
 const interacting = 1
-/** Pixels around a single place that have to be seen. */
+/** Pixels to keep clear on each side of a point, so that its marker is visible, too. */
 const marker = 28
 
-/** A map that can be looked at and moved: its element, where it stands, and what the user's hands do to it. */
+/** A map's element, its view, and the user input that changes it. */
 export default abstract class NavigableMap extends MapSwitches {
   readonly id: string
   /** The element that the map was made in. */
   readonly container: HTMLElement
-  /** The map's own element, in it; info windows and what else lies over the map go here. */
+  /** The map's own element inside the container; info windows and other overlays are added here. */
   readonly root: HTMLElement
-  /** The drawing engine's map, for layers and toolbars of this interface only. */
+  /** The drawing engine's map. Only this API's own layers and toolbars may use it. */
   readonly engineMap: EngineMap
-  /** Whether the world goes round. */
+  /** Whether the map repeats the world beyond the date line. */
   readonly wrapAround180: boolean
   declare spatialReference: SpatialReference
-  /** Where the map is at home, whatever it showed at first. */
+  /** The home extent. The map may have opened with another one: see `firstView`. */
   declare _initialExtent?: Extent
 
-  /** How clicks are told apart; toolbars that draw by clicks want each at once. */
+  /** Drawing toolbars turn on immediate clicks, which don't wait to see whether a double click follows. */
   readonly navigationManager = {
     setImmediateClick: (immediate: boolean) => {
       this.#immediateClick = immediate
       if (this.#pointers) this.#pointers.immediateClick = immediate
     },
-    /** Passes on a click on something that lies over the map, of which two may be a double click. */
+    /** Handles a click on an overlay like one on the map: two of them can be a double click. */
     click: (event: PointerEvent) => this.#pointers?.clicked(event),
-    /** A browser's pointer event on something over the map, as the map would tell it. */
+    /** Converts a browser's pointer event on an overlay into a map event. */
     _processTouchEvent: (event: PointerEvent) => this.#pointers?.recordOf(event),
   }
 
   /**
-   * Tells what lies over the map's edges; whatever place the map is sent to shows beside that. Of what leaves room
-   * around itself, it tells only what lies over a part that has to be seen.
+   * Measures which part of the map panels cover along its edges; places are centered in the rest. Small panels count
+   * only if they overlap `shown`, a part of the map that has to be visible.
    */
   measureCover: (shown?: Box) => Cover = () => nothing
-  /** What it told last. */
+  /** The last result of `measureCover`. */
   #cover = nothing
-  /** All room for what comes later is made from there, and given back. */
+  /** The view last set by the user or by code. The map shifts from it when panels open, and returns when they close. */
   #chosen: Choice | null = null
-  /** What a window on the map told of since. */
+  /** What the pop-up that was opened since then points to. */
   #place: Point | null = null
-  /** Where the map went to make it; when it stands elsewhere, somebody has moved it since. */
+  /** Where the map shifted to by itself. If it is anywhere else now, the user or code has moved it since. */
   #kept: Stand | null = null
 
-  /** The last place that was shown beside what covers the map, and where the map stands for that. */
+  /** The last place that the map was sent to, and the view that shows it clear of panels. */
   #sent: { place: { x: number; y: number }; stand: Stand } | null = null
 
   readonly surface = document.createElement('div')
@@ -93,7 +93,7 @@ export default abstract class NavigableMap extends MapSwitches {
   #immediateClick = false
   #size: Size = { width: 0, height: 0 }
   #position = { x: 0, y: 0 }
-  /** What was asked for while the map had no size. */
+  /** The extent that was requested while the map had no size. */
   #wished: { extent: Extent; fit: boolean } | null = null
   #handles: Handle[] = []
 
@@ -134,10 +134,10 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   protected abstract graphicAt(pixel: ScreenPoint): Graphic | undefined
-  /** The place that a window on the map tells about. */
+  /** The place that an open pop-up points to. */
   protected abstract pointedAt(): Point | null
 
-  /** The map takes its place in the world, once it is known which coordinates and levels it has. */
+  /** Sets up the view and user input, once the coordinate system and levels are known. */
   protected takePlace(
     reference: SpatialReference,
     levels: LevelOfDetail[] | undefined,
@@ -149,7 +149,7 @@ export default abstract class NavigableMap extends MapSwitches {
       projection: world.projection,
       enableRotation: false,
       multiWorld: true,
-      // All limits are the navigator's.
+      // The navigator enforces the limits.
       minResolution: 1e-12,
       maxResolution: 1e12,
     })
@@ -157,7 +157,7 @@ export default abstract class NavigableMap extends MapSwitches {
     const draw = ({ x, y, resolution }: Stand, moving: boolean) => {
       view.setCenter([x, y])
       view.setResolution(resolution)
-      // Layers of many features are drawn anew when the map rests.
+      // While this hint is set, layers with many features put off redrawing.
       if (moving !== moves) view.setHint(interacting, moving ? 1 : -1)
       moves = moving
     }
@@ -176,7 +176,7 @@ export default abstract class NavigableMap extends MapSwitches {
     this.#startInput(this.#navigator)
   }
 
-  /** Takes the levels of a base map that comes late. Nothing that the user looks at leaves the map by that. */
+  /** Adopts the levels of a base map that loaded late. This never zooms in, so that nothing in view is lost. */
   protected takeLevels(levels: LevelOfDetail[]): void {
     const [stage, navigator] = [this.#stage!, this.#here]
     stage.scales = new Scales(stage.world.metresPerUnit, levels, this.#options)
@@ -185,12 +185,12 @@ export default abstract class NavigableMap extends MapSwitches {
       const resolution = stage.scales.snapOut(target.resolution)
       void navigator.go({ ...target, resolution }, config.defaults.map.zoomDuration)
     }
-    // A hand that moves the map is left to end that.
+    // Don't interrupt a move in progress.
     if (navigator.moving) this.once('extent-change', settle)
     else settle()
   }
 
-  // Where the map stands
+  // The current view
 
   get width(): number {
     return this.#size.width
@@ -200,23 +200,26 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#size.height
   }
 
-  /** Where the map's corner lies on the page. */
+  /** The page coordinates of the map's top left corner. */
   get position(): { x: number; y: number } {
     const { left, top } = this.root.getBoundingClientRect()
     return { x: left + window.scrollX, y: top + window.scrollY }
   }
 
-  /** Where the map will stand when it rests. */
+  /** Where the map is heading, or where it is if it isn't moving. */
   get _target(): Stand | undefined {
     return this.#navigator?.target
   }
 
-  /** What the map shows; one object until that changes, as "extent-change" tells. */
+  /** What the map shows. It stays the same object until "extent-change" reports a new one. */
   get extent(): Extent {
     return this.#navigator?.extent as Extent
   }
 
-  /** What somebody put it to, and what lay over it then. To keep that in view it may have moved by itself since. */
+  /**
+   * The extent last set by the user or by code, and what covered the map then. To keep it visible beside panels, the
+   * map may have shifted since.
+   */
   get chosenView(): { extent: Extent; cover: Cover } {
     const { stand, size, cover } = this.#chosenBefore(this.#here.target)
     return { extent: toExtent(stand, size, this.spatialReference), cover }
@@ -227,31 +230,30 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.seenBoxFor()
   }
 
-  /** The same, beside small panels, too, that lie over what has to be seen. */
+  /** Like `seenBox`, but also clear of small panels that overlap `shown`. */
   seenBoxFor(shown?: Box): { left: number; top: number } & Size {
     const cover = this.measureCover(shown)
     return { left: cover.left, top: cover.top, ...freeSize(this.#size, cover) }
   }
 
-  /** The place in its middle. */
+  /** The place at the center of `seenBox`. */
   get seenMiddle(): Point {
     const { left, top, width, height } = this.seenBox
     return this.toMap({ x: left + width / 2, y: top + height / 2 })
   }
 
-  /** What people look at: the place that the map was sent to, while it stays there. */
+  /** The place that the map was last sent to, or null if it has moved since. */
   get lookedAt(): Point | null {
     const sent = this.#sent
     if (!sent || !this.#here.isSame(sent.stand, this.#here.target)) return null
     return new Point(sent.place.x, sent.place.y, this.spatialReference)
   }
 
-  /** Whether it is on its way somewhere. */
   get isMoving(): boolean {
     return !!this.#navigator?.moving
   }
 
-  /** What the user sees of the extent. */
+  /** The part of the extent that no panel covers. */
   get seenExtent(): Extent {
     const { left, top, width, height } = this.seenBox
     if (width === this.width && height === this.height) return this.extent
@@ -260,7 +262,7 @@ export default abstract class NavigableMap extends MapSwitches {
     return new Extent(start.x, start.y, end.x, end.y, this.spatialReference)
   }
 
-  /** Whether the user sees all of an extent: small panels may cover a part of it, too. */
+  /** Whether an extent is visible as a whole, without even a small panel over it. */
   showsAllOf(extent: Extent): boolean {
     const shown = this.#boxOf(extent, this.#here.settled)
     const cover = this.measureCover(shown)
@@ -272,7 +274,7 @@ export default abstract class NavigableMap extends MapSwitches {
     )
   }
 
-  /** Pixels from the map's corner. While the map is on its way this counts from where it last stood. */
+  /** Pixels from the map's top left corner. While the map is moving, they refer to the view before the move. */
   toScreen(point: Point | { x: number; y: number }, fractions = false): ScreenPoint {
     const place = point instanceof Point ? placeOf(point, this.spatialReference) : point
     const { x, y } = toPixel(this.#here.settled, this.#size, place)
@@ -312,17 +314,17 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#levels.length
   }
 
-  /** Pixels of one copy of the world, -1 on a map that doesn't repeat it. */
+  /** The width of one copy of the world in pixels, or -1 on a map that doesn't repeat it. */
   _getFrameWidth(): number {
     const width = this.#stage?.world.width
     return width ? Math.round(width / this.#here.settled.resolution) : -1
   }
 
-  // Moving it: each result resolves when the map stands there and has said so
+  // Moving the map: each promise resolves once the map has arrived and fired its events
 
   /**
-   * Shows an extent at the level nearest to it, or with `fit` at one that shows all of it, beside what takes an edge of
-   * the map. With `free` it does the former there too, the latter also beside small panels.
+   * Shows an extent at the nearest level, or with `fit` at one that shows all of it beside the panels along the map's
+   * edges. `free` avoids more panels: without `fit` those along the edges, and with it also small ones over the extent.
    */
   setExtent(extent: Extent, fit = false, free = false): Promise<void> {
     return this.#moveTo(extent, () => {
@@ -366,13 +368,13 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#move(() => {
       const { target, shown } = this.#here
       const resolution = this.#scales.step(target.resolution, levels)
-      // Without a change a pan that is under way goes on.
+      // At the first or last level, don't interrupt a pan in progress.
       if (resolution === target.resolution) return target
       return anchor ? zoomedAround(shown, this.#size, anchor, resolution) : this.#zoomedTo(resolution)
     })
   }
 
-  /** Shows what lies this part of the map's width and height to the right and below. */
+  /** Pans by fractions of the map's width and height. */
   panBy(right: number, down: number): Promise<void> {
     return this.#move(() => {
       const { x, y, resolution } = this.#here.target
@@ -381,7 +383,7 @@ export default abstract class NavigableMap extends MapSwitches {
     })
   }
 
-  /** What a click in the middle of what is seen does, for those who have no pointer. */
+  /** Clicks the center of the uncovered part of the map, for keyboard users. */
   clickMiddle(): void {
     const { left, top, width, height } = this.seenBox
     const corner = this.surface.getBoundingClientRect()
@@ -390,7 +392,7 @@ export default abstract class NavigableMap extends MapSwitches {
     if (this.#pointers) this.onClick(this.#pointers.recordOf(event))
   }
 
-  /** Where the cross stands that the keyboard clicks at. */
+  /** Positions the crosshair that shows where `clickMiddle` clicks. */
   #markMiddle(): void {
     const { left, top, width, height } = this.seenBox
     this.surface.style.setProperty('--middle-x', `${left + width / 2}px`)
@@ -401,9 +403,9 @@ export default abstract class NavigableMap extends MapSwitches {
     this.surface.style.cursor = cursor === 'default' ? '' : cursor
   }
 
-  // Its room on the page
+  // Size and position on the page
 
-  /** To be called when something over the map's edges has come, gone or grown: what one looks at stays in view. */
+  /** Call this when a panel over the map opens, closes or changes size, to keep what the user looks at in view. */
   coverChanged(): void {
     const navigator = this.#navigator
     if (!navigator) return
@@ -412,13 +414,13 @@ export default abstract class NavigableMap extends MapSwitches {
     if (!navigator.isSame(to, target)) void this.#go(to)
   }
 
-  /** Takes the size that the page gives it, around the same middle. A map that is hidden keeps the one it had. */
+  /** Adapts to a new size of the element and keeps the center. A hidden map keeps its last size. */
   resize(): void {
     this.reposition()
     const { clientWidth: width, clientHeight: height } = this.root
     if (!width || !height || (width === this.#size.width && height === this.#size.height)) return
     const navigator = this.#navigator
-    // A move that is under way is for where it ends.
+    // If the map is moving, its destination is what counts.
     const chosen = navigator && this.#chosenBefore(navigator.target)
     navigator?.rest()
     this.#size = { width, height }
@@ -434,7 +436,7 @@ export default abstract class NavigableMap extends MapSwitches {
     this.onExtentChange(this.extent, { x: 0, y: 0 }, false, lod)
   }
 
-  /** Finds out whether the map has another place on the page. */
+  /** Fires "reposition" if the map has moved on the page. */
   reposition(): void {
     const { x, y } = this.position
     if (x === this.#position.x && y === this.#position.y) return
@@ -464,7 +466,7 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#scales.levels
   }
 
-  /** Moves to what lies in another coordinate system, perhaps after learning it. */
+  /** Moves the map to a place whose coordinate system may have to be loaded first. */
   #moveTo(place: Geometry | null | undefined, target: () => Stand): Promise<void> {
     if (!place) return rejected(new Error('The map can only be moved to a place.'))
     return optional(Promise.resolve(whenKnown([place.spatialReference], () => this.#move(target))))
@@ -474,7 +476,7 @@ export default abstract class NavigableMap extends MapSwitches {
     try {
       this.#wished = null
       const to = target()
-      // What came over the map a moment ago may not have been told of yet.
+      // `coverChanged` may not have been called yet for a panel that has just opened.
       this.#cover = this.measureCover()
       return this.#go(to)
     } catch (error) {
@@ -499,7 +501,7 @@ export default abstract class NavigableMap extends MapSwitches {
   #standFor(wished: Extent, fit: boolean, free = false): Stand {
     const { width, height } = this.#size
     const shape = wished.getWidth() / wished.getHeight() / (width / height)
-    // What the map itself has shown may reach beyond the world, and is shown again as it was.
+    // An extent with the map's aspect ratio is a former view: restore it even if it reaches beyond the world.
     const extent = !fit && Math.abs(shape - 1) < 1e-6 ? wished : this.#stage!.world.within(wished)
     const stand = this.#standBeside(fit ? this.measureCover() : nothing, extent, fit)
     if (!free) return stand
@@ -507,7 +509,7 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#standBeside(this.measureCover(this.#boxOf(extent, stand)), extent, fit)
   }
 
-  /** Shows a single place in the middle of what isn't covered, beside small panels, too. */
+  /** The view that centers a point in the uncovered part of the map, clear of small panels, too. */
   #standAt(point: Point, resolution: number): Stand {
     const place = { ...placeOf(point, this.spatialReference), resolution }
     const { x, y } = toPixel(beside(this.measureCover(), place), this.#size, place)
@@ -530,29 +532,29 @@ export default abstract class NavigableMap extends MapSwitches {
     const scales = this.#scales
     if (resolution > 0)
       return beside(cover, { x, y, resolution: fit ? scales.snapOut(resolution) : scales.snap(resolution) })
-    // A single place has no scale of its own: as close as the levels go, else as it is.
+    // A point has no extent to fit: zoom in to the last level, or keep the resolution on a map without levels.
     return { x, y, resolution: this.#levels.at(-1)?.resolution ?? this.#here.target.resolution }
   }
 
-  /** Another resolution around the middle of what the user sees. */
+  /** The current view at another resolution, zoomed around the center of the uncovered part of the map. */
   #zoomedTo(resolution: number): Stand {
     const cover = this.measureCover()
     return beside(cover, { ...middleOf(cover, this.#here.target), resolution })
   }
 
-  /** To be asked before the map changes: where somebody put it, and with a window on it, what that tells of. */
+  /** Call this before the map changes: returns the chosen view, and notes what an open pop-up points to. */
   #chosenBefore(target: Stand): Choice {
     if (!this.#chosen || !this.#kept || !this.#here.isSame(this.#kept, target)) {
       this.#chosen = { stand: target, size: this.#size, cover: this.#cover }
       this.#place = null
     }
     const place = this.pointedAt()
-    // Who has moved the map away from it looks at something else.
+    // A place that the user has moved out of view doesn't have to stay visible.
     if (place) this.#place = shows(target, this.#size, placeOf(place, this.spatialReference)) ? place : null
     return this.#chosen
   }
 
-  /** The stand at which they see both again, beside what covers the map now. */
+  /** The view that shows the chosen one, and what the pop-up points to, beside the panels that are open now. */
   #keepInView(chosen: Choice): Stand {
     this.#cover = this.measureCover()
     this.#markMiddle()
@@ -560,7 +562,7 @@ export default abstract class NavigableMap extends MapSwitches {
     return (this.#kept = this.#place ? this.#uncovered(this.#place, kept) : kept)
   }
 
-  /** Goes no farther than it takes to see a place beside small panels, too. */
+  /** Shifts a view just far enough for a point to be clear of all panels, small ones included. */
   #uncovered(point: Point, stand: Stand): Stand {
     const { x, y } = toPixel(stand, this.#size, placeOf(point, this.spatialReference))
     const box = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
@@ -600,13 +602,13 @@ export default abstract class NavigableMap extends MapSwitches {
     this.#kept = stand
   }
 
-  /** What a view doesn't name stays as it was before. */
+  /** Whatever a view leaves out is taken from `before`. */
   #standOf({ extent, center, zoom, scale, fitExtent = false }: MapView, before?: Stand): Stand {
     const reference = this.spatialReference
     const given = shownIn(reference, extent)
     const stand = given ? this.#standFor(given, fitExtent) : before!
     const place = center && attempt(() => placeOf(center, reference))
-    // Coordinates that their own system doesn't reach to lie nowhere.
+    // Coordinates outside the range of their projection don't convert to finite numbers.
     const middle = place && Number.isFinite(place.x + place.y) ? place : stand
     const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
     const level = this.#levels.find((entry) => entry.level === asked)
@@ -636,7 +638,7 @@ export default abstract class NavigableMap extends MapSwitches {
     )
   }
 
-  /** Fills the map with what a box shows; `out` shows the map's view in the box instead. */
+  /** The view that fills the map with the box, or with `out` the one that shrinks the current view into it. */
   #standForBox(box: DOMRectReadOnly, out: boolean): Stand {
     const { settled } = this.#here
     const { width, height } = this.#size
@@ -658,7 +660,7 @@ function shownIn(reference: SpatialReference, given: MapView['extent'] | null): 
   return shown && Number.isFinite(shown.getWidth() + shown.getHeight()) ? shown : null
 }
 
-/** Null for a place in a system that can't be computed with. */
+/** Null if the coordinate system isn't supported. */
 function attempt<T>(convert: () => T): T | null {
   try {
     return convert()

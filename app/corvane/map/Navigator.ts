@@ -6,16 +6,16 @@ import type { LevelOfDetail } from './Scales'
 import { between, fixedPoint, isSameStand, type Size, type Stand, toExtent, zoomedAround } from './Stand'
 import type World from './World'
 
-/** What the navigator needs of its map. */
+/** What the navigator needs from its map. */
 export interface Stage {
   readonly size: Size
   scales: Scales
   readonly world: World
-  /** Puts the drawing at a stand; `moving` is true until the map rests there. */
+  /** Draws the map with a view; `moving` is true until the map comes to rest there. */
   draw(stand: Stand, moving: boolean): void
 }
 
-/** The map's hooks that tell of a move. */
+/** The map's hooks that report its moves. */
 export interface MoveHooks {
   onPanStart(extent: Extent, startPoint: ScreenPoint): void
   onPan(extent: Extent, delta: Delta): void
@@ -39,13 +39,13 @@ interface Waiting {
 }
 
 /**
- * All moves of a map pass here, whoever asks for them, so that they tell the same events in the same order:
- * "pan-start", "pan", "pan-end" or "zoom-start", "zoom", "zoom-end", and then "extent-change". While the map
- * is on its way `settled` stays what it was.
+ * Makes all moves of a map, whether the user or code asks for them, so that they fire the same events in the same
+ * order: "pan-start", "pan", "pan-end" or "zoom-start", "zoom", "zoom-end", and then "extent-change". While the map is
+ * moving, `settled` is still the view before the move.
  */
 export default class Navigator {
   settled: Stand
-  /** What the map shows where it is settled; one object until that changes. */
+  /** The extent of the `settled` view; the same object until that changes. */
   extent: Extent
   shown: Stand
   #motion: Motion | null = null
@@ -68,7 +68,7 @@ export default class Navigator {
     return !!this.#motion
   }
 
-  /** Where the map will stand when it rests. */
+  /** Where the map is heading, or where it is if it isn't moving. */
   get target(): Stand {
     return this.#motion?.target ?? this.settled
   }
@@ -78,14 +78,14 @@ export default class Navigator {
     return !this.#motion && this.isSame(to, this.settled)
   }
 
-  /** Whether `go` takes the map from the one to the other, in whichever copy of the world. */
+  /** Whether `go(to)` would end at `stand`, in whichever copy of the world. */
   isSame(to: Stand, stand: Stand): boolean {
     return isSameStand(this.#world.nearest(this.#allowed(to), stand), stand)
   }
 
   /**
-   * Resolves when the map rests and has said so; without a duration that is on return. It stands there then, unless
-   * it was sent elsewhere on the way.
+   * Resolves once the map has come to rest and fired its events; without a duration this happens before `go` returns.
+   * If the map was redirected on the way, it is somewhere else then.
    */
   go(to: Stand, duration = 0): Promise<void> {
     if (![to.x, to.y, to.resolution].every(Number.isFinite) || to.resolution <= 0)
@@ -97,7 +97,7 @@ export default class Navigator {
         this.#waiting.push({ resolve, reject })
         this.#start(target, duration)
       }
-      // A listener that moves the map again does so after all have heard of this move.
+      // A listener may move the map again. Let all listeners hear of this move first.
       if (this.#telling) this.#postponed.push(start)
       else start()
     })
@@ -160,7 +160,7 @@ export default class Navigator {
     }
   }
 
-  /** Ends what is under way: a pan where it is, a zoom at its level. */
+  /** Stops any move at once: a pan where it is, a zoom at the level it was heading for. */
   rest(): void {
     const motion = this.#motion
     if (!motion) return
@@ -168,7 +168,7 @@ export default class Navigator {
     this.#settle()
   }
 
-  /** Takes the map's new size, around the same middle if no other stand is given, and says nothing. */
+  /** Adopts the map's new size, and a new view if one is given, without firing events for it. */
   refresh(stand = this.settled): void {
     this.rest()
     this.settled = this.shown = this.#allowed(stand)
@@ -262,7 +262,7 @@ export default class Navigator {
     return this.stage.scales.levelOf(stand.resolution)?.level ?? -1
   }
 
-  /** A long way is no help to the eye and loads pictures in vain. */
+  /** An animation over a long distance is hard to follow, and loads tiles that nobody looks at. */
   #isNear(from: Stand, to: Stand): boolean {
     const { width, height } = this.stage.size
     const coarser = Math.max(from.resolution, to.resolution)
@@ -274,7 +274,7 @@ function deltaOf(from: Stand, to: Stand): Delta {
   return { x: (from.x - to.x) / from.resolution, y: (to.y - from.y) / from.resolution }
 }
 
-/** Calls `step` with the eased part of the way once a frame. A page that is hidden has no frames: it jumps. */
+/** Calls `step` once a frame with the eased progress. Hidden pages have no frames, so there it skips to the end. */
 function animate(duration: number, step: (part: number) => void): () => void {
   const start = performance.now()
   const abort = new AbortController()
@@ -303,7 +303,7 @@ export function rejected(error: Error): Promise<never> {
   return optional(Promise.reject(error))
 }
 
-/** A result whose failure a caller may leave unheard: most just send the map somewhere. */
+/** Avoids "unhandled rejection" errors: most callers just send the map somewhere and ignore the result. */
 export function optional<T>(result: Promise<T>): Promise<T> {
   result.catch(() => {})
   return result

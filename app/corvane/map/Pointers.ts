@@ -8,9 +8,9 @@ import type NavigableMap from './NavigableMap'
 import type Navigator from './Navigator'
 import RubberBand from './RubberBand'
 
-/** What the pointers need of their map beside its hooks and switches. */
+/** What the pointers need from their map besides its hooks and switches. */
 export interface Tools {
-  /** The place under a pixel, also while the map is on its way. */
+  /** The place under a pixel, even while the map is moving. */
   placeAt(pixel: ScreenPoint): Point
   graphicAt(pixel: ScreenPoint): Graphic | undefined
   zoomToBox(box: DOMRectReadOnly, out: boolean): void
@@ -20,13 +20,19 @@ export interface Tools {
 const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
-/** Up to the end of the second press: systems give people more time than a map that waits for them. */
+/**
+ * Milliseconds up to the end of the second click. Operating systems accept slower double clicks than the map, which
+ * can't hold back every single click for that long.
+ */
 const slowDoubleClick = 600
-/** Held down, they say something of the clicks. */
+/** Keys that modify a click. Any other key ends the wait for a second one. */
 const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
 /** The pixels that a Mac reports for a slow notch of a wheel; those for quick ones are multiples. */
 const macNotch = 4 + 1 / 4096
-/** Two fingers on a trackpad come as turns of a wheel with the control key; twice as far apart makes about so much. */
+/**
+ * Browsers report a pinch on a trackpad as wheel events with Ctrl. Doubling the distance between the fingers adds up to
+ * about this many pixels.
+ */
 const pinchNotch = 65
 
 interface Click {
@@ -38,14 +44,14 @@ interface Click {
 interface Press {
   pointerId: number
   at: ScreenPoint
-  /** Who follows it once it is a drag. */
+  /** What happens if the press becomes a drag; with "caller" the map leaves it to its listeners. */
   leads: 'pan' | 'box' | 'caller'
   dragging: boolean
 }
 
 /** Turns the browser's pointer events into the map's, and into moves where the map's switches allow it. */
 export default class Pointers {
-  /** Each click is told at once, and not held back to tell it from a double click. */
+  /** Reports each click at once, without waiting to see whether it is the first of a double click. */
   immediateClick = false
 
   #handles: Handle
@@ -54,16 +60,16 @@ export default class Pointers {
   #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
   #lastClick: Click | null = null
-  /** The last click that ended a drawing slowly. */
+  /** The last click that ended a drawing as the second of a slow double click. */
   #slowEnd: Click | null = null
-  /** The last press on something beside or over the map, by its place in the window: it may move the map. */
+  /** The last press outside the map or on an overlay. In window coordinates, as closing a panel may move the map. */
   #elsewhere: Click | null = null
-  /** The last click, while a second one may make a double click of it. */
+  /** The last click, held back until it is clear that no second one follows. */
   #held: { record: MapPointerEvent; timer: number } | null = null
-  /** What lies over the map and passes clicks on. */
+  /** Overlays that pass their clicks on to the map. */
   #covers = new WeakSet<EventTarget>()
   #trail: { time: number; at: ScreenPoint }[] = []
-  /** The turn that is under way: what all its steps are multiples of, how far it went, and its levels. */
+  /** The current turn of the wheel: the `unit` that its steps are multiples of, and the pixels and levels so far. */
   #wheel = { time: 0, value: 0, isPinch: false, unit: 0, pixels: 0, levels: 0 }
 
   constructor(
@@ -82,7 +88,7 @@ export default class Pointers {
       on('pointerenter', (event) => map.onMouseOver(this.#record(event))),
       on('pointerleave', (event) => map.onMouseOut(this.#record(event))),
       listen(surface, 'wheel', (event) => this.#onWheel(event), { passive: false }),
-      // What somebody does next may change the tool that a click was for.
+      // Report a click that is held back before the user's next action, which may switch to another tool.
       ...(['pointerdown', 'click', 'keydown'] as const).map((type) =>
         listen(document, type, (event) => this.#onElsewhere(event), { capture: true }),
       ),
@@ -104,17 +110,20 @@ export default class Pointers {
     this.#deliverClick()
   }
 
-  /** A click on something that lies over the map is one on the map. */
+  /** Handles a click on an overlay like one on the map. */
   clicked(event: PointerEvent): void {
     if (event.target) this.#covers.add(event.target)
     if (this.#isRest(event)) return
     const record = this.#record(event)
-    // Snapping finds its place first.
+    // Snapping finds its point on "mouse-up", which has to come before the click.
     this.map.onMouseUp(record)
     this.#clicked(record, inWindow(event))
   }
 
-  /** Of a double click on a corner that was set just before, the first one has ended the drawing. */
+  /**
+   * Whether to ignore the second half of a double click. Right after a click that set a corner, the first half has
+   * already ended the drawing.
+   */
   #isRest(event: PointerEvent): boolean {
     return isDouble(this.#slowEnd, inWindow(event), slowDoubleClick)
   }
@@ -122,7 +131,7 @@ export default class Pointers {
   #onDown(event: PointerEvent): void {
     const { map, surface } = this
     if ((event.pointerType === 'mouse' && event.button !== 0) || this.#isRest(event)) return
-    // Keeps a drag that leaves the map.
+    // So that a drag can go on outside the map.
     surface.setPointerCapture(event.pointerId)
     const at = this.#pixel(event)
     this.#down.set(event.pointerId, at)
@@ -177,7 +186,7 @@ export default class Pointers {
     if (this.#pinch) {
       this.navigator.release(this.#pinch.now, null, 200)
       this.#pinch = null
-      // The finger that is left starts nothing until it is lifted.
+      // The finger that is still down starts nothing new.
       return
     }
     const press = this.#press
@@ -187,7 +196,7 @@ export default class Pointers {
     this.map.onMouseUp(record)
     if (!press.dragging) {
       const click = inWindow(event)
-      // Of a double click on a button that closes its window, the second one isn't meant for what lay below.
+      // After a double click on a button that closes its panel, the second click hits the map but isn't meant for it.
       if (!isDouble(this.#elsewhere, click, slowDoubleClick)) this.#clicked(record, click)
       return
     }
@@ -208,7 +217,7 @@ export default class Pointers {
     this.#box = null
     this.navigator.rest()
     if (!press) return
-    // Whoever follows the drag hears of its end, where the pointer was last.
+    // Tell listeners that the drag has ended, at the pointer's last position.
     const record = this.#record(event, at)
     this.map.onMouseUp(record)
     if (press.dragging) this.map.onMouseDragEnd(record)
@@ -223,13 +232,13 @@ export default class Pointers {
   #clicked(record: MapPointerEvent, click: Click): void {
     const last = this.#lastClick
     const isQuick = isDouble(last, click)
-    // Who ends a drawing may take the time that systems give: no click waits for it, and corners are further apart.
+    // While drawing, slower double clicks count, too: no click is held back for them, and corners are farther apart.
     const near = dragDistance[record.pointerType] ?? 3
     const isSlow = !isQuick && this.immediateClick && isDouble(last, click, slowDoubleClick, near)
     if (isSlow) this.#slowEnd = click
     const isSecond = isQuick || isSlow
     this.#lastClick = isSecond ? null : click
-    // What a click hit is what lay there when it happened.
+    // Run the hit test now: the graphic may be gone by the time the click is reported.
     void record.graphic
     if (isSecond) this.#dropClick()
     else this.#deliverClick()
@@ -260,7 +269,7 @@ export default class Pointers {
   }
 
   #click(record: MapPointerEvent): void {
-    // Somebody took it for their own when it was pressed and let go.
+    // A "mouse-up" listener has claimed this click.
     if (record.defaultPrevented) return
     this.map.onClick(record)
     if (this.map.isClickRecenter && !record.defaultPrevented) void this.map.centerAt(record.mapPoint)
@@ -270,7 +279,7 @@ export default class Pointers {
     const press = this.#press
     const isTaken = press?.leads === 'caller'
     if (!this.map.isPinchZoom || (isTaken && press.dragging)) return
-    // Whoever took hold of something with the first finger lets go of it.
+    // Make the tool that follows the first finger let go.
     if (isTaken) this.map.onMouseUp(Object.assign(this.#record(event, press.at), { type: 'pointercancel' }))
     const [a, b] = [...this.#down.values()] as [ScreenPoint, ScreenPoint]
     this.#press = null
@@ -291,7 +300,7 @@ export default class Pointers {
   }
 
   #onWheel(event: WheelEvent): void {
-    // Firefox tells lines only to those who ask for the mode first.
+    // Firefox reports lines only if `deltaMode` is read before `deltaY`.
     const pixels = [1, 40, 400][event.deltaMode]! * event.deltaY
     const value = -Math.sign(pixels)
     if (!value) return
@@ -309,7 +318,7 @@ export default class Pointers {
     const { first, each } = levelsOf(unit, isPinch)
     if (wheel.pixels < first + wheel.levels * each) return
     wheel.levels++
-    // A fast wheel reports several turns at once; more than one level for each would lose the eye.
+    // A fast wheel reports several notches in one event. Zooming by more than one level for it would be disorienting.
     void this.map.zoomBy(value, this.#pixel(event))
   }
 
@@ -318,7 +327,7 @@ export default class Pointers {
     return new ScreenPoint(event.clientX - box.left, event.clientY - box.top)
   }
 
-  /** A browser's event as the map tells it. */
+  /** Converts a browser event into a map event. */
   recordOf(event: PointerEvent | WheelEvent): MapPointerEvent {
     return this.#record(event)
   }
@@ -345,7 +354,7 @@ export default class Pointers {
       pointerType: 'pointerType' in event ? event.pointerType : 'mouse',
       mapPoint: tools.placeAt(at),
       screenPoint: at,
-      // Looked for when somebody asks: a pointer moves a hundred times a second.
+      // The hit test runs only on demand, because a pointer moves a hundred times a second.
       get graphic() {
         found ??= { graphic: tools.graphicAt(at) }
         return found.graphic
@@ -355,7 +364,7 @@ export default class Pointers {
       },
       preventDefault() {
         prevented = true
-        // A press still takes the focus from a field, which tells its value then.
+        // A press must still take the focus from an input field, which fires "change" then.
         if (event.type !== 'pointerdown') event.preventDefault()
       },
       stopPropagation: () => event.stopPropagation(),
@@ -384,14 +393,14 @@ function middleOf(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
   return new ScreenPoint((a.x + b.x) / 2, (a.y + b.y) / 2)
 }
 
-/** The pixels up to the first level of a turn, and those of each further one. */
+/** How many pixels the wheel has to turn for the first level, and for each further one. */
 function levelsOf(unit: number, isPinch: boolean): { first: number; each: number } {
   if (isPinch) return { first: pinchNotch, each: pinchNotch }
   if (isMacNotch(unit)) return { first: 0, each: 300 }
-  // Each step is a notch, or some of which a busy page hears as of one; on a much enlarged page it is small, too.
+  // Large steps are whole notches, or several that a busy page received as one. Zooming the page makes them smaller.
   if (unit > Math.min(32, 99 / devicePixelRatio)) return { first: 0, each: 0 }
-  // A wheel that turns smoothly reports a notch in equal parts. Two fingers on a trackpad make steps of all sizes,
-  // and their swipe runs on long after them.
+  // A smooth wheel reports a notch in equal parts. A swipe on a trackpad makes steps of all sizes, and its inertia goes
+  // on long after the fingers are lifted.
   return { first: 50, each: unit < 4 ? 300 : 110 }
 }
 
@@ -400,12 +409,12 @@ function isMacNotch(size: number): boolean {
   return Math.fround(size * devicePixelRatio) % macNotch === 0
 }
 
-/** The largest size that both are multiples of, apart from what a browser rounds. */
+/** The greatest common divisor, allowing for rounding by the browser. */
 function commonPart(a: number, b: number): number {
   return b < 0.1 ? a : commonPart(b, a % b)
 }
 
-/** How far the map runs on after a quick throw, none after a calm release. */
+/** How far the map glides on after a fast drag; null after a slow one. */
 function glideOf(trail: { time: number; at: ScreenPoint }[], now: number): Delta | null {
   const recent = trail.filter(({ time }) => now - time < 60)
   const [first, last] = [recent[0], recent.at(-1)]

@@ -30,7 +30,7 @@ export default class RubberBand {
     })
   }
 
-  /** Takes it away and gives the box, in the map's pixels. */
+  /** Removes the element and returns the box in map pixels. */
   destroy(): DOMRectReadOnly {
     this.#node.remove()
     return this.#box

@@ -12,7 +12,7 @@ export interface LevelOfDetail {
 }
 
 export interface ScaleLimits {
-  /** The farthest out, as a denominator. */
+  /** The limit for zooming out, as the scale's denominator. */
   minScale?: number
   maxScale?: number
   minZoom?: number
@@ -20,12 +20,12 @@ export interface ScaleLimits {
 }
 
 /**
- * Where nothing else ends the scales: a small overview of the whole world needs no more, and each step beyond asks for
- * twice as many pictures of it.
+ * The limit for zooming out if there are no levels and no `minScale`. It is enough for a small overview map of the
+ * whole world, and each step beyond would request twice as many images.
  */
 const farthest = 5e9
 
-/** The scales that a map can stand at: those of its tile scheme, or any without one. */
+/** The scales that a map can have: those of its tile scheme, or any if there is none. */
 export default class Scales {
   readonly levels: LevelOfDetail[]
   readonly #scalePerResolution: number
@@ -35,7 +35,7 @@ export default class Scales {
   constructor(metresPerUnit: number, levels: LevelOfDetail[] = [], limits: ScaleLimits = {}) {
     const { minScale, maxScale, minZoom, maxZoom } = limits
     const first = levels[0]
-    // The scheme's own figures hold, so that its scales come out as they are written in it.
+    // Use the scheme's own ratio, so that the scales come out exactly as it lists them.
     this.#scalePerResolution = first ? first.scale / first.resolution : metresPerUnit * pixelsPerMetre
     const within = levels
       .filter(
@@ -50,7 +50,7 @@ export default class Scales {
     this.#finest = this.levels.at(-1)?.resolution ?? (maxScale ? this.resolutionOf(maxScale) : 0)
   }
 
-  /** That of a level comes out as the scheme has it: layers are shown up to exactly there. */
+  /** For a level, exactly the scale in the tile scheme: it may be the very limit up to which a layer is visible. */
   scaleOf(resolution: number): number {
     const level = this.levelOf(resolution)
     if (level && distance(level.resolution, resolution) < 1e-7) return level.scale
@@ -76,7 +76,7 @@ export default class Scales {
     return this.levelOf(resolution)?.resolution ?? this.hold(resolution)
   }
 
-  /** Between the coarsest and the finest, at any step: while the map is on its way. */
+  /** Clamps a resolution to the limits without snapping to a level, for a map that is moving. */
   hold(resolution: number): number {
     return Math.min(this.#coarsest, Math.max(this.#finest, resolution))
   }
@@ -84,7 +84,7 @@ export default class Scales {
   /** The finest allowed resolution that isn't finer than the one given. */
   snapOut(resolution: number): number {
     if (!this.levels.length) return this.hold(resolution)
-    // The extent of a view is often kept with rounded numbers, and is that very view all the same.
+    // Saved extents are often rounded, but should still give the level that they were saved at.
     const fitting = this.levels.filter((level) => level.resolution >= resolution * 0.99)
     return (fitting.at(-1) ?? this.levels[0]!).resolution
   }

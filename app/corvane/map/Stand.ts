@@ -2,7 +2,7 @@ import Extent from '../geometry/Extent'
 import ScreenPoint from '../geometry/ScreenPoint'
 import type SpatialReference from '../SpatialReference'
 
-/** Where the map stands: the coordinates of its middle, and the map units of one pixel. */
+/** A map's view: the coordinates of its center, and the map units per pixel. */
 export interface Stand {
   readonly x: number
   readonly y: number
@@ -14,7 +14,7 @@ export interface Size {
   readonly height: number
 }
 
-/** How many pixels from each edge of the map other things lie over it. */
+/** How far panels reach into the map from each of its edges, in pixels. */
 export interface Cover {
   readonly left: number
   readonly top: number
@@ -31,17 +31,17 @@ export function freeSize({ width, height }: Size, { left, top, right, bottom }: 
   return { width: width - left - right, height: height - top - bottom }
 }
 
-/** Where the map has to stand for the place to show in the middle of what isn't covered. */
+/** Shifts a view so that its center appears in the middle of the uncovered part of the map. */
 export function beside({ left, top, right, bottom }: Cover, { x, y, resolution }: Stand): Stand {
   return { x: x + ((right - left) / 2) * resolution, y: y + ((top - bottom) / 2) * resolution, resolution }
 }
 
-/** The other way round: the place that a stand shows there. */
+/** The inverse of `beside`: centers a view on what it shows in the middle of the uncovered part. */
 export function middleOf({ left, top, right, bottom }: Cover, { x, y, resolution }: Stand): Stand {
   return { x: x - ((right - left) / 2) * resolution, y: y - ((top - bottom) / 2) * resolution, resolution }
 }
 
-/** Where somebody put the map, how large it was, and what covered it then. */
+/** A view that the user or code has set, with the map's size and what covered it at the time. */
 export interface Choice {
   readonly stand: Stand
   readonly size: Size
@@ -49,12 +49,12 @@ export interface Choice {
 }
 
 /**
- * The part of the map's width or height by which its middle may shift before the map follows: a narrow panel moves
- * nothing, unless a phone was turned, and all has another place anyway.
+ * The map makes room for a panel only if its center has to shift by more than this part of its width or height. It
+ * always does if its own size has changed by as much, as when a phone is rotated.
  */
 const slack = 1 / 6
 
-/** Where the map has to stand for the same to be seen at another size and beside something else. */
+/** The view that shows the same place at another map size and beside other panels. */
 export function standAgain({ stand, size, cover }: Choice, { width, height }: Size, now: Cover): Stand {
   const { resolution } = stand
   const middle = beside(now, middleOf(cover, stand))
@@ -94,7 +94,7 @@ export function toCoordinate(
   return { x: x + (pixel.x - width / 2) * resolution, y: y - (pixel.y - height / 2) * resolution }
 }
 
-/** The stand at another resolution at which `pixel` still shows the same place. */
+/** The view at another resolution that still shows the same place at `pixel`. */
 export function zoomedAround(
   stand: Stand,
   size: Size,
@@ -109,7 +109,7 @@ export function zoomedAround(
   }
 }
 
-/** The pixel that shows the same place at both stands; the middle when neither is closer in. */
+/** The pixel that shows the same place in both views, or the center if their resolutions are equal. */
 export function fixedPoint(from: Stand, to: Stand, size: Size): ScreenPoint {
   const difference = from.resolution - to.resolution
   if (Math.abs(difference) < 1e-12 * from.resolution) return new ScreenPoint(size.width / 2, size.height / 2)
@@ -119,7 +119,7 @@ export function fixedPoint(from: Stand, to: Stand, size: Size): ScreenPoint {
   )
 }
 
-/** A part of the way from one stand to another; what is under the fixed point stays under it. */
+/** Interpolates between two views. What is under their `fixedPoint` stays there. */
 export function between(from: Stand, to: Stand, part: number): Stand {
   if (part >= 1) return to
   const resolution = from.resolution * (to.resolution / from.resolution) ** part

@@ -3,7 +3,7 @@ import { handles } from 'toolkit/Handle'
 import type Layer from '../layers/layer'
 import type MapHooks from './MapHooks'
 
-/** The map updates from the first layer that begins to until the last one has ended. */
+/** The map is updating from when the first layer starts until the last one has finished. */
 export default class UpdateWatch {
   #busy = new Set<Layer>()
 

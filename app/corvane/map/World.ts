@@ -5,7 +5,7 @@ import { worldWidth } from '../geometry/worlds'
 import type SpatialReference from '../SpatialReference'
 import type { Stand } from './Stand'
 
-/** What a map's coordinate system can show: its bounds, and whether the world goes round. */
+/** The limits of a map's coordinate system, and whether the map repeats the world. */
 export default class World {
   /** Map units around the world on a map that repeats it, else 0. */
   readonly width: number
@@ -22,7 +22,7 @@ export default class World {
     this.metresPerUnit = metresPerUnit(reference)
   }
 
-  /** Descriptions often reach to the poles, which web Mercator has infinitely far away. */
+  /** Clips an extent to the world. Services often give one up to the poles, which Web Mercator has at infinity. */
   within(extent: Extent): Extent {
     const [, ymin = extent.ymin, , ymax = extent.ymax] = this.#bounds ?? []
     if (extent.ymin >= ymin && extent.ymax <= ymax) return extent
@@ -31,7 +31,7 @@ export default class World {
     return low < high ? new Extent(xmin, low, xmax, high, extent.spatialReference) : extent
   }
 
-  /** The middle of the map stays on the world. */
+  /** Keeps the map's center within the world. */
   hold({ x, y, resolution }: Stand): Stand {
     if (!this.#bounds) return { x, y, resolution }
     const [xmin, ymin, xmax, ymax] = this.#bounds as [number, number, number, number]
@@ -42,7 +42,7 @@ export default class World {
     }
   }
 
-  /** The same view in the copy of the world that holds the usual coordinates. */
+  /** The same view in the copy of the world that has the regular coordinates. */
   normalize(stand: Stand): Stand {
     const { width } = this
     if (!width || !this.#bounds) return stand
@@ -50,7 +50,7 @@ export default class World {
     return turns ? { ...stand, x: stand.x - turns * width } : stand
   }
 
-  /** The same view in the copy of the world that is the shortest way from another one. */
+  /** The same view in the copy of the world that is closest to `from`. */
   nearest(stand: Stand, from: Stand): Stand {
     const turns = this.width && Math.round((from.x - stand.x) / this.width)
     return turns ? { ...stand, x: stand.x + turns * this.width } : stand

@@ -6,12 +6,12 @@ import isNorthFirst from '../layers/wms/axes'
 import type SpatialReference from '../SpatialReference'
 
 const degrees = { wkid: 4326 }
-/** Those that were made here, with their systems. */
+/** The projections that were created here, with their coordinate systems. */
 const made: { projection: Projection; reference: SpatialReference }[] = []
-/** Names for the systems that have no id, by their texts. */
+/** The WKT of systems without an id; its index serves as their name. */
 const texts: string[] = []
 
-/** The drawing engine's idea of a coordinate system; pictures are bent into other systems by it. */
+/** The drawing engine's projection for a coordinate system, which also lets it reproject images. */
 export default function engineProjection(reference: SpatialReference): Projection {
   const code = codeOf(reference)
   const known = get(code)
@@ -26,7 +26,7 @@ export default function engineProjection(reference: SpatialReference): Projectio
       : { units: 'm' }),
   })
   const [there, back] = [mappingBetween(degrees, reference), mappingBetween(reference, degrees)]
-  // A system that nobody could explain still shows what servers draw in it.
+  // Without a known transformation the map can still show images that a server draws in this system.
   if (!there || !back) return projection
   addProjection(projection)
   const pair = (mapping: typeof there) => (at: number[]) => [...mapping([at[0]!, at[1]!])]

@@ -82,7 +82,7 @@ export interface MapEvents {
   'key-up': KeyboardEvent
   'layer-add': { layer: Layer }
   'layer-add-result': { layer: Layer; error?: Error }
-  /** Of the web map's layers others can't be shown now, or for other reasons. */
+  /** The set of web map layers that can't be shown has changed, or the reasons have. */
   'missing-layers-change': object
   'layer-remove': { layer: Layer }
   'layer-reorder': { layer: Layer; index: number }

@@ -8,15 +8,15 @@ import { inReference, whenKnown } from './inReference'
 type Place = Geometry | Graphic
 
 export interface GoToOptions {
-  /** The scale at which a single place shows; a map that is closer already stays so. */
+  /** The scale at which to show a single point, unless the map is already closer. */
   scale?: number
-  /** How much larger than the places the view is. An extent is shown as it is. */
+  /** How much larger than the places the view should be. An extent gets no margin by default. */
   expand?: number
 }
 
 /**
- * Shows places and features, whatever system their coordinates are in: an area whole, a single place in the middle,
- * both beside what covers the map. Resolves when the map stands there; without any place it stays where it is.
+ * Shows places or features, in any coordinate system, in the uncovered part of the map: areas as a whole, a single
+ * point in the center. Resolves once the map has arrived. Without any place, the map stays where it is.
  */
 export default async function goTo(
   map: CorvaneMap,
@@ -41,8 +41,8 @@ export default async function goTo(
 }
 
 /**
- * The scale so many times closer. Where no levels end it, whoever goes on from place to place would soon see nothing
- * but the place.
+ * The scale after zooming in by a factor. Without levels it stops at 1:1,000, or going from place to place would soon
+ * show nothing but the place.
  */
 export function closerScale(map: CorvaneMap, times: number): number {
   return Math.max(map.getScale() / times, map.getNumLevels() ? 0 : 1000)

@@ -3,12 +3,12 @@ import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import pictureOf from './pictureOf'
 
-/** Milliseconds after which the picture goes, whatever is still on its way. */
+/** Milliseconds after which the snapshot is removed, even if layers are still loading. */
 const patience = 10_000
 
 /**
- * Keeps what layers show as a picture below all others, which moves along with the map, so that they can leave
- * without a blank. It goes once all else is drawn.
+ * Puts a snapshot of some layers below all others, so that they can be removed without leaving a blank. It moves with
+ * the map, and disappears once everything else is drawn.
  */
 export default function holdPicture(map: CorvaneMap, layers: Layer[]): void {
   const { engineMap } = map
@@ -43,6 +43,6 @@ export default function holdPicture(map: CorvaneMap, layers: Layer[]): void {
     engineMap.removeLayer(held)
   }
   const timer = setTimeout(remove, patience)
-  // The layers that come in their place take part from the next frame on.
+  // The layers that replace the old ones are part of the rendering only from the next frame on.
   engineMap.once('postrender', () => engineMap.once('rendercomplete', remove))
 }

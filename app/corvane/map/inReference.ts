@@ -6,7 +6,7 @@ import { joined } from '../geometry/worlds'
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 
-/** An extent in another coordinate system, whole where it lies over the date line. */
+/** Converts an extent to another coordinate system, in one piece even if it crosses the date line. */
 export function inReference(extent: Extent, reference: SpatialReference): Extent {
   const whole = joined(extent)
   return extent.spatialReference.equals(reference) ? whole : project(whole, reference)
@@ -21,7 +21,7 @@ export function placeOf(
   return place.spatialReference.equals(reference) ? place : project(place, reference)
 }
 
-/** Runs `use` at once if the systems can be computed with, else as soon as they can. */
+/** Runs `use` at once if the coordinate systems are loaded, or else as soon as they are. */
 export function whenKnown<T>(
   references: (SpatialReference | SpatialReferenceJSON | null | undefined)[],
   use: () => T,

@@ -8,12 +8,13 @@ import { nearestOn } from './snapping'
 
 const targets = { snapToPoint: true, snapToVertex: false, snapToEdge: true }
 
-/** Pixels that nobody aims better than: where marks lie on one another as closely, the largest is meant. */
+/** Pixels. Nobody aims more precisely, so a click this close to the centers of several markers means the largest. */
 const aim = 1.5
 
 /**
- * Puts what lies under a place first, then the rest by distance. Of several under it those of the upper lists come
- * first, and in a list the one that was aimed at best: a large mark is easier to hit than the small ones on it.
+ * Sorts features by how likely a click at a place is meant for them: those under it first, then the rest by distance.
+ * Of those under it, earlier lists come first, and within a list the feature that was hit closest to its center in
+ * relation to its size, because a large marker is easier to hit than the small ones on top of it.
  */
 export default function nearestFirst(lists: Graphic[][], place: Point, resolution: number): Graphic[] {
   return lists
@@ -25,15 +26,15 @@ export default function nearestFirst(lists: Graphic[][], place: Point, resolutio
 }
 
 interface Miss {
-  /** Pixels beside what is drawn. */
+  /** Pixels from the symbol's edge to the place, 0 if the symbol was hit. */
   beside: number
-  /** The part of the way from its middle to its edge. */
+  /** The distance from the symbol's center as a fraction of `reach`. */
   aside: number
-  /** Pixels from its middle to its edge. */
+  /** Pixels from the symbol's center to its edge. */
   reach: number
 }
 
-/** The area that a place lies in comes before its neighbours, however near their edges are. */
+/** For an area that contains the place: it comes before its neighbors, however close their edges are. */
 const hit: Miss = { beside: 0, aside: 0, reach: Number.MAX_VALUE }
 
 function missOf(feature: Graphic, place: Point, resolution: number): Miss {

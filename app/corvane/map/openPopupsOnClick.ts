@@ -11,8 +11,8 @@ import nearestFirst from './nearestFirst'
 import { areClicksTaken } from './takeClicks'
 
 /**
- * Milliseconds: what comes sooner needs no sign that it is looked for, answers that come together stand in one
- * order, and who hasn't answered by then doesn't any more.
+ * Timeouts in milliseconds. Answers within `sign` need no loading indicator, those within `together` are sorted as one
+ * list, and a layer that takes longer than `answer` has failed.
  */
 const patience = { sign: 300, together: 1200, answer: 15_000 }
 
@@ -21,7 +21,7 @@ export default function openPopupsOnClick(map: CorvaneMap): Handle {
   return map.on('click', (event) => openPopupOfClick.call(map, event))
 }
 
-/** What the map does with a click; called on the map. */
+/** The map's own click handler, to be called with the map as `this`. */
 export function openPopupOfClick(this: CorvaneMap, event: MapPointerEvent): void {
   if (this.showInfoWindowOnClick && !areClicksTaken(this)) void openPopup(this, event)
 }
@@ -32,7 +32,7 @@ const lastClick = new WeakMap<CorvaneMap, MapPointerEvent>()
 async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void> {
   const { infoWindow } = map
   const { mapPoint } = event
-  // A click that a program tells of may know its place alone.
+  // An event that code has fired may have nothing but a `mapPoint`.
   const pixel = event.screenPoint ?? map.toScreen(mapPoint)
   lastClick.set(map, event)
   const time = performance.now()
@@ -46,7 +46,7 @@ async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void>
   const resolution = map.getResolution()
   const [first, ...later] = together(answers, (lists) => nearestFirst(lists, mapPoint, resolution))
   const isByKeyboard = event.pointerType === 'keyboard'
-  // With nothing at hand the window waits until there is something to say.
+  // Without a graphic to show right away, the pop-up stays closed until a layer has answered.
   if (!hits.length) infoWindow.hide()
   if (!hits.length && !answers.length && !isByKeyboard) return
   if (infoWindow instanceof PopupBase) {
@@ -93,7 +93,7 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
   return []
 }
 
-/** Ends in time, and names the layer if it fails. */
+/** Rejects if the layer doesn't answer in time, and names it in the error. */
 async function answerOf(layer: Layer, answer: Promise<Graphic[]>): Promise<Graphic[]> {
   const features = await Promise.race([answer.catch((error: Error) => error), wait(patience.answer)])
   if (Array.isArray(features)) return features
@@ -101,7 +101,10 @@ async function answerOf(layer: Layer, answer: Promise<Graphic[]>): Promise<Graph
   throw new Error(fillTemplate(jsapi.widgets.popup.NLS_noAnswer, { name }), { cause: features })
 }
 
-/** First those that answer within a moment, in one order; then what each of the others brings. Only these fail. */
+/**
+ * The first promise has all quick answers, sorted as one list, and never rejects. The others have what each answer adds
+ * to it later, and reject if it fails.
+ */
 function together(
   answers: Promise<Graphic[]>[],
   sort: (lists: Graphic[][]) => Graphic[],
@@ -123,7 +126,7 @@ function together(
     const listed = await first
     return features.filter((feature) => !listed.includes(feature))
   })
-  // A window for one feature alone asks none of them.
+  // Avoids "unhandled rejections": an info window for a single feature ignores these promises.
   for (const answer of later) answer.catch(() => undefined)
   return [first, ...later]
 }

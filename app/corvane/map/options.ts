@@ -6,7 +6,7 @@ import type SpatialReference from '../SpatialReference'
 import type { LevelOfDetail, ScaleLimits } from './Scales'
 import type { Cover } from './Stand'
 
-/** What a map shows; a stored configuration gives texts for numbers, too. */
+/** What a map shows. In saved configurations, numbers may be strings. */
 export interface View {
   extent?: Extent | ExtentJSON
   /** A point, or longitude and latitude. */
@@ -16,13 +16,13 @@ export interface View {
   scale?: number | string
   /** Whether `extent` is shown whole; otherwise the nearest level is taken. */
   fitExtent?: boolean
-  /** What lay over the map when somebody chose it: beside something else they see the same. */
+  /** What covered the map when this view was chosen. If that is different now, the map shifts to show the same. */
   cover?: Cover
 }
 
-/** What a map is made with. Its own view is where it is at home. */
+/** Options for a new map. The view among them is its home view. */
 export interface MapOptions extends ScaleLimits, View {
-  /** What it shows at first instead, as far as that is named. */
+  /** What the map shows at first instead of its home view, which fills in whatever is missing here. */
   firstView?: View
   /** The levels, in place of those of the lowest layer. */
   lods?: LevelOfDetail[]
@@ -31,11 +31,11 @@ export interface MapOptions extends ScaleLimits, View {
   basemap?: string
   infoWindow?: InfoWindowBase
   showInfoWindowOnClick?: boolean
-  /** The buttons to zoom with. */
+  /** Whether there are zoom buttons; `slider` is another name for it. */
   isZoomSlider?: boolean
   slider?: boolean
   showAttribution?: boolean
-  /** Whether the world goes round. */
+  /** Whether the map repeats the world beyond the date line. */
   wrapAround180?: boolean
   /** False leaves it to the caller to call `resize`. */
   autoResize?: boolean

@@ -1,6 +1,6 @@
 import type CorvaneMap from '../map'
 
-/** What the map shows right now, as one picture; of some of its elements only when they are given. */
+/** Copies what the map shows right now to a single canvas, or only what some of its elements show. */
 export default function pictureOf(
   { engineMap }: Pick<CorvaneMap, 'engineMap'>,
   nodes?: (Element | null)[],
@@ -24,7 +24,7 @@ export default function pictureOf(
   return picture
 }
 
-/** As it looks within what lies around it. */
+/** The opacity of an element combined with that of all elements around it. */
 function opacityOf(element: HTMLElement, end: HTMLElement): number {
   let opacity = 1
   for (let node: HTMLElement | null = element; node && node !== end; node = node.parentElement)

@@ -8,7 +8,7 @@ import type { Cover } from './Stand'
 
 const boxes = new WeakMap<CorvaneMap, { node: HTMLElement; follow: Handle }>()
 
-/** Stands at the foot of what can be seen of the map, below others that stand there, until its handle is removed. */
+/** Shows a notice at the bottom of the uncovered part of the map, below earlier ones, until its handle is removed. */
 export default function showNotice(map: CorvaneMap, notice: HTMLElement): Handle {
   const { node } = boxes.get(map) ?? addBox(map)
   node.append(notice)
@@ -35,7 +35,7 @@ function addBox(map: CorvaneMap) {
     stand(map.measureCover())
     const around = map.root.getBoundingClientRect()
     const notices = [...node.children].map((notice) => notice.getBoundingClientRect())
-    // Small ones may stand where the notices would.
+    // Small panels count only if they overlap the notices, whose place is known only now.
     stand(
       map.measureCover({
         left: Math.min(...notices.map(({ left }) => left)) - around.left,
@@ -44,7 +44,7 @@ function addBox(map: CorvaneMap) {
         bottom: Math.max(...notices.map(({ bottom }) => bottom)) - around.top,
       }),
     )
-    // For what scrolls beneath them.
+    // Lets panels on a phone scroll their content clear of the notices.
     document.documentElement.style.setProperty('--notices', `${node.offsetHeight}px`)
   }
   const sizes = new ResizeObserver(() => requestAnimationFrame(place))

@@ -6,7 +6,7 @@ import type Point from '../geometry/Point'
 import type Polygon from '../geometry/Polygon'
 import type Polyline from '../geometry/Polyline'
 
-/** What of a layer's geometries holds the pointer. */
+/** Which parts of a layer's geometries the pointer snaps to. */
 export interface SnapTargets {
   snapToPoint: boolean
   snapToVertex: boolean

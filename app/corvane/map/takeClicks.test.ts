@@ -31,7 +31,7 @@ test('the tool taken last works, and the one before when it is put away', () => 
   search.takeAgain()
   expect(state()).toEqual(['search', false, true])
   const draw = take('draw')
-  // One that waits goes without a sound.
+  // Removing a tool that waits doesn't affect the active one.
   search.remove()
   expect(state()).toEqual(['draw', false, true])
   draw.remove()
@@ -88,7 +88,7 @@ test('a pop-up makes room for the tool that is taken, but not for one that was w
   expect(hide).not.toHaveBeenCalled()
   const draw = takeClicks(map, idle)
   expect(hide).toHaveBeenCalledOnce()
-  // What stands there now is a tool's own.
+  // While a tool has the clicks, an open pop-up is that tool's own.
   takeClicks(map, idle).remove()
   draw.takeAgain()
   expect(hide).toHaveBeenCalledOnce()

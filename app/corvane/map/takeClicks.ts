@@ -3,43 +3,43 @@ import type CorvaneMap from '../map'
 
 /** A tool's claim to clicks on the map, until it is removed. */
 export interface Clicks extends Handle {
-  /** Whether they are the tool's now: another one may have been taken since. */
+  /** Whether the tool has the clicks now: another one may have taken them since. */
   readonly areMine: boolean
-  /** The user is back at this tool. */
+  /** Takes the clicks back when the user returns to the tool. */
   takeAgain(): void
 }
 
 interface Options {
-  /** When the user took it, as `performance.now()` told it then, if it wasn't ready at once. */
+  /** When the user chose the tool, by `performance.now()`, if it had to load first. */
   time?: number
-  /** What of the page the tool is used by: while that can't be seen, the tool has no clicks. */
+  /** The tool's element on the page. While it is hidden, the tool gets no clicks. */
   node?: HTMLElement
 }
 
 interface Tool {
   begin: () => Handle
   node?: HTMLElement
-  /** What it listens to and shows, while the clicks are its own. */
+  /** What `begin` returned, while the tool has the clicks. */
   work: Handle | null
-  /** When the user took it. */
+  /** When the user chose the tool. */
   time: number
 }
 
 interface Tools {
-  /** The one that was taken last has the clicks, of those that can be seen. */
+  /** In the order in which they were taken: the last one that is visible has the clicks. */
   stack: Tool[]
   /** Parts of the page that are out of sight. */
   hidden: WeakSet<Element>
-  /** Below them all are the pop-ups, where they are wanted. */
+  /** Whether clicks opened pop-ups before a tool took them, and will again after the last one. */
   hadPopups: boolean
 }
 
 const known = new WeakMap<CorvaneMap, Tools>()
 
 /**
- * From now on clicks on the map are one tool's alone. `begin` starts to listen and shows that the tool is at work;
- * what it hands back is let go of when another tool is taken, and `begin` is called again when that one is put away.
- * Drawing toolbars do this by themselves. A tool with a `time` waits below those that were taken since.
+ * Gives all clicks on the map to one tool. `begin` starts to listen and shows that the tool is active; the handle that
+ * it returns is removed when another tool takes the clicks, and `begin` is called again once that one is done. Drawing
+ * toolbars do this by themselves. A tool with a `time` waits below those that were taken after it.
  */
 export default function takeClicks(
   map: CorvaneMap,
@@ -49,10 +49,10 @@ export default function takeClicks(
   const tools = toolsOf(map)
   const tool: Tool = { begin, node, work: null, time: 0 }
   const others = () => tools.stack.filter((other) => other !== tool)
-  // Whoever is taken now goes first, whatever the clock says.
+  // Never earlier than the last tool's time, so that this tool always ends up on top.
   const now = () => Math.max(performance.now(), tools.stack.at(-1)?.time ?? 0)
   const take = (time?: number) => {
-    // A pop-up would lie over what one draws next. One that came while the tool wasn't ready is newer than that.
+    // A pop-up would cover what the user draws next. One that opened while the tool was still loading stays.
     if (time === undefined && !atWork(tools)) map.infoWindow.hide()
     tool.time = time ?? now()
     arrange(map, tools, () => [...others(), tool].sort(byTime))
@@ -69,7 +69,7 @@ export default function takeClicks(
   }
 }
 
-/** Tools in a part of the page that went out of sight rest until it comes back. */
+/** Suspends the tools in a part of the page while that is hidden. */
 export function restTools(map: CorvaneMap, part: Element, isHidden: boolean): void {
   const tools = toolsOf(map)
   arrange(map, tools, () => {
@@ -80,8 +80,8 @@ export function restTools(map: CorvaneMap, part: Element, isHidden: boolean): vo
 }
 
 /**
- * Whether some tool has the map's clicks: what merely answers to them, as pop-ups do, doesn't then. With a `time`,
- * whether one was taken since.
+ * Whether a tool has the map's clicks, so that pop-ups and the like must ignore them. With a `time`, whether that tool
+ * was taken after it.
  */
 export function areClicksTaken(map: CorvaneMap, time = Number.NEGATIVE_INFINITY): boolean {
   const tool = atWork(toolsOf(map))
@@ -115,7 +115,7 @@ function arrange(map: CorvaneMap, tools: Tools, change: () => Tool[]): void {
   const { work } = last ?? {}
   if (last) last.work = null
   work?.remove()
-  // Whoever hears that it has lost them may take or leave a tool.
+  // `remove` may itself have taken or removed a tool, so look again.
   const next = atWork(tools)
   if (next) next.work ??= next.begin()
   else if (tools.hadPopups) map.setInfoWindowOnClick(true)

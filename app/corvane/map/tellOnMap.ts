@@ -5,13 +5,13 @@ import jsapi from '../nls/jsapi'
 import showNotice from './showNotice'
 
 interface NoticeOptions {
-  /** By their texts; each also takes the notice away. Without any it can be closed. */
+  /** Buttons by their labels; each also closes the notice. Without any, there is a button that just closes it. */
   actions?: Record<string, () => void>
-  /** For what is only on its way. */
+  /** For progress messages: they have no button to close them. */
   isStatus?: boolean
 }
 
-/** Says something at the foot of the map, above all else there, until it is dealt with or its handle removed. */
+/** Shows a notice at the bottom of the map, above all else, until the user closes it or its handle is removed. */
 export default function tellOnMap(
   map: CorvaneMap,
   textContent: string,
@@ -21,7 +21,7 @@ export default function tellOnMap(
   const notice = make('div', 'notice', { role: isStatus ? 'status' : 'alert' })
   notice.append(make('p', '', { textContent }))
   const handle = showNotice(map, notice)
-  // What only needs to be read isn't said twice.
+  // A notice without actions replaces earlier ones with the same text.
   if (!actions)
     for (const other of [...notice.parentElement!.children])
       if (other !== notice && other.firstChild?.textContent === textContent) other.remove()

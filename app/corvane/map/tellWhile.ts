@@ -1,10 +1,10 @@
 import type CorvaneMap from '../map'
 import tellOnMap from './tellOnMap'
 
-/** Milliseconds: what ends sooner needs no word. */
+/** Milliseconds: work that ends sooner needs no message. */
 const patience = 500
 
-/** Says on the map what is on its way, until it has ended. */
+/** Shows a message on the map until the work has ended, unless that is soon. */
 export default async function tellWhile<T>(map: CorvaneMap, text: string, work: Promise<T>): Promise<T> {
   let remove: (() => void) | undefined
   const timer = setTimeout(() => {
