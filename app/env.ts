@@ -1,6 +1,6 @@
 import isRightToLeft from 'rules/texts/isRightToLeft'
+import appUrl from 'toolkit/appUrl'
 import { cookies, readQuery } from 'toolkit/locale'
-import ownFile from 'toolkit/ownFile'
 
 /** Where the page is, and what its address and cookies say: the first thing that runs. */
 
@@ -34,6 +34,6 @@ globalThis.queryObject = readQuery(location.search)
 globalThis.allCookies = cookies
 globalThis.path = folderOf(location.pathname)
 // The map interface is part of the application; the name stays for widgets that read pictures beside it.
-globalThis.apiUrl = ownFile('./')
+globalThis.apiUrl = appUrl('./')
 globalThis.appInfo = { isRunInPortal: !globalThis.isKV, appPath: globalThis.path || '', isRunInMobile: false }
 Object.assign(globalThis, { _setRTL, _loadPolyfills })

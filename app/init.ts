@@ -1,9 +1,9 @@
 import './env'
 import './simpleLoader'
 import { initApp } from 'kesto/main'
+import appUrl from 'toolkit/appUrl'
 import { loadBundle, locale, type Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
-import ownFile from 'toolkit/ownFile'
 import { _setRTL } from './env'
 
 declare global {
@@ -32,7 +32,7 @@ export default async function start(): Promise<void> {
   globalThis.kestoConfig = Object.assign(elements, globalThis.kestoConfig)
 
   const steps: [string, () => Promise<unknown>][] = [
-    ['kesto/nls/main.json', async () => takeTexts(await loadBundle(ownFile('kesto/nls/main.json')))],
+    ['kesto/nls/main.json', async () => takeTexts(await loadBundle(appUrl('kesto/nls/main.json')))],
     ['libs/main.js', () => importFile('libs/main.js')],
     ['dynamic-modules/preload.js', () => importFile('dynamic-modules/preload.js')],
   ]
@@ -62,7 +62,7 @@ function takeTexts(texts: Texts): void {
 
 /** Files that a deployment may replace; the build doesn't touch them. */
 function importFile(file: string): Promise<unknown> {
-  return import(/* @vite-ignore */ ownFile(file))
+  return import(/* @vite-ignore */ appUrl(file))
 }
 
 /** A link to edit an application opens the builder in the viewer's place. */

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { execute, root } from './execute.mjs'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 const folder = join(root, 'services/database/tables')
 const changedAt = (file) => statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? Number.POSITIVE_INFINITY
@@ -23,7 +23,7 @@ export default async function checkFiles() {
   for (const file of own)
     await import(pathToFileURL(file).href).catch((error) => {
       // The services say it of whatever else can't be loaded, and go on without it.
-      if (error.name === 'TableUnfit') throw new Trouble(error.message)
+      if (error.name === 'TableUnfit') throw new UserError(error.message)
     })
 }
 

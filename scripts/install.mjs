@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { execute, root } from './execute.mjs'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 /** Installs the packages that the project names, unless they are there already. */
 export default async function install() {
@@ -14,7 +14,7 @@ export default async function install() {
     ? await execute(process.execPath, [npm, ...args])
     : await execute('npm', args, { shell: process.platform === 'win32' })
   if (code !== 0) {
-    throw new Trouble(
+    throw new UserError(
       'The packages could not be installed. See the npm errors above, check your connection and try again.',
     )
   }

@@ -1,6 +1,6 @@
 import { findBrowser, findFirefox } from './browser.mjs'
 import installPackages from './installPackages.mjs'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 /** Sees to a browser for the tests: one that is there, else Debian's, where we may install it. */
 export default async function installBrowser() {
@@ -13,7 +13,7 @@ export default async function installBrowser() {
     await installPackages('a browser', name, 'fonts-noto-core')
   }
   if (findBrowser()) return
-  throw new Trouble(
+  throw new UserError(
     'The tests need a browser. Install Chromium, Chrome or Edge, or set BROWSER_PATH to the path of one, and try again.',
   )
 }

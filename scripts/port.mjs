@@ -1,5 +1,5 @@
 import { createServer } from 'node:net'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 /** The port named in PORT, else the usual one. */
 export function readPort(usual) {
@@ -7,7 +7,7 @@ export function readPort(usual) {
   if (!text) return usual
   const port = Number(text)
   if (!Number.isInteger(port) || port < 1 || port > 65535)
-    throw new Trouble(`PORT must be a number from 1 to 65535, but it is "${text}".`)
+    throw new UserError(`PORT must be a number from 1 to 65535, but it is "${text}".`)
   return port
 }
 
@@ -15,7 +15,7 @@ export function readPort(usual) {
 export function checkPort(port) {
   return new Promise((resolve, reject) => {
     const trial = createServer()
-    trial.once('error', ({ code }) => reject(new Trouble(explain(port, code))))
+    trial.once('error', ({ code }) => reject(new UserError(explain(port, code))))
     trial.listen({ port, host: 'localhost' }, () => trial.close(resolve))
   })
 }

@@ -15,7 +15,7 @@ if (isOlder(process.versions.node, needed)) {
     .then((command) => command.default(process.argv.slice(3)))
     .catch((error) => {
       // What was foreseen says it in a sentence; anything else is ours to mend and comes whole.
-      console.error(error.name === 'Trouble' ? error.message : error)
+      console.error(error.name === 'UserError' ? error.message : error)
       process.exit(1)
     })
 }

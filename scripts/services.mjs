@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { root } from './execute.mjs'
 import { explain } from './port.mjs'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 /** Starts the services with what is kept in `data` or in the database of DATABASE_URL, and ends them with this program. */
 export default async function startServices(port, options) {
@@ -17,8 +17,8 @@ export default async function startServices(port, options) {
     ...options,
   }).catch((error) => {
     if (/^(Folder(InUse|NotWritable|OfOtherVersion)|(Database|Folder|Settings|Table)Unfit)$/.test(error.name))
-      throw new Trouble(error.message)
-    throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
+      throw new UserError(error.message)
+    throw error.name === 'PortInUse' ? new UserError(explain(port)) : error
   })
   let ending = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

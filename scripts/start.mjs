@@ -5,7 +5,7 @@ import install from './install.mjs'
 import { checkPort, readPort } from './port.mjs'
 import startServices from './services.mjs'
 import startProcesses, { readProcesses } from './startProcesses.mjs'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 /** Builds the application and serves it with its services from one address. */
 export default async function start() {
@@ -18,7 +18,7 @@ export default async function start() {
   await checkFilesApart()
   console.log('Building the application ...')
   if ((await executeTool('vite/bin/vite.js', ['build', '--logLevel', 'warn'])) !== 0)
-    throw new Trouble('The application could not be built. See the errors above.')
+    throw new UserError('The application could not be built. See the errors above.')
   await startProcesses(processes)
   console.log(`\nThe map is at http://localhost:${port}/ (press Ctrl+C to stop)`)
 }

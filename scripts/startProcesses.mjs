@@ -1,15 +1,15 @@
 import cluster from 'node:cluster'
 import { setTimeout as wait } from 'node:timers/promises'
-import Trouble from './Trouble.mjs'
+import UserError from './UserError.mjs'
 
 /** How many processes PROCESSES names. They only work together on a database of their own. */
 export function readProcesses() {
   const { PROCESSES: text = '1', DATABASE_URL: database } = process.env
   const count = Number(text)
   if (!Number.isInteger(count) || count < 1)
-    throw new Trouble(`PROCESSES must be a whole number of 1 or more, but it is "${text}".`)
+    throw new UserError(`PROCESSES must be a whole number of 1 or more, but it is "${text}".`)
   if (count > 1 && !database)
-    throw new Trouble(
+    throw new UserError(
       'Running several processes requires a PostgreSQL server. Set DATABASE_URL to its database.',
     )
   return count

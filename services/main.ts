@@ -11,7 +11,7 @@ import type { ServiceEntry } from './catalog/types'
 import type Database from './database/Database'
 import openDatabase, { openServer } from './database/openDatabase'
 import type Table from './database/Table'
-import type { Context, Family } from './Family'
+import type { Context, Endpoints } from './Endpoints'
 import FolderNotWritable, { isNotWritable } from './FolderNotWritable'
 import lockFolder from './lockFolder'
 import modulesIn from './modulesIn'
@@ -27,7 +27,7 @@ import type Settings from './settings'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 import type Stores from './stores/Stores'
 import { ownStores, sharedStores } from './stores/Stores'
-import registerAskers from './turns/askers'
+import registerRequesters from './turns/requesters'
 
 export interface Options {
   /** 0 takes a free one. */
@@ -112,7 +112,7 @@ async function start(options: Options): Promise<Services> {
     server = await createServer(settings, application, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
-    registerAskers(server, (request) => tokens.signInOf(request))
+    registerRequesters(server, (request) => tokens.signInOf(request))
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
     const maps = (await modulesIn<WebMap>('portal/content', '')).filter(({ id, layers }) => id && layers)
     for (const text of strayNames(catalog, maps)) options.onProgress?.(text)
@@ -135,7 +135,7 @@ async function start(options: Options): Promise<Services> {
       },
       may: (user, privilege) => users.may(user, privilege),
     }
-    for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)
+    for (const endpoints of await modulesIn<Endpoints>('.', 'endpoints.ts')) await endpoints(server, context)
     await database.started?.()
     const file = options.folder && !options.database ? settingsFile(options.folder) : null
     if (file) options.onProgress?.(`The user names and passwords for signing in are in ${file}`)

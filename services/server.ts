@@ -10,7 +10,7 @@ import fastify, {
   type FastifyRequest,
 } from 'fastify'
 import faultOf from './database/faultOf'
-import { originOf } from './Family'
+import { originOf } from './Endpoints'
 import { isNotWritable, notWritable } from './FolderNotWritable'
 import readURL from './readURL'
 import registerAnswers from './requests/registerAnswers'

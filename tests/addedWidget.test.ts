@@ -159,7 +159,7 @@ test('a widget takes from its edited configuration file what the application lea
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
     const manager = WidgetManager.getInstance()
     const setting = await manager.loadWidgetSettingPage(manager.appConfig.getConfigElementById('nearMe'))
-    return setting.usual.maxBufferDistance`,
+    return setting.defaults.maxBufferDistance`,
   )
   expect(await offered).toBe(7)
   expect(errors).toEqual([])

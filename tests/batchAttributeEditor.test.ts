@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb, { failures, giveUp } from './disturb'
 import { asksToLeave, dropAndReopen, inPage, inTurn, openApplication, phone, stopDrawing } from './openPage'
+import simulateFailure, { failures, giveUp } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/editing.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
@@ -213,7 +213,7 @@ test('says what fails in whatever way, and gets it done in the end', async () =>
   const again = button(page, 'Try again')
   const tryAll = async (address: RegExp, begin: () => Promise<void>) => {
     for (const failure of failures) {
-      const clear = await disturb(page, address, failure)
+      const clear = await simulateFailure(page, address, failure)
       await (failure === failures[0] ? begin() : again.click())
       if (failure === 'silence') await giveUp(page, () => again.isVisible())
       else await again.waitFor()

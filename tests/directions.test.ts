@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import disturb, { failures } from './disturb'
 import { inPage, openApplication, phone } from './openPage'
+import simulateFailure, { failures } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // A phone's header opens at the start only what it has room for.
@@ -92,7 +92,7 @@ test('says that it finds no addresses, in whatever way they fail, and finds them
   await page.clock.install()
   // One that says nothing of itself may find addresses all the same.
   for (const failure of failures.filter((name) => name !== 'empty')) {
-    const clear = await disturb(page, address, failure)
+    const clear = await simulateFailure(page, address, failure)
     // Whoever waits for it hears of it, too.
     const refused = inPage(page, "return _directions().then(() => '', ({ message }) => message)")
     if (failure === 'silence') await page.clock.fastForward(11_000)

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb, { failures, giveUp } from './disturb'
 import { inTurn, openApplication, phone, signIn, stopDrawing } from './openPage'
+import simulateFailure, { failures, giveUp } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
@@ -190,7 +190,7 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
     })
     return () => page.unroute(/applyEdits/)
   }
-  const ways = [...failures.map((failure) => () => disturb(page, /applyEdits/, failure)), cutOff]
+  const ways = [...failures.map((failure) => () => simulateFailure(page, /applyEdits/, failure)), cutOff]
   for (const [index, fail] of ways.entries()) {
     const clear = await fail()
     await page.getByLabel('Pothole').click()
@@ -207,7 +207,7 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   // What was typed and isn't saved is told of, also when its field has gone.
   const last = at(40 * (ways.length - 1), 0)
   await page.mouse.click(...last)
-  const rest = await disturb(page, /applyEdits/, 'error')
+  const rest = await simulateFailure(page, /applyEdits/, 'error')
   await description.fill('Deep')
   await page.mouse.click(...at(0, -60))
   const told = page.locator('.notice').getByRole('button', { name: 'Try again' })
@@ -221,7 +221,7 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   // A drag that isn't saved goes back, and comes again with the next try.
   const place = async () => (await stored(requests)).at(-1)!.geometry.x
   const before = await place()
-  const clear = await disturb(page, /applyEdits/, 'error')
+  const clear = await simulateFailure(page, /applyEdits/, 'error')
   await page.mouse.click(...last)
   await description.waitFor()
   await drag(page, last, [last[0] + 60, last[1]])
@@ -377,7 +377,7 @@ test('without reception everything waits in one notice, and none of it is lost w
   // The page goes while somebody writes, and what it sends doesn't get through.
   await page.touchscreen.tap(150, 160)
   await description.waitFor()
-  const clear = await disturb(page, /applyEdits|addAttachment/, 'silence')
+  const clear = await simulateFailure(page, /applyEdits|addAttachment/, 'silence')
   await photograph('again.png')
   await description.fill('As deep as a boot')
   await page.reload()

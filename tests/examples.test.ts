@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { houseExamples } from './houseExamples'
+import { includedExamples } from './included'
 import { openApplication } from './openPage'
 
-test.each(houseExamples)('%s opens without a complaint', async (name) => {
+test.each(includedExamples)('%s opens without a complaint', async (name) => {
   const { page, errors } = await openApplication(`?config=${name}`, { bypassCSP: false })
   await page.locator('#map canvas').first().waitFor()
   await page.waitForLoadState('networkidle')

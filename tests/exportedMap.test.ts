@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb from './disturb'
 import expectReadable from './expectReadable'
 import { openApplication, phone } from './openPage'
+import simulateFailure from './simulateFailure'
 
 const address = 'kovrin_2017_03_18-22_16_19_735197/'
 
@@ -174,7 +174,8 @@ test.for(['missing', 'html', 'error'] as const)(
     const clear: (() => Promise<void>)[] = []
     const { page } = await openApplication(address, {
       async serve(page) {
-        for (const service of [/WFSServer/, /WMSServer/]) clear.push(await disturb(page, service, failure))
+        for (const service of [/WFSServer/, /WMSServer/])
+          clear.push(await simulateFailure(page, service, failure))
       },
     })
     const notices = page.locator('#notices p')

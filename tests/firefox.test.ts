@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { findFirefox } from '../scripts/browser.mjs'
-import { houseExamples } from './houseExamples'
+import { includedExamples } from './included'
 
 const firefox = findFirefox()
 const errors: string[] = []
@@ -54,7 +54,7 @@ afterAll(async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
-const addresses = ['builder/', ...houseExamples.map((name) => `?config=${name}`)]
+const addresses = ['builder/', ...includedExamples.map((name) => `?config=${name}`)]
 
 test.skipIf(!firefox).each(addresses)('%s opens in Firefox, too', async (address) => {
   errors.length = 0

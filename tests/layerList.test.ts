@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import disturb from './disturb'
 import { inPage, inTurn, openApplication, phone } from './openPage'
+import simulateFailure from './simulateFailure'
 import town from './town'
 
 const config = {
@@ -40,7 +40,7 @@ test('a layer that its server does not draw says why, and comes back by itself',
   await page.locator('.kesto-widget-onscreen-icon').click()
   const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
   await land.waitFor()
-  const mend = await disturb(page, /LandAndBuildings\/MapServer\/export/, 'error')
+  const mend = await simulateFailure(page, /LandAndBuildings\/MapServer\/export/, 'error')
   await inPage(page, `_viewerMap.getLayer('land').refresh()`)
   const reason = land.getByText('drawn right now: The service is resting.')
   await reason.waitFor()

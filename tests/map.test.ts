@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import disturb from './disturb'
 import { inPage, openApplication, phone } from './openPage'
+import simulateFailure from './simulateFailure'
 import town from './town'
 
 /** The map lies under a cover until the widgets on the screen have loaded. */
@@ -108,7 +108,7 @@ test('the keyboard asks what lies in the middle, and Escape leads back to the ma
 
 test('a click says which layers did not answer, and asks them again', async () => {
   const { page } = await openAtLosAngeles()
-  const mend = await disturb(page, /MapServer\/\d+\/query/, 'broken')
+  const mend = await simulateFailure(page, /MapServer\/\d+\/query/, 'broken')
   await page.mouse.click(640, 424)
   await page.getByText("“Cities and Borders” didn't respond.").waitFor()
   await mend()

@@ -9,7 +9,7 @@ import {
 } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, inject, onTestFailed } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
-import disturb, { type Disturbed, type Failure } from './disturb'
+import simulateFailure, { type Disturbed, type Failure } from './simulateFailure'
 
 let browser: Browser
 const pages: Page[] = []
@@ -94,7 +94,7 @@ export async function openApplication(
     await page.route(`${root}/${path}`, (route) => route.fulfill({ body, contentType }))
   }
   await serve?.(page)
-  if (fails) await disturb(page, ...fails)
+  if (fails) await simulateFailure(page, ...fails)
   // Of a page that lacks a file for ever, no browser says that it is loaded.
   await page.goto(`${root}/${query}`, {
     waitUntil: fails?.[1] === 'silence' ? 'commit' : 'load',

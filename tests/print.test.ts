@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import disturb, { failures } from './disturb'
 import { inPage, inTurn } from './openPage'
+import simulateFailure, { failures } from './simulateFailure'
 import town, { headerOf } from './town'
 
 const config = {
@@ -84,7 +84,7 @@ test('says why there is no print, and keeps what was written', async () => {
   await page.keyboard.press('Escape')
   await page.clock.install()
   for (const failure of failures) {
-    const clear = await disturb(page, task, failure)
+    const clear = await simulateFailure(page, task, failure)
     await print()
     if (failure === 'silence') {
       await entry.getByRole('progressbar', { name: 'Creating Print' }).waitFor()

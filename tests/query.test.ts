@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { FrameLocator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import disturb, { failures, giveUp } from './disturb'
 import { inPage, inTurn, openApplication, phone } from './openPage'
+import simulateFailure, { failures, giveUp } from './simulateFailure'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
@@ -95,7 +95,7 @@ test('whatever fails is said where it is looked for, and can be asked again', as
   for (const { name, address } of steps) {
     const again = button('Try again')
     for (const failure of failures) {
-      const clear = await disturb(page, address, failure)
+      const clear = await simulateFailure(page, address, failure)
       await (failure === failures[0] ? button(name) : again).click()
       if (failure === 'silence') await giveUp(page, () => again.isVisible())
       else await page.getByText('The query failed.').waitFor()

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb, { failures } from './disturb'
 import { asksToLeave, dropAndReopen, inPage, inTurn, openApplication, phone, stopDrawing } from './openPage'
+import simulateFailure, { failures } from './simulateFailure'
 
 const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
 
@@ -156,7 +156,7 @@ test('a report that can’t be written is still in the form, whatever has failed
   const before = await ofHydrants()
   // The service keeps what it answers half, and is asked for it before the next try.
   for (const failure of failures.filter((name) => name !== 'silence')) {
-    const clear = await disturb(page, /writeFeatureAsResult/, failure)
+    const clear = await simulateFailure(page, /writeFeatureAsResult/, failure)
     await form(page).getByRole('button', { name: 'Report' }).click()
     const told = page.getByRole('alertdialog')
     await told.getByRole('button', { name: 'OK' }).click()
@@ -278,7 +278,7 @@ test('a report is sent by the page after one that was dropped, and once, though 
 
 test('the dashboard says when the map lacks reports', async () => {
   const { page } = await review()
-  const clear = await disturb(page, /DataReview\/MapServer\/\d\/query/, 'error')
+  const clear = await simulateFailure(page, /DataReview\/MapServer\/\d\/query/, 'error')
   await open(page, 'Reviewer Dashboard')
   const note = page.getByText('Some results can')
   await note.waitFor()

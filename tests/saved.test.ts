@@ -1,8 +1,8 @@
 import { expect, inject, test } from 'vitest'
 import { confirmSettings, frameWithMap, openFile, save } from './builderPage'
-import { houseExamples } from './houseExamples'
-import { readRecord } from './marked'
+import { includedExamples } from './included'
 import { inPage, inTurn, stopDrawing } from './openPage'
+import { readRecord } from './pseudoLanguage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 interface Element {
@@ -19,10 +19,9 @@ interface Section {
   groups?: Element[]
 }
 
-const applications: [name: string, config: Application][] = ['config.json', ...houseExamples].map((path) => [
-  path,
-  readRecord(path) as unknown as Application,
-])
+const applications: [name: string, config: Application][] = ['config.json', ...includedExamples].map(
+  (path) => [path, readRecord(path) as unknown as Application],
+)
 
 /** What no example has. */
 const seen = new Set(applications.flatMap(([, config]) => elementsOf(config).map(({ uri }) => uri)))

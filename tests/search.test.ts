@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { FrameLocator, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import disturb, { failures } from './disturb'
 import { openApplication, phone } from './openPage'
+import simulateFailure, { failures } from './simulateFailure'
 import town from './town'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
@@ -89,7 +89,7 @@ test('a layer that fails in whatever way leaves the rest to search, and comes ba
   const again = page.getByRole('button', { name: 'Try again' })
   await notice.waitFor()
   for (const failure of failures) {
-    const clear = await disturb(page, /Land\/MapServer\/0\?/, failure)
+    const clear = await simulateFailure(page, /Land\/MapServer\/0\?/, failure)
     await Promise.all([page.waitForRequest(/Land\/MapServer\/0\?/), again.click()])
     await notice.waitFor()
     await clear()

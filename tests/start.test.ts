@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, inject, onTestFinished, test } from 'vitest'
-import type { Failure } from './disturb'
 import { inPage, leaveMapBlank, openApplication, pressIfThere } from './openPage'
+import type { Failure } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
 

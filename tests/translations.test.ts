@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { isForms } from '../app/toolkit/mergeTexts'
-import { houseExamples, isOurs, houseLanguages as languages } from './houseExamples'
-import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
+import { includedExamples, isIncluded, includedLanguages as languages } from './included'
 import { inPage, inTurn, leaveMapBlank, openApplication, signIn } from './openPage'
+import { bundles, findUntranslated, pseudoTexts, readRecord, takeTexts } from './pseudoLanguage'
 
 const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
@@ -36,7 +36,7 @@ function partsOf(text = ''): string {
 /** Some samples speak English alone. */
 const translatedBundles = bundles.filter(
   (path) =>
-    isOurs(path) && languages.some((language) => Object.keys(readRecord(fileIn(language, path))).length),
+    isIncluded(path) && languages.some((language) => Object.keys(readRecord(fileIn(language, path))).length),
 )
 
 test.each(languages)('every text is there, with its places and markup: %s', (language) => {
@@ -85,7 +85,7 @@ const tried = new Set<string>()
 const said = new Set<string>()
 
 const openNext = inTurn('?locale=en-xa', {
-  files: { 'nls/en-xa.json': markedTexts() },
+  files: { 'nls/en-xa.json': pseudoTexts() },
   before: () => {
     globalThis.translations = ['en-xa']
   },
@@ -99,7 +99,7 @@ const openNext = inTurn('?locale=en-xa', {
 })
 
 // The samples say a few words of their own.
-test.each(['config.json', ...houseExamples.filter((name) => !name.includes('samples'))])(
+test.each(['config.json', ...includedExamples.filter((name) => !name.includes('samples'))])(
   'no English is left in another language: %s',
   async (config) => {
     const application = readRecord(config) as unknown as Application
@@ -111,7 +111,7 @@ test.each(['config.json', ...houseExamples.filter((name) => !name.includes('samp
     const expectNone = async (message: string, time?: number) => {
       // What comes late is looked at, too.
       await rest(time, message)
-      const find = () => findUnmarked(page, new Set([...said, ...ofAuthor]))
+      const find = () => findUntranslated(page, new Set([...said, ...ofAuthor]))
       await expect.poll(find, { message }).toEqual([])
     }
     await expectNone('start', 700)

@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import disturb, { failures, giveUp } from './disturb'
 import expectReadable from './expectReadable'
 import { inPage, inTurn, openApplication, signIn } from './openPage'
+import simulateFailure, { failures, giveUp } from './simulateFailure'
 import town from './town'
 
 const districts = '/server/rest/services/Districts/MapServer/'
@@ -232,7 +232,7 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
   for (const failure of failures) {
     if (failure === 'empty' && takeEmpty.includes(id)) continue
     // Between two failures nothing may slip through.
-    const next = await disturb(page, address, failure)
+    const next = await simulateFailure(page, address, failure)
     await clear()
     clear = next
     if (failure === failures[0]) await open(page, id)
@@ -258,7 +258,7 @@ test('measuring in pictures says that it failed in whatever way, and comes to it
   await page.clock.install()
   const again = page.getByRole('button', { name: 'Try again' })
   for (const failure of failures) {
-    const clear = await disturb(page, /\/measure\b/, failure)
+    const clear = await simulateFailure(page, /\/measure\b/, failure)
     if (failure === failures[0]) await page.mouse.click(400, 300)
     else await again.click()
     if (failure === 'silence') await giveUp(page, () => again.isVisible())

@@ -1,9 +1,9 @@
 import lineOfJSONError from 'rules/texts/lineOfJSONError'
+import appUrl from 'toolkit/appUrl'
 import { readJSON } from 'toolkit/files'
-import ownFile from 'toolkit/ownFile'
 
 /** Where the application lies that is built here. */
-export const application = ownFile('../')
+export const application = appUrl('../')
 
 /** What happened last, at the page's foot. */
 export function say(...parts: (string | Node)[]): void {

@@ -5,7 +5,7 @@ import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
 import keepPortal from 'kesto/utils/keepPortal'
 import { isEqual } from 'kesto/utils/values'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import { application } from './page'
 
 /**
@@ -63,7 +63,7 @@ export async function search(config: AppConfig, type: string, name: string) {
     const others: Promise<{ results: PortalItem[] }>[] = []
     // A portal may answer fewer at once. Those that came are listed, whatever becomes of the others.
     for (let start = nextStart; start > 1 && start <= Math.min(total, most); start += nextStart - 1)
-      others.push(within(30_000, ask(start)).catch(() => ({ results: [] })))
+      others.push(withTimeout(30_000, ask(start)).catch(() => ({ results: [] })))
     const items = [first, ...(await Promise.all(others))].flatMap(({ results }) => results)
     return {
       items,

@@ -1,10 +1,10 @@
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SymbolChooser from 'kesto/controls/SymbolChooser'
 import SymbolPicker from 'kesto/controls/SymbolPicker'
-import ownFile from 'toolkit/ownFile'
+import appUrl from 'toolkit/appUrl'
 import type { Section } from '../controls'
 
-const picture = ownFile('images/shortcut.png')
+const picture = appUrl('images/shortcut.png')
 
 export default ((show) => {
   for (const type of ['marker', 'line', 'fill', 'text'] as const) show(type, new SymbolChooser({ type }))

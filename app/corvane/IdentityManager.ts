@@ -1,6 +1,6 @@
 import Evented, { type ArgumentsOf } from 'toolkit/Evented'
 import settleWithin from 'toolkit/settleWithin'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import config from './config'
 import Credential, { type TokenRecord } from './identity/Credential'
 import {
@@ -173,7 +173,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const root = rootOf(url)
     const introduction = this.#introductions.get(root) ?? { url, running: null }
     this.#introductions.set(root, introduction)
-    introduction.running ??= within(patience, this.#introduce(url))
+    introduction.running ??= withTimeout(patience, this.#introduce(url))
       .catch((error) => console.warn(`${hostOf(url)} doesn't know who is signed in.`, error))
       .finally(() => (introduction.running = null))
     return introduction.running

@@ -1,4 +1,4 @@
-import around from './geometry/around'
+import commonExtent from './geometry/commonExtent'
 import type Extent from './geometry/Extent'
 import type Geometry from './geometry/Geometry'
 import type { GeometryJSON } from './geometry/Geometry'
@@ -12,7 +12,7 @@ export interface FeatureJSON {
 
 /** The narrowest extent around all graphics, perhaps on over the date line; null when none has a place. */
 function graphicsExtent(graphics: Pick<Graphic, 'geometry'>[]): Extent | null {
-  return around(graphics.map(({ geometry }) => geometry))
+  return commonExtent(graphics.map(({ geometry }) => geometry))
 }
 
 /** The JSON forms of graphics as features, with the geometries of a second list in the place of their own. */

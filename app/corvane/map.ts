@@ -9,7 +9,7 @@ import type InfoWindowBase from './InfoWindowBase'
 import GraphicsLayer from './layers/GraphicsLayer'
 import type Layer from './layers/layer'
 import AttributionLine from './map/AttributionLine'
-import { whenKnown } from './map/inReference'
+import { whenProjectable } from './map/inReference'
 import LayerStacks from './map/LayerStacks'
 import NavigableMap from './map/NavigableMap'
 import openPopupsOnClick from './map/openPopupsOnClick'
@@ -230,7 +230,7 @@ export default class CorvaneMap extends NavigableMap {
       this.takePlace(reference, lods ?? levelsOf(base, reference), whole)
       this.#loaded()
     }
-    const done = whenKnown([reference, ...others], start)
+    const done = whenProjectable([reference, ...others], start)
     // An option in a system that nobody knows is passed over.
     if (done instanceof Promise)
       done

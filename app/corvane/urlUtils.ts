@@ -1,5 +1,5 @@
 import absolute from 'toolkit/absolute'
-import { liesHere } from 'toolkit/ownFile'
+import { isSameOrigin } from 'toolkit/appUrl'
 import config, { type ProxyRule } from './config'
 
 export { absolute }
@@ -30,7 +30,7 @@ function withoutHash(url: string): string {
 }
 
 /** The address of something below a service's own, whose parameters stay with it. */
-export function addressBelow(url: string, part: string | number): string {
+export function appendPath(url: string, part: string | number): string {
   const { path, query } = /^(?<path>.*?)\/*(?<query>\?.*)?$/s.exec(withoutHash(url))!.groups!
   return `${path}/${part}${query ?? ''}`
 }
@@ -71,7 +71,7 @@ export function findProxy(url: string, isAsked = false): string | null {
 
 /** Tokens and passwords pass no other proxy than the page's own, or one of the server that they are for. */
 function mayRead(proxy: string, url: string): boolean {
-  return !/[?&](token|password)=/i.test(url) || liesHere(proxy) || isSameHost(proxy, url)
+  return !/[?&](token|password)=/i.test(url) || isSameOrigin(proxy) || isSameHost(proxy, url)
 }
 
 /** The address as it has to be asked for under the page's proxy rules. */
@@ -88,7 +88,7 @@ export function canUseXhr(url: string, givesIndex = false): boolean | number {
   const index = config.defaults.io.corsEnabledServers.findIndex((entry) =>
     isSameHost(typeof entry === 'string' ? entry : entry.host, url),
   )
-  return givesIndex ? index : index >= 0 || liesHere(url)
+  return givesIndex ? index : index >= 0 || isSameOrigin(url)
 }
 
 /** Compares host and port. */
@@ -122,7 +122,7 @@ export default {
   absolute,
   addProxy,
   addProxyRule,
-  addressBelow,
+  appendPath,
   canUseXhr,
   findProxy,
   getProxyRule,

@@ -13,7 +13,7 @@ export type WindowState = 'normal' | 'minimized' | 'maximized'
 /** What the widget manager hands a new widget: its element's keys and what it needs of the page. */
 export interface WidgetOptions extends Partial<WidgetElement> {
   nls?: Texts
-  usual?: object
+  defaults?: object
   rawConfig?: WidgetElement['config']
   map?: CorvaneMap
   appConfig?: LiveAppConfig
@@ -35,7 +35,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
   /** What holds where a configuration says nothing, for the widget and its settings page alike. */
-  static usual?: object
+  static defaults?: object
   /** As the class says it in a plain field. */
   declare templateString?: string
 
@@ -63,7 +63,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   position: Position = {}
   config: Record<string, unknown> = {}
   /** The same with what the folder's `config.json` says now: whoever deploys the application may have edited it. */
-  usual = (this.constructor as typeof BaseWidget).usual
+  defaults = (this.constructor as typeof BaseWidget).defaults
   openAtStart = false
   state: LifeState = 'closed'
   windowState: WindowState = 'normal'
@@ -85,7 +85,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
       node,
     )
     Object.assign(this, element)
-    if (this.usual) this.config = { ...this.usual, ...this.config }
+    if (this.defaults) this.config = { ...this.defaults, ...this.config }
     if (this.id) this.domNode.id = this.id
     this.own(topic.subscribe('publishData', (...args: DataArguments) => this._onReceiveData(...args)))
     this.own(topic.subscribe('dataFetched', (...args: DataArguments) => this._onReceiveData(...args)))

@@ -2,7 +2,7 @@ import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type BaseWidget from './BaseWidget'
-import tellFailure from './utils/tellFailure'
+import showFailure from './utils/showFailure'
 
 /** Holds one widget in a panel, and a loading indicator until the widget is there. */
 export default class BaseWidgetFrame extends Control {
@@ -57,7 +57,7 @@ export default class BaseWidgetFrame extends Control {
     this.loading?.destroy()
     this.loading = undefined
     const note = make('p', 'kesto-widget-failure', { role: 'alert' })
-    tellFailure(note, text, tryAgain)
+    showFailure(note, text, tryAgain)
     this.containerNode.replaceChildren(note)
   }
 

@@ -8,7 +8,7 @@ import BaseWidgetFrame from './BaseWidgetFrame'
 import LoadingIndicator from './controls/LoadingIndicator'
 import type PanelManager from './PanelManager'
 import { place } from './placing'
-import { missingTools } from './tellMissing'
+import { missingTools } from './reportMissing'
 import takeHanded from './utils/takeHanded'
 import type WidgetManager from './WidgetManager'
 

@@ -11,7 +11,7 @@ import RadioBtn from './controls/RadioBtn'
 
 export interface SettingOptions extends Partial<WidgetElement> {
   nls?: Texts
-  usual?: object
+  defaults?: object
   templateString?: string
   appConfig?: LiveAppConfig
   map?: CorvaneMap
@@ -29,7 +29,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
   static baseClass = ''
   static templateString = '<div></div>'
   /** What holds where a configuration says nothing, as on the widget's own class. */
-  static usual?: object
+  static defaults?: object
   /** As the class says it in a plain field. */
   declare templateString?: string
 
@@ -41,7 +41,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
   id = ''
   config: Record<string, unknown> = {}
   /** The same with what the folder's `config.json` says now. */
-  usual = (this.constructor as typeof BaseWidgetSetting).usual
+  defaults = (this.constructor as typeof BaseWidgetSetting).defaults
 
   constructor(options: SettingOptions = {}, node?: HTMLElement | string | null) {
     const { class: className = '', templateString, ...element } = options

@@ -3,11 +3,11 @@ import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
 import lineOfJSONError from 'rules/texts/lineOfJSONError'
+import { isSameOrigin } from 'toolkit/appUrl'
 import decode from 'toolkit/decode'
 import { readFile, readJSON } from 'toolkit/files'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import { liesHere } from 'toolkit/ownFile'
 import settleWithin from 'toolkit/settleWithin'
 import showMarkup from 'toolkit/showMarkup'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
@@ -535,7 +535,7 @@ function portalOf(file: string): string | undefined {
 /** A file that the page's address names lies on the page's own server, or on one that the deployment knows. */
 function checkPlace(file: string): void {
   const { protocol, origin } = new URL(file, document.baseURI)
-  const isKnown = liesHere(file) || kestoConfig.configOrigins?.includes(origin)
+  const isKnown = isSameOrigin(file) || kestoConfig.configOrigins?.includes(origin)
   if (!/^https?:$/.test(protocol) || !isKnown)
     throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
 }

@@ -21,9 +21,9 @@ import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
 import { handDown, reopened } from './reopenPage'
+import reportMissing, { watchSheets } from './reportMissing'
 import room, { type Theme } from './room'
 import showTitleBar from './showTitleBar'
-import tellMissing, { watchSheets } from './tellMissing'
 import { getPositionStyle } from './utils/position'
 import { loadStyleLink, removeStyle } from './utils/styles'
 import WidgetManager from './WidgetManager'
@@ -109,13 +109,13 @@ export default class LayoutManager extends Control {
       .then(() => loadModule(`themes/${name}/main`))
       .then(named, (error) => {
         console.error(error)
-        tellMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
+        reportMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
       })
     const sheets = [this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]
     for (const result of await Promise.allSettled(sheets))
       if (result.status === 'rejected') {
         console.error(result.reason)
-        tellMissing((result.reason as Error).message)
+        reportMissing((result.reason as Error).message)
       }
     // Another theme may have been chosen meanwhile.
     const latest = this.appConfig

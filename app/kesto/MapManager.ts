@@ -15,7 +15,7 @@ import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { WebMapResponse } from 'corvane/orlune/utils'
 import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
 import GeometryService from 'corvane/tasks/GeometryService'
-import goOn from 'corvane/unsaved/goOn'
+import resumeWork from 'corvane/unsaved/resumeWork'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
@@ -36,7 +36,7 @@ import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
 import { handDown, type PageState, reopened } from './reopenPage'
 import room from './room'
-import tellMissingLayers from './tellMissingLayers'
+import showFailedLayers from './showFailedLayers'
 import tokenUtils from './tokenUtils'
 
 /** The pair of pop-ups that every map has. */
@@ -204,7 +204,7 @@ export default class MapManager {
       if (map === this.map) this.#isStateUnread = false
     }, 500)
     this.addUpdateIndicator(map)
-    tellMissingLayers(map, response.errors)
+    showFailedLayers(map, response.errors)
   }
 
   /** Tells the map interface which services the application has. */
@@ -260,7 +260,7 @@ export default class MapManager {
     MapUrlParamsHandler.postProcessUrlParams(this.urlParams, map)
     const isSame = map === this.map
     if (!isSame) console.timeEnd('Load Map')
-    if (!isSame && !tokenUtils.isInConfigOrPreviewWindow()) goOn(map)
+    if (!isSame && !tokenUtils.isInConfigOrPreviewWindow()) resumeWork(map)
     const isFirst = !this.#hadMap
     this.#hadMap = true
     this.map = map

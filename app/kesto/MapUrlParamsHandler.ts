@@ -14,13 +14,13 @@ import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
 import type { View } from 'corvane/map/options'
 import { openPopupFor } from 'corvane/map/showFeatures'
-import tellOnMap from 'corvane/map/tellOnMap'
+import showMapNotice from 'corvane/map/showMapNotice'
 import jsapi from 'corvane/nls/jsapi'
 import SpatialReference from 'corvane/SpatialReference'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import Query from 'corvane/tasks/query'
-import ownFile from 'toolkit/ownFile'
+import appUrl from 'toolkit/appUrl'
 import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
 import type { UrlParams } from './ConfigLoader'
@@ -103,7 +103,7 @@ async function find(searchString: string, map: CorvaneMap): Promise<void> {
   search.on('search-results', ({ numResults, errors }) => {
     const { noResultsFound, searchNoAnswer } = jsapi.widgets.Search.main
     const text = errors ? searchNoAnswer : substitute({ value: `"${searchString}"` }, noResultsFound)
-    if (!numResults) tellOnMap(map, text)
+    if (!numResults) showMapNotice(map, text)
   })
   await search.search(searchString)
 }
@@ -197,7 +197,7 @@ async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
   const size = image && (await getImagesSize(image).catch(() => undefined))
   if (image && size) return new PictureMarkerSymbol(image, ...size)
   const { url, width, height, xoffset, yoffset } = defaultPin
-  return new PictureMarkerSymbol(ownFile(url), width, height).setOffset(xoffset, yoffset)
+  return new PictureMarkerSymbol(appUrl(url), width, height).setOffset(xoffset, yoffset)
 }
 
 /** Nothing comes back, and a line is written, where the geometry can't be brought into the map's system. */

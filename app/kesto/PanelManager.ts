@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import { restTools } from 'corvane/map/takeClicks'
+import { pauseTools } from 'corvane/map/takeClicks'
 import { type Fade, fadeIn, fadeOut } from 'toolkit/fade'
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
@@ -12,8 +12,8 @@ import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
 import { loadClass, loadTexts } from './modules'
 import { enter, leave } from './opener'
 import { raise, restoreLayer } from './placing'
+import reportMissing from './reportMissing'
 import room from './room'
-import tellMissing from './tellMissing'
 import { setVerticalCenter } from './utils/dom'
 import takeHanded from './utils/takeHanded'
 import WidgetManager from './WidgetManager'
@@ -85,7 +85,7 @@ export default class PanelManager {
     const era = this.#era
     const coming = this.createPanel(id, element)
       .catch((error) => {
-        if (era === this.#era) tellFailure(element)
+        if (era === this.#era) reportFailure(element)
         throw error
       })
       .finally(() => {
@@ -363,7 +363,7 @@ export default class PanelManager {
   /** A phone has one place for all panels: a tool that lies under another one leaves the map's clicks to others. */
   private letCoveredRest(): void {
     const { map } = this
-    if (map) for (const panel of this.panels) restTools(map, panel.containerNode, isCovered(panel.domNode))
+    if (map) for (const panel of this.panels) pauseTools(map, panel.containerNode, isCovered(panel.domNode))
   }
 
   _onWidgetActived(widget: BaseWidget): void {
@@ -447,9 +447,9 @@ function startClosing(panel: BaseWidgetPanel): Fade | undefined {
   return fadeOut(panel.domNode, panel.animationDuration)
 }
 
-function tellFailure(element: ConfigElement): void {
+function reportFailure(element: ConfigElement): void {
   const { id, label = id } = element
-  tellMissing(kestoNls.panel.failure.replace('${label}', label), element)
+  reportMissing(kestoNls.panel.failure.replace('${label}', label), element)
 }
 
 function loadThemeTexts(uri: string): Promise<Texts> {

@@ -18,7 +18,7 @@ interface Binding extends Conversion {
   keys: string[]
   field: Field
   /** What the field was made with. */
-  usual: unknown
+  initial: unknown
 }
 
 /** What some controls can tell of their value. */
@@ -38,7 +38,7 @@ interface Checked {
  *       places = this.bound('places', this.numberBox('places', 'placesText', { min: 0, value: 3 }))
  *     }
  *
- * What the configuration doesn't say is shown as the class's `usual` has it, or else as the field was
+ * What the configuration doesn't say is shown as the class's `defaults` has it, or else as the field was
  * made. Until a page is filled, and when that failed, `getConfig` gives back what was stored; of a filled
  * page it takes what the fields know, and everything else stays.
  */
@@ -55,7 +55,7 @@ export default class SettingForm<
 
   /** Ties a field to the place of the configuration that the path names. */
   protected bound<F extends Field>(path: string, field: F, conversion: Conversion = {}): F {
-    this.#bindings.push({ ...conversion, keys: path.split('.'), field, usual: read(field) })
+    this.#bindings.push({ ...conversion, keys: path.split('.'), field, initial: read(field) })
     return field
   }
 
@@ -67,7 +67,7 @@ export default class SettingForm<
   override setConfig(config: Config): void {
     this.config = config
     this.isFilled = false
-    const shown = this.usual ? { ...this.usual, ...config } : config
+    const shown = this.defaults ? { ...this.defaults, ...config } : config
     const whole = this.needsMap && !this.map ? missLayers : this.complete(shown)
     if (typeof whole !== 'function') this.fill(whole)
     else void this.load(whole, (found) => config === this.config && this.fill(found))
@@ -97,8 +97,8 @@ export default class SettingForm<
   }
 
   private fill(config: Config): void {
-    for (const { keys, field, usual, show = same } of this.#bindings)
-      write(field, show(find(config, keys)) ?? usual)
+    for (const { keys, field, initial, show = same } of this.#bindings)
+      write(field, show(find(config, keys)) ?? initial)
     this.#proposed.clear()
     this.isFilled = true
     this.onFilled()

@@ -15,12 +15,12 @@ import { enter, leave } from './opener'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
-import tellMissing, { missingTools } from './tellMissing'
+import reportMissing, { missingTools } from './reportMissing'
 import { lacksPanel, processWidgetSetting, replacePlaceHolder } from './utils/manifest'
 import takeHanded from './utils/takeHanded'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
-  loadUsual,
+  loadDefaults,
   loadWidgetManifest,
   loadWidgetResources,
   loadWidgetSettingPageResources,
@@ -29,8 +29,8 @@ import {
   type WidgetResources,
 } from './widgetResources'
 
-type WidgetClass = { usual?: object; new (options: WidgetOptions): BaseWidget }
-type SettingClass = { usual?: object; new (options: object): BaseWidgetSetting }
+type WidgetClass = { defaults?: object; new (options: WidgetOptions): BaseWidget }
+type SettingClass = { defaults?: object; new (options: object): BaseWidgetSetting }
 
 /** A builder's action for a widget that wasn't there yet. */
 interface MissedAction {
@@ -100,18 +100,18 @@ export default class WidgetManager extends Evented<{
       this.loadWidgetClass(element),
       this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
     ]).catch((error) => {
-      if (era === this.#era) tellMissing(`load widget resouce error: ${element.uri}`, element)
+      if (era === this.#era) reportMissing(`load widget resouce error: ${element.uri}`, element)
       throw error
     })
-    const [resources, usual] = await Promise.all([
+    const [resources, defaults] = await Promise.all([
       loadWidgetResources(element),
-      loadUsual(element, WidgetClass.usual),
+      loadDefaults(element, WidgetClass.defaults),
     ])
     if (era !== this.#era) throw new Error(`The widget "${element.id}" isn't wanted any more.`)
     const known = this.getWidgetById(element.id)
     let widget: BaseWidget
     try {
-      widget = this.createWidget(element, WidgetClass, { ...resources, usual })
+      widget = this.createWidget(element, WidgetClass, { ...resources, defaults })
     } catch (error) {
       console.error(`create [${element.uri}] error:${(error as Error).stack}`)
       new Message({ text: `create widget error: ${element.uri}` })
@@ -142,7 +142,7 @@ export default class WidgetManager extends Evented<{
   createWidget(element: WidgetElement, WidgetClass: WidgetClass, resources: WidgetResources): BaseWidget {
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
-    const { i18n, template, usual } = resources
+    const { i18n, template, defaults } = resources
     const { _appData } = this.appConfig ?? {}
     const isInFile = typeof element.config !== 'object'
     const chosen =
@@ -165,7 +165,7 @@ export default class WidgetManager extends Evented<{
       config: config ?? {},
       // Markup is the folder's or the class's own: an element may come from anybody.
       templateString: template || undefined,
-      ...(usual && { usual }),
+      ...(defaults && { defaults }),
       class: lacksPanel(element) ? 'kesto-widget kesto-widget-free' : 'kesto-widget',
     })
     ;(widget as { clazz?: WidgetClass }).clazz = WidgetClass
@@ -173,7 +173,7 @@ export default class WidgetManager extends Evented<{
     before(widget, 'destroy', () => this._onDestroyWidget(widget))
     try {
       const ofElement = { id, name, icon, uri, folderUrl, position, openAtStart }
-      takeHanded(widget, { ...ofElement, ...handed, config: { ...usual, ...config } }, template)
+      takeHanded(widget, { ...ofElement, ...handed, config: { ...defaults, ...config } }, template)
       // The class's own template may have brought another element.
       widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
       widget.postCreate()
@@ -392,15 +392,15 @@ export default class WidgetManager extends Evented<{
     const element = { ...given, id: `${given.id}_setting` }
     if (!element.folderUrl) processWidgetSetting(element)
     const PageClass = (await loadModule(`${element.amdFolder}setting/Setting`)) as SettingClass
-    const [{ i18n, template }, usual] = await Promise.all([
+    const [{ i18n, template }, defaults] = await Promise.all([
       loadWidgetSettingPageResources(element),
-      loadUsual(element, PageClass.usual),
+      loadDefaults(element, PageClass.defaults),
     ])
     try {
       const handed = { nls: i18n, appConfig: this.appConfig, map: this.map }
       const page = new PageClass({
         ...handed,
-        ...(usual && { usual }),
+        ...(defaults && { defaults }),
         class: 'kesto-widget-setting',
         ...element,
         templateString: template || undefined,

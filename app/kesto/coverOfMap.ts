@@ -1,4 +1,4 @@
-import { type Box, type Cover, freeSize, nothing, type Size } from 'corvane/map/Stand'
+import { type Box, type Cover, freeSize, noCover, type Size } from 'corvane/map/ViewState'
 
 /** The part of an edge from which on a panel counts as taking it; smaller ones leave room around them. */
 const most = 0.8
@@ -7,7 +7,7 @@ const least = 80
 
 /** What panels that lie along the map's edges leave of it, and smaller ones that lie over what has to be seen. */
 export default function coverOfMap(map: Box, panels: Box[], shown?: Box): Cover {
-  const cover = { ...nothing }
+  const cover = { ...noCover }
   const small: Box[] = []
   const [width, height] = [map.right - map.left, map.bottom - map.top]
   // A panel on a phone has only what is above a dock across the page.
@@ -31,7 +31,7 @@ export default function coverOfMap(map: Box, panels: Box[], shown?: Box): Cover 
     } else small.push({ left, top, right: width - right, bottom: height - bottom })
   }
   const size = { width, height }
-  const found = isRoomy(cover, size) ? cover : nothing
+  const found = isRoomy(cover, size) ? cover : noCover
   if (!shown) return found
   return small
     .filter((panel) => overlap(panel, shown))

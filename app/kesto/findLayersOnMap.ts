@@ -1,8 +1,8 @@
 import type CorvaneMap from 'corvane/map'
-import { addressBelow, isSameAddress } from 'corvane/urlUtils'
+import { appendPath, isSameAddress } from 'corvane/urlUtils'
 import findStoredLayers, { type LayerNames } from './findStoredLayers'
 import type LayerInfo from './LayerInfos/LayerInfo'
-import layersOutOfReach from './layersOutOfReach'
+import unavailableLayers from './unavailableLayers'
 
 /**
  * For each record of a tool's settings the layer that it was made for, among those that the map shows; null for one
@@ -15,7 +15,7 @@ export default function findLayersOnMap<Layer>(
   map?: CorvaneMap,
 ): (Layer | null | undefined)[] {
   const shown = layers.map((layer) => ({ names: describe(layer), layer }))
-  const away = (map ? layersOutOfReach(map) : []).filter(
+  const away = (map ? unavailableLayers(map) : []).filter(
     ({ id }) => !shown.some(({ names }) => names.id === id),
   )
   const isAway = (record: LayerNames) => away.some((service) => isPartOf(record, service))
@@ -39,6 +39,6 @@ export function namesOf(info: LayerInfo): LayerNames {
 /** A service that doesn't answer can't name its layers. */
 function isPartOf({ id, url }: LayerNames, service: LayerNames): boolean {
   const [, number] = /\/(\d+)\/*(\?|$)/.exec(url ?? '') ?? []
-  const isBelow = !!number && !!service.url && isSameAddress(url, addressBelow(service.url, number))
+  const isBelow = !!number && !!service.url && isSameAddress(url, appendPath(service.url, number))
   return isBelow || (!!service.id && ['_', '.'].some((dot) => id?.startsWith(service.id + dot)))
 }

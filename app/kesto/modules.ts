@@ -1,6 +1,6 @@
+import appUrl from 'toolkit/appUrl'
 import { readText } from 'toolkit/files'
 import { loadBundle, type Texts } from 'toolkit/i18n'
-import ownFile from 'toolkit/ownFile'
 import registry, { inTime } from 'toolkit/registry'
 import { addClasses } from './moduleIds'
 
@@ -67,5 +67,5 @@ export async function loadStyleText(path: string): Promise<string | undefined> {
 
 /** A message bundle by its path without the ending, such as `widgets/Demo/nls/strings`. */
 export function loadTexts(path: string): Promise<Texts> {
-  return loadBundle(ownFile(`${path}.json`))
+  return loadBundle(appUrl(`${path}.json`))
 }

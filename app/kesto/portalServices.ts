@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import portalUtils from './portalUtils'
 
 /** Addresses; those that the portal doesn't name are missing. */
@@ -15,7 +15,7 @@ const patience = 5000
 
 /** What the portal has for directions. */
 export default async function portalServices(portalUrl = ''): Promise<PortalServices> {
-  const { helperServices } = await within(patience, portalUtils.getPortalSelfInfo(portalUrl))
+  const { helperServices } = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl))
   const { route, geocode, routingUtilities, traffic, printTask } = helperServices ?? {}
   const [geocoder] = (geocode ?? []) as unknown as { url?: string }[]
   return {

@@ -1,5 +1,5 @@
 import { locale } from 'toolkit/i18n'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import defaultWebScene from './defaultWebScene'
 import Portal, { type PortalGroup, type PortalItem, type PortalSelf, type SearchResult } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
@@ -36,12 +36,12 @@ async function getUnits(portalUrl: string): Promise<string> {
   try {
     const portal = needPortal(portalUrl)
     if (portal.haveSignIn())
-      return (await within(patience, portal.getUser())).units || byLocale(locale.current)
+      return (await withTimeout(patience, portal.getUser())).units || byLocale(locale.current)
   } catch (error) {
     console.warn(error)
   }
   try {
-    const self = await within(patience, getPortalSelfInfo(portalUrl))
+    const self = await withTimeout(patience, getPortalSelfInfo(portalUrl))
     return self.units || byLocale((self.culture || locale.current).toLowerCase())
   } catch (error) {
     console.warn(error)

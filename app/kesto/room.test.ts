@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import { nothing } from 'corvane/map/Stand'
+import { noCover } from 'corvane/map/ViewState'
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
@@ -20,7 +20,7 @@ beforeEach(() => {
   const root = make('div', 'corvane-map')
   root.style.cssText = 'position: absolute; inset: 0'
   element.append(root)
-  map = { root, coverChanged: vi.fn(), measureCover: () => nothing } as unknown as CorvaneMap
+  map = { root, coverChanged: vi.fn(), measureCover: () => noCover } as unknown as CorvaneMap
   room.setMap(map)
   following = topic.subscribe('changeMapPosition', ({ bottom }) => void ends.push(bottom))
 })
@@ -80,7 +80,7 @@ test('what is opened over the map covers it until it goes; a dock has its place 
 
 test('on a phone, what the map goes to is shown beside a search box across it', () => {
   taken.push(room.standAcross(lay('left: 60px; right: 10px; top: 10px; height: 40px')))
-  const covered = () => [map.measureCover(nothing).top, map.measureCover().top]
+  const covered = () => [map.measureCover(noCover).top, map.measureCover().top]
   expect(covered()).toEqual([0, 0])
   appInfo.isRunInMobile = true
   expect(covered()).toEqual([50, 0])
@@ -162,7 +162,7 @@ test('tools stand beside what folds into a corner, small or large, and notices a
 
 test('notices stand beside the tools of what can be seen of a map', () => {
   appInfo.isRunInMobile = true
-  map.measureCover = () => ({ ...nothing, right: 400 })
+  map.measureCover = () => ({ ...noCover, right: 400 })
   lay('bottom: 20px; left: 350px; width: 40px; height: 40px')
   room.arrange()
   const { style } = document.documentElement

@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import { type Box, type Cover, nothing } from 'corvane/map/Stand'
+import { type Box, type Cover, noCover } from 'corvane/map/ViewState'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import topic from 'toolkit/topic'
@@ -177,7 +177,7 @@ class Room {
   }
 
   #measure(nodes: HTMLElement[], shown?: Box): Cover {
-    return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf), shown) : nothing
+    return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf), shown) : noCover
   }
 
   /** What stands at the lower edge moves aside, or up, until it covers nothing: each layout has something else there. */

@@ -2,8 +2,8 @@ import config from 'corvane/config'
 import IdentityManager, { type Credential, type OAuthInfo, type TokenRecord } from 'corvane/IdentityManager'
 import readDescription from 'corvane/readDescription'
 import request, { ServiceError } from 'corvane/request'
+import appUrl from 'toolkit/appUrl'
 import cookie from 'toolkit/cookie'
-import ownFile from 'toolkit/ownFile'
 import parentWindow from 'toolkit/parentWindow'
 import topic from 'toolkit/topic'
 import Message from './controls/Message'
@@ -187,7 +187,7 @@ const tokenUtils = {
         portalUrl,
         authNamespace: '/',
         popup: true,
-        popupCallbackUrl: ownFile('kesto/oauth-callback.html'),
+        popupCallbackUrl: appUrl('kesto/oauth-callback.html'),
       }
       IdentityManager.registerOAuthInfos([info])
     }

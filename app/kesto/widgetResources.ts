@@ -2,11 +2,11 @@ import decode from 'toolkit/decode'
 import { readJSON } from 'toolkit/files'
 import { locale, type Texts } from 'toolkit/i18n'
 import { isOwnFile } from 'toolkit/registry'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type { Manifest, WidgetElement } from './AppConfig'
 import { loadModule, loadTemplate, loadTexts } from './modules'
+import reportMissing from './reportMissing'
 import type BaseVersionManager from './shared/BaseVersionManager'
-import tellMissing from './tellMissing'
 import {
   addI18NLabel,
   addManifest2WidgetJson,
@@ -27,7 +27,7 @@ export interface WidgetResources {
   i18n?: Texts
   template?: string
   style?: unknown
-  usual?: object
+  defaults?: object
 }
 
 /** The files of a widget's folder: where they lie, and the flag and the member of the element that name them. */
@@ -64,7 +64,7 @@ export async function loadWidgetManifest(element: WidgetElement): Promise<Widget
 /** Whoever edits the folder's own manifest needn't know of the file that repeats it. */
 export async function renewWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
   if (!element.manifest) return loadWidgetManifest(element)
-  const own = await within(patience, readManifest(element)).catch(() => undefined)
+  const own = await withTimeout(patience, readManifest(element)).catch(() => undefined)
   return own ? takeManifest(element, own) : element
 }
 
@@ -109,7 +109,7 @@ export async function loadWidgetResources(given: WidgetElement): Promise<WidgetR
   const stored = tryLoadWidgetConfig(element)
   const [config, i18n, style, template] = await Promise.all([
     // The folder's own file tells of itself.
-    element.config === undefined ? stored : tellFailure(element, stored),
+    element.config === undefined ? stored : reportFailure(element, stored),
     tryLoadResource(element, 'i18n') as Promise<Texts | undefined>,
     tryLoadResource(element, 'style'),
     tryLoadResource(element, 'template') as Promise<string | undefined>,
@@ -121,7 +121,10 @@ export async function loadWidgetResources(given: WidgetElement): Promise<WidgetR
  * What the folder's own configuration says now, for a class that completes its settings from it. `built` is what
  * it said when the class was built.
  */
-export async function loadUsual({ folderUrl }: WidgetElement, built?: object): Promise<object | undefined> {
+export async function loadDefaults(
+  { folderUrl }: WidgetElement,
+  built?: object,
+): Promise<object | undefined> {
   const own = built && readJSON<object>(`${folderUrl}config.json`).catch((error) => console.error(error))
   return built && { ...built, ...(await own) }
 }
@@ -142,14 +145,14 @@ async function tryLoadResource(element: WidgetElement, kind: keyof typeof kinds)
   const { file, flag, member, load } = kinds[kind]
   const path = `${element.amdFolder}${file}`
   ;(element as unknown as Record<string, string>)[member] = path
-  return element[flag] ? tellFailure(element, load(path)) : undefined
+  return element[flag] ? reportFailure(element, load(path)) : undefined
 }
 
-async function tellFailure<T>(element: WidgetElement, resource: Promise<T>): Promise<T> {
+async function reportFailure<T>(element: WidgetElement, resource: Promise<T>): Promise<T> {
   try {
     return await resource
   } catch (error) {
-    tellMissing(`load widget resouce error: ${element.uri}`, element)
+    reportMissing(`load widget resouce error: ${element.uri}`, element)
     throw error
   }
 }

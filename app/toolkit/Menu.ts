@@ -1,7 +1,7 @@
 import Control, { type ControlParts } from './Control'
-import goByKeys, { alongColumn } from './goByKeys'
 import type Handle from './Handle'
 import { handles } from './Handle'
+import navigateWithArrows, { alongColumn } from './navigateWithArrows'
 import openPopover from './openPopover'
 import stayBeside from './stayBeside'
 import './css/menu.css'
@@ -20,7 +20,7 @@ export default class Menu extends Control {
     const { domNode } = this
     domNode.classList.add('toolkit-menu')
     Object.assign(domNode, { popover: 'manual', tabIndex: -1, ariaLabel: label })
-    this.own(goByKeys(domNode, items, alongColumn))
+    this.own(navigateWithArrows(domNode, items, alongColumn))
     this.own({ remove: () => this.close() })
     this.listen(domNode, 'click', ({ target }) => (target as Element).closest(items) && this.close(), {
       capture: true,

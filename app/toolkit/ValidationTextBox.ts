@@ -107,7 +107,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
   }
 
   /** What is wrong stays to be read below the field, wherever the user goes, until it is put right. */
-  insist(): boolean {
+  reportValidity(): boolean {
     const isValid = this.validate()
     this.domNode.classList.toggle('insists', !isValid)
     return isValid

@@ -1,5 +1,5 @@
+import { isSameOrigin } from './appUrl'
 import fetchOnce from './fetchOnce'
-import { liesHere } from './ownFile'
 
 /** Milliseconds; a file that takes longer is as good as missing. */
 const limit = 30000
@@ -10,7 +10,7 @@ const limit = 30000
  * a browser that still has one asks whether it is the newest.
  */
 export async function readFile(path: string): Promise<{ text: string; headers: Headers }> {
-  const mode = liesHere(path) ? 'same-origin' : 'cors'
+  const mode = isSameOrigin(path) ? 'same-origin' : 'cors'
   const response = await fetchOnce(path, { mode, cache: 'no-cache', signal: AbortSignal.timeout(limit) })
   if (!response.ok) throw new Error(`${path} returned status ${response.status}.`)
   return { text: await response.text(), headers: response.headers }

@@ -1,8 +1,8 @@
+import appUrl from './appUrl'
 import { readJSON } from './files'
 import findTranslation from './findTranslation'
 import { locale } from './locale'
 import mergeTexts, { type Texts } from './mergeTexts'
-import ownFile from './ownFile'
 
 export type { Texts }
 export { locale }
@@ -31,7 +31,7 @@ export async function readFirstTexts(): Promise<void> {
   } catch (error) {
     // Who edits texts may have deleted the file that repeats them.
     console.warn(error)
-    const read = async (path: string) => [path, await loadBundle(ownFile(path))]
+    const read = async (path: string) => [path, await loadBundle(appUrl(path))]
     const answers = await Promise.allSettled(interfaceTexts.map(read))
     first.texts = Object.fromEntries(
       answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : [])),
@@ -73,7 +73,7 @@ export function loadBundle(url: string): Promise<Texts> {
 }
 
 async function readBundle(url: string): Promise<Texts> {
-  const path = url.replace(ownFile('./'), '')
+  const path = url.replace(appUrl('./'), '')
   if (first.texts[path]) return first.texts[path]
   // Its translation is there, so that both are asked for at once.
   const isKnown = translation && translatedName(path.replace(/nls\/[^/]+$/, ''))

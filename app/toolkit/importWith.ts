@@ -1,4 +1,4 @@
-import within from './within'
+import withTimeout from './withTimeout'
 
 /** Milliseconds; whoever waits for a module gives up a moment later. */
 const patience = 14_000
@@ -36,7 +36,7 @@ async function bringScript(url: string): Promise<void> {
     if (!answer.ok) throw new Error(`${url} can't be loaded.`)
     await answer.blob()
   }
-  await within(patience, arrive(), 1000).finally(() => late.abort())
+  await withTimeout(patience, arrive(), 1000).finally(() => late.abort())
 }
 
 async function bringSheet(href: string): Promise<void> {
@@ -46,7 +46,7 @@ async function bringSheet(href: string): Promise<void> {
     document.head.append(link)
   })
   try {
-    await within(patience, arrival, 1000)
+    await withTimeout(patience, arrival, 1000)
   } catch {
     link.remove()
     throw new Error(`${href} can't be loaded.`)

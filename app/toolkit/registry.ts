@@ -1,6 +1,6 @@
+import appUrl from './appUrl'
 import importWith from './importWith'
-import ownFile from './ownFile'
-import within from './within'
+import withTimeout from './withTimeout'
 
 type Module = { default?: unknown }
 type Loader = () => Promise<unknown>
@@ -46,7 +46,7 @@ export default registry
 
 /** What is imported, unless its script doesn't come. */
 export function inTime<T>(imported: Promise<T>): Promise<T> {
-  return within(patience, imported, 1000)
+  return withTimeout(patience, imported, 1000)
 }
 
 /** Configurations come from outside: an id must not lead out of the application's folders. */
@@ -60,7 +60,7 @@ function liesIn(folders: string[], id: string): boolean {
 }
 
 async function importFile(id: string, isPublished: boolean): Promise<unknown> {
-  const url = isPublished ? id : ownFile(`${id}.js`)
+  const url = isPublished ? id : appUrl(`${id}.js`)
   try {
     return await importWith(() => import(/* @vite-ignore */ url), isPublished ? [] : [url])
   } catch (cause) {

@@ -50,7 +50,7 @@ it('says what is usual to a widget and to its settings page, or to neither', () 
     query: '?raw',
     import: 'default',
   })
-  const usualIn = (path: string) => /^ {2}static override usual = .+/m.exec(sources[path]!)?.[0]
+  const defaultsIn = (path: string) => /^ {2}static override defaults = .+/m.exec(sources[path]!)?.[0]
   for (const path of Object.keys(sources).filter((name) => name.endsWith('/setting/Setting.ts')))
-    expect(usualIn(path), path).toBe(usualIn(path.replace('setting/Setting', 'Widget')))
+    expect(defaultsIn(path), path).toBe(defaultsIn(path.replace('setting/Setting', 'Widget')))
 })

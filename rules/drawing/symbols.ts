@@ -1,7 +1,7 @@
 import type { Colours, Visuals } from './variables'
 
 /** Points, where a symbol's record doesn't tell its measures. */
-export const usualSizes = { marker: 9, picture: 9, line: 1, text: 10 }
+export const defaultSizes = { marker: 9, picture: 9, line: 1, text: 10 }
 
 /** By the services' names and the page's. */
 const kinds = {
@@ -43,7 +43,7 @@ export function withVisuals<S extends { type: string }, C>(
   else if (is('line')) copy.width = size
   else if (is('text')) copy.font = Object.assign(copyOf(copy.font ?? {}), { size })
   else if (is('picture')) {
-    const { width = usualSizes.picture, height = width } = copy
+    const { width = defaultSizes.picture, height = width } = copy
     copy.width = (width / (height || 1)) * size
     copy.height = size
   }

@@ -1,5 +1,5 @@
 import dateIn from '../time/dateIn'
-import { dateFormat, numberFormat, type Wording } from '../texts/formats'
+import { dateFormat, numberFormat, type LocaleOptions } from '../texts/formats'
 import codeName, { type DescribedFields, fieldOf } from './codeName'
 import kindOf from './fieldKinds'
 
@@ -19,7 +19,7 @@ export default function fieldText(
   attributes: Record<string, unknown>,
   name: string,
   layer: DescribedFields,
-  wording: Wording,
+  localeOptions: LocaleOptions,
   format?: ValueFormat | null,
 ): string {
   const value = attributes[name]
@@ -27,27 +27,27 @@ export default function fieldText(
   const coded = codeName(attributes, name, layer)
   if (coded != null) return coded
   // Several values, such as those of a pixel's bands.
-  if (Array.isArray(value)) return value.map((part) => plainText(part, wording, format)).join(', ')
+  if (Array.isArray(value)) return value.map((part) => plainText(part, localeOptions, format)).join(', ')
   const field = fieldOf(layer.fields, name)
   const kind = kindOf(field?.type)
   if (format?.dateFormat || kind === 'date')
-    return dateText(value, wording, format?.dateFormat ?? field?.format?.dateFormat)
+    return dateText(value, localeOptions, format?.dateFormat ?? field?.format?.dateFormat)
   if (typeof value !== 'number') return String(value)
   const own = kind === 'id' ? { digitSeparator: false } : (format ?? formatFor([value], field))
-  return numberText(value, wording, own)
+  return numberText(value, localeOptions, own)
 }
 
-function plainText(value: unknown, wording: Wording, format?: ValueFormat | null): string {
+function plainText(value: unknown, localeOptions: LocaleOptions, format?: ValueFormat | null): string {
   const number = typeof value === 'string' && value.trim() ? Number(value) : Number.NaN
-  return Number.isFinite(number) ? numberText(number, wording, format) : String(value)
+  return Number.isFinite(number) ? numberText(number, localeOptions, format) : String(value)
 }
 
-export function numberText(value: number, wording: Wording, format?: ValueFormat | null): string {
+export function numberText(value: number, localeOptions: LocaleOptions, format?: ValueFormat | null): string {
   const { places, digitSeparator = !format && !mayBeYear(value) } = format ?? {}
   const digits = places == null ? { maximumFractionDigits: 20 } : fractionDigits(places)
   // Some data hold the largest number that there is where they lack a value.
   const notation = Math.abs(value) >= 1e21 ? 'scientific' : 'standard'
-  return numberFormat({ ...digits, notation, useGrouping: digitSeparator }, wording).format(value)
+  return numberFormat({ ...digits, notation, useGrouping: digitSeparator }, localeOptions).format(value)
 }
 
 /**
@@ -87,7 +87,7 @@ const days: Record<string, Intl.DateTimeFormatOptions> = {
   year: { year: 'numeric' },
 }
 
-export function dateText(value: unknown, wording: Wording, format?: string): string {
+export function dateText(value: unknown, localeOptions: LocaleOptions, format?: string): string {
   const text = typeof value === 'string' ? dateIn(value) : undefined
   // What names no zone is the same day and hour everywhere.
   const isPlain = text !== undefined && !/T.*(Z|[+-]..:..)$/.test(text)
@@ -97,7 +97,7 @@ export function dateText(value: unknown, wording: Wording, format?: string): str
       : (text ?? (typeof value === 'string' ? Number.NaN : Number(value))),
   )
   if (Number.isNaN(date.getTime())) return String(value)
-  const zoned = isPlain ? { ...wording, timeZone: 'UTC' } : wording
+  const zoned = isPlain ? { ...localeOptions, timeZone: 'UTC' } : localeOptions
   const write = (options: Intl.DateTimeFormatOptions) => dateFormat(options, zoned).format(date)
   if (text?.length === 4) return write(days['year']!)
   const [, day = '', length, is24] =
@@ -114,7 +114,7 @@ export function dateText(value: unknown, wording: Wording, format?: string): str
 }
 
 /** A moment at which a day begins is that day: files and forms store it so. */
-function usualFormat(date: Date, { timeZone }: Wording): string {
+function usualFormat(date: Date, { timeZone }: LocaleOptions): string {
   // Clocks differ by quarters of an hour.
   const isDay =
     date.getTime() % 900_000 === 0 &&

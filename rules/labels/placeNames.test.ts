@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
+import CollisionIndex, { type Box } from './CollisionIndex'
 import placeNames from './placeNames'
-import Taken, { type Box } from './Taken'
 
 type Place = [x: number, weight: number]
 
 /** On which side of its dot each place has its name. */
 function sidesOf(...places: Place[]): Record<number, string> {
   const named = placeNames(
-    new Taken(),
+    new CollisionIndex(),
     places,
     ['name'],
     ([, weight]) => weight,
@@ -35,7 +35,7 @@ test('a large place keeps its name among small ones, and covers none where anoth
 test('the first class of labels comes first among places that weigh alike', () => {
   const classesNamed = (...weights: number[]) => {
     const named = placeNames(
-      new Taken(),
+      new CollisionIndex(),
       weights.map((weight, index) => ({ weight, kind: index % 2 ? 'capital' : 'town' })),
       ['capital', 'town'],
       ({ weight }) => weight,

@@ -1,5 +1,5 @@
-import type Taken from './Taken'
-import type { Box } from './Taken'
+import type CollisionIndex from './CollisionIndex'
+import type { Box } from './CollisionIndex'
 
 /** So many features of a layer, the largest first, keep their places free: names may cover what is smaller. */
 export const mostKeptFree = 1500
@@ -16,7 +16,7 @@ export type TakeRoom = <Spot>(
  * than its own feature.
  */
 export default function* placeNames<Feature, Name, Label>(
-  taken: Taken,
+  taken: CollisionIndex,
   features: Feature[],
   names: Name[],
   weightOf: (feature: Feature) => number,

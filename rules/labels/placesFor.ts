@@ -1,4 +1,4 @@
-import type { Box } from './Taken'
+import type { Box } from './CollisionIndex'
 
 /** The middle of a text, and how far it is turned. */
 export interface Spot {

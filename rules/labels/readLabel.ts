@@ -1,7 +1,7 @@
 import type { DescribedFields } from '../fields/codeName'
 import fieldText from '../fields/fieldText'
 import keyIn from '../fields/keyIn'
-import type { Wording } from '../texts/formats'
+import type { LocaleOptions } from '../texts/formats'
 import readWhere from '../where/readWhere'
 
 /** How some features of a layer are named on the map, in the services' words. */
@@ -22,14 +22,14 @@ type Part = string | { field: string }
 export default function readLabel(
   label: LabelClass,
   layer: DescribedFields,
-  wording: Wording,
+  localeOptions: LocaleOptions,
 ): (attributes: Attributes) => string {
   const isMeant = readWhere(label.where ?? '', layer.fields ?? [])
   const parts = partsOf(label)
   const textOf = (attributes: Attributes, part: Part) =>
     typeof part === 'string'
       ? part
-      : fieldText(attributes, keyIn(attributes, part.field) ?? '', layer, wording)
+      : fieldText(attributes, keyIn(attributes, part.field) ?? '', layer, localeOptions)
   return (attributes) =>
     isMeant(attributes)
       ? parts

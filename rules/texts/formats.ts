@@ -1,5 +1,5 @@
 /** How somebody writes numbers and dates. */
-export interface Wording {
+export interface LocaleOptions {
   /** As browsers name it. */
   language: string
   /** Without one, that of the machine. */
@@ -14,14 +14,17 @@ const most = 500
 /** Writes dates in the years of browsers' own date fields and of what is stored. */
 export function dateFormat(
   options: Intl.DateTimeFormatOptions,
-  { language, timeZone }: Wording,
+  { language, timeZone }: LocaleOptions,
 ): Intl.DateTimeFormat {
   const dated = { calendar: 'gregory', timeZone, ...options }
   return remember('date', language, dated, () => new Intl.DateTimeFormat(language, dated))
 }
 
 /** Writes numbers; what is rounded to nothing has no sign. */
-export function numberFormat(options: Intl.NumberFormatOptions, { language }: Wording): Intl.NumberFormat {
+export function numberFormat(
+  options: Intl.NumberFormatOptions,
+  { language }: LocaleOptions,
+): Intl.NumberFormat {
   const signed = { signDisplay: 'negative', ...options } as Intl.NumberFormatOptions
   return remember('number', language, signed, () => new Intl.NumberFormat(language, signed))
 }

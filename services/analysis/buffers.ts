@@ -1,7 +1,7 @@
 import { decimal } from '../database/fields'
 import onEllipsoid from '../geometry/onEllipsoid'
 import { columnsIn, dataFields } from './fields'
-import { dimensionOf, once, onlyOf, restOf, soundArea, unionOf } from './places'
+import { dimensionOf, lateral, onlyOf, restOf, unionOf, validArea } from './places'
 import { renamed } from './readLayer'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
@@ -43,8 +43,8 @@ export function buffersOf(
         : 'NULL::geometry'
       return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${onlyOf(3, restOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
-          FROM part, ${distances} AS distances(distance), ${once('ST_Transform(part.shape, 4326)', 'around')},
-            ${once(dimensionOf(input) === 1 ? disk : soundArea(disk), 'disk')}
+          FROM part, ${distances} AS distances(distance), ${lateral('ST_Transform(part.shape, 4326)', 'around')},
+            ${lateral(dimensionOf(input) === 1 ? disk : validArea(disk), 'disk')}
           WHERE part.shape IS NOT NULL AND distance > 0) AS disks
         ORDER BY "OBJECTID", distance`
     },

@@ -28,7 +28,7 @@ export function readDistances(distances: number[], unit: string, most = 5_000_00
 }
 
 /** A shape of the tables on the ellipsoid, where metres are metres. */
-export function ground(shape: string): string {
+export function toGeography(shape: string): string {
   return `ST_Transform(${shape}, 4326)::geography`
 }
 
@@ -78,14 +78,14 @@ export function unionOf(shape: string): string {
 }
 
 /** Works something out once for each row: the database would write it again wherever it's used. */
-export function once(expression: string, name: string): string {
+export function lateral(expression: string, name: string): string {
   return `LATERAL (SELECT ${expression} AS ${name} OFFSET 0) AS ${name}s`
 }
 
 /** Polygons that overlays can work with; what has no inside is nothing. */
-export function soundArea(shape: string): string {
+export function validArea(shape: string): string {
   const area = `ST_CollectionExtract(ST_MakeValid(${shape}, 'method=structure keepcollapsed=false'), 3)`
-  return `(SELECT CASE WHEN NOT ST_IsEmpty(area) THEN area END FROM ${once(area, 'area')})`
+  return `(SELECT CASE WHEN NOT ST_IsEmpty(area) THEN area END FROM ${lateral(area, 'area')})`
 }
 
 const dimensions = {
@@ -133,7 +133,7 @@ function metBy(pieces: Sheet, condition = 'true'): string {
   const all =
     dimensionOf(pieces) === 3 ? unionOf('piece.shape') : 'ST_CollectionHomogenize(ST_Collect(piece.shape))'
   const met = `SELECT ${all} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
-  return once(`(${met})`, 'met')
+  return lateral(`(${met})`, 'met')
 }
 
 /** Overlays keep one of two lines that lie on each other: who goes somewhere twice is compared side by side. */
@@ -143,7 +143,7 @@ function held(overlay: typeof restOf, dimension: 1 | 2 | 3): string {
   const sides = `SELECT ST_CollectionExtract(ST_Collect(${overlay('side.geom', 'met')}), 2) FROM ST_DumpSegments(part.shape) AS side`
   // A long line may merely cross hundreds of others.
   return `(SELECT CASE WHEN ST_Length(whole) > 0 AND ST_Length(ST_UnaryUnion(part.shape, ${grid})) < ST_Length(part.shape) - ${grid}
-    THEN ST_LineMerge((${sides})) ELSE whole END FROM ${once(whole, 'whole')})`
+    THEN ST_LineMerge((${sides})) ELSE whole END FROM ${lateral(whole, 'whole')})`
 }
 
 /** Whether a line goes somewhere twice, as there and back; each corner that moves to the grid also takes or gives a little. */

@@ -2,7 +2,7 @@ import { decimal } from '../database/fields'
 import type { Field } from '../database/Table'
 import ServiceFault from '../ServiceFault'
 import { columnsIn, dataFields } from './fields'
-import { onlyOf, restOf, soundArea } from './places'
+import { onlyOf, restOf, validArea } from './places'
 import { renamed } from './readLayer'
 import type Sheet from './Sheet'
 import { costIn, readTravel, routerFor, rowsFrom, stopsIn } from './travel'
@@ -27,14 +27,14 @@ interface Wanted {
 export default async function reachAreas(work: Workspace, input: Sheet, wanted: Wanted): Promise<Sheet> {
   const { isCommon = false, areRings } = wanted
   const stops = await stopsIn(work, input, isCommon ? mostTogether : mostApart)
-  const manner = readTravel(work, wanted.travelMode)
-  const factor = costIn(wanted.unit, manner)
+  const travelOptions = readTravel(work, wanted.travelMode)
+  const factor = costIn(wanted.unit, travelOptions)
   const ends = [...new Set(wanted.breaks)].sort((a, b) => a - b)
   if (!(ends[0] > 0) || ends.length > mostBreaks)
     throw new ServiceFault(400, `Enter 1 to ${mostBreaks} times or distances, each greater than 0.`)
   const reaches = await routerFor(work).measureReach({
     from: stops.map(({ at }) => at),
-    manner,
+    travelOptions,
     isCommon,
     breaks: ends.map((end) => end * factor),
   })
@@ -55,7 +55,7 @@ export default async function reachAreas(work: Workspace, input: Sheet, wanted: 
       values,
     ) => `SELECT ${area}${columnsIn('input', copied)}, ${areRings ? 'coalesce(low, 0)' : '0'}, high
       FROM (SELECT *, lag(area) OVER own AS inside, lag(high) OVER own AS low FROM (
-        SELECT place, (one->>0)::int AS id, (one->>1)::float8 AS high, ${soundArea('ST_SetSRID(ST_GeomFromGeoJSON(one->2), 3857)')} AS area
+        SELECT place, (one->>0)::int AS id, (one->>1)::float8 AS high, ${validArea('ST_SetSRID(ST_GeomFromGeoJSON(one->2), 3857)')} AS area
         FROM ${rowsFrom(values.add(JSON.stringify(areas), 'text'))}) AS disks WINDOW own AS (PARTITION BY id ORDER BY high)) AS areas
       JOIN ${input.table} AS input ON input."OBJECTID" = areas.id WHERE area IS NOT NULL ORDER BY place`,
   })

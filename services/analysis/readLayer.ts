@@ -7,7 +7,7 @@ import inWorld from '../geometry/inWorld'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import conditionOf from '../layers/conditionOf'
-import inSlices, { idsAfter, writing } from '../layers/inSlices'
+import inSlices, { idsAfter, writeCost } from '../layers/inSlices'
 import { admitUser } from '../layers/layerOperation'
 import Values from '../layers/Values'
 import Reader from '../printing/Reader'
@@ -16,7 +16,7 @@ import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import portionsOf from '../turns/portionsOf'
 import { dataFields } from './fields'
-import { halfWorld, once, soundArea } from './places'
+import { halfWorld, lateral, validArea } from './places'
 import { recordsOf } from './records'
 import type { Column, default as Sheet } from './Sheet'
 import type Workspace from './Workspace'
@@ -84,9 +84,9 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   // What the table computes is taken as it is.
   const fields = renamed(dataFields(layer).map(({ computed, axis, ...field }) => field))
   const described = { name: layer.name, geometryType, renderer, fields }
-  const place = geometryType === 'corvaneGeometryPolygon' ? soundArea : undefined
+  const place = geometryType === 'corvaneGeometryPolygon' ? validArea : undefined
   return work.take({ ...described, place }, (take) =>
-    inSlices(database, table, writing, async (...range) => {
+    inSlices(database, table, writeCost, async (...range) => {
       const [{ records }] = await database.query<{ records: string | null }>(text, [...values.list, ...range])
       if (records) await take(records)
       return []
@@ -156,9 +156,9 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
         known.map(({ name, alias = name, type, length, domain }) => ({ name, alias, type, length, domain })),
       ),
       place(text) {
-        const given = once(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid})`, 'given')
+        const given = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid})`, 'given')
         const placed = `(SELECT ST_Transform(${half ? inWorld('given', half) : 'given'}, 3857) FROM ${given})`
-        return geometryType === 'corvaneGeometryPolygon' ? soundArea(placed) : placed
+        return geometryType === 'corvaneGeometryPolygon' ? validArea(placed) : placed
       },
     },
     async (take) => {

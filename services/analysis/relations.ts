@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { ground, lengthUnits, mayLieNear, readDistances } from './places'
+import { lengthUnits, mayLieNear, readDistances, toGeography } from './places'
 
 /** How the places of two records may lie to each other. */
 export const relations = [
@@ -28,7 +28,7 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
 export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
   // Cast, since of two columns the embedded database guesses how many records meet, and fails if none can.
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
-  return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${ground(one)}, ${ground(other)}, ${metres}))`
+  return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${toGeography(one)}, ${toGeography(other)}, ${metres}))`
 }
 
 /** Metres of a relation that needs a distance. */

@@ -1,5 +1,5 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import { describeLayer } from '../layers/describe'
 import extentsOf from '../layers/extentsOf'
 import query from '../layers/query'

@@ -1,5 +1,5 @@
 /** What everybody needs who lets the portal work for them. */
-export const usual = [
+export const basicPrivileges = [
   'portal:user:createItem',
   'portal:publisher:publishFeatures',
   'premium:user:spatialanalysis',

@@ -2,7 +2,7 @@ import { decimal, text } from '../database/fields'
 import type { Field } from '../database/Table'
 import type { Point } from '../routes/Network'
 import type { Answer } from '../routes/solveRoute'
-import type { Manner } from '../routes/Travel'
+import type { TravelOptions } from '../routes/Travel'
 
 /** What is told of every route. */
 export const routeFields: Field[] = [
@@ -12,7 +12,7 @@ export const routeFields: Field[] = [
 ]
 
 /** A route's line, minutes and kilometres. */
-export function routeOf({ legs }: Answer, { time }: Manner) {
+export function routeOf({ legs }: Answer, { time }: TravelOptions) {
   const moves = legs.flatMap(({ moves }) => moves)
   const sum = (name: 'Kilometers' | typeof time) =>
     moves.reduce((sum, { counts }) => sum + (counts[name] ?? 0), 0)

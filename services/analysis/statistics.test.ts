@@ -1,6 +1,6 @@
 import { Geodesic } from 'geographiclib-geodesic'
 import { expect, test } from 'vitest'
-import { Chance } from '../database/town'
+import { Random } from '../database/town'
 import giStar, { levelOf } from './giStar'
 import interpolate from './interpolate'
 import addHill from './kernelDensity'
@@ -60,10 +60,10 @@ test('the hill over a point holds as much as the point counts', () => {
 })
 
 test('the nearest are those that a geodesic finds', () => {
-  const chance = new Chance(3)
+  const random = new Random(3)
   const places = Array.from(
     { length: 400 },
-    () => [chance.next() * 360 - 180, chance.next() * 178 - 89] as const,
+    () => [random.next() * 360 - 180, random.next() * 178 - 89] as const,
   )
   const nearness = new Nearness(places)
   for (const from of places.slice(0, 20)) {

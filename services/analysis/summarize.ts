@@ -8,14 +8,14 @@ import {
   areaUnits,
   dimensionOf,
   goesTwice,
-  ground,
+  lateral,
   lengthUnits,
   metresIn,
-  once,
   onlyOf,
   overlapOf,
   sidesWithin,
   squareMetresIn,
+  toGeography,
 } from './places'
 import { renamed } from './readLayer'
 import type Sheet from './Sheet'
@@ -50,7 +50,7 @@ export default async function summarize(
             ? decimal('SUM_LENGTH', `Length (${wordsOf(unit)})`)
             : decimal('SUM_AREA', `Area (${wordsOf(unit)})`),
         ]
-  const size = (shape: string) => `${dimension === 2 ? 'ST_Length' : 'ST_Area'}(${ground(shape)})`
+  const size = (shape: string) => `${dimension === 2 ? 'ST_Length' : 'ST_Area'}(${toGeography(shape)})`
   const factor = unit && amounts.length ? (dimension === 2 ? metresIn(unit) : squareMetresIn(unit)) : 1
   /** Points are inside or not; of others only the part within the area counts. */
   const found =
@@ -62,12 +62,12 @@ export default async function summarize(
   const common =
     dimension === 2
       ? `(SELECT CASE WHEN things.is_twice AND single > 0 THEN ${size(sidesWithin('part.shape', 'things.shape'))} ELSE single END
-          FROM ${once(overlap, 'single')})`
+          FROM ${lateral(overlap, 'single')})`
       : overlap
   const measured =
     dimension === 1
       ? ''
-      : `, ${once(
+      : `, ${lateral(
           `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size ELSE ${common} END`,
           'amount',
         )}`

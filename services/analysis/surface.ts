@@ -3,7 +3,7 @@ import { type Colour, classBreaks, fill } from '../catalog/symbols'
 import { decimal } from '../database/fields'
 import inWorld from '../geometry/inWorld'
 import ServiceFault from '../ServiceFault'
-import { halfWorld, needAreas, once, onlyOf, overlapOf, restOf, soundArea, unionOf } from './places'
+import { halfWorld, lateral, needAreas, onlyOf, overlapOf, restOf, unionOf, validArea } from './places'
 import type Sheet from './Sheet'
 import spanOf from './spanOf'
 import type Workspace from './Workspace'
@@ -99,8 +99,8 @@ export async function areasOf(
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
   }
   const place = (text: string) => {
-    const drawn = once(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`, 'drawn')
-    return `(SELECT ${soundArea(inWorld('drawn', halfWorld))} FROM ${drawn})`
+    const drawn = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`, 'drawn')
+    return `(SELECT ${validArea(inWorld('drawn', halfWorld))} FROM ${drawn})`
   }
   const drawn = await work.take({ ...described, place }, async (take) => {
     for (const [index, area] of areas.entries()) await take(`[[${area},${begins[index]},${ends[index]}]]`)
@@ -112,8 +112,8 @@ export async function areasOf(
     ...described,
     from: drawn,
     select: () => `SELECT band, part."VALUE_MIN", part."VALUE_MAX"
-      FROM part LEFT JOIN ${drawn.table} AS next ON next."OBJECTID" = part."OBJECTID" + 1, ${once(rest, 'rest')},
-        ${once(bounds ? onlyOf(3, overlapOf('rest', within)) : 'rest', 'band')}
+      FROM part LEFT JOIN ${drawn.table} AS next ON next."OBJECTID" = part."OBJECTID" + 1, ${lateral(rest, 'rest')},
+        ${lateral(bounds ? onlyOf(3, overlapOf('rest', within)) : 'rest', 'band')}
       WHERE NOT ST_IsEmpty(band)`,
     renderer: shadesOf('VALUE_MAX', begins, ends),
   })

@@ -4,7 +4,7 @@ import { readArea } from '../layers/Area'
 import type { Given, Input, Inputs, Run, Task } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
 import { answerCollection, itemFor, keepResult } from './results'
-import { usual } from './rights'
+import { basicPrivileges } from './rights'
 import type Sheet from './Sheet'
 import Workspace from './Workspace'
 
@@ -58,7 +58,7 @@ export default function tool<const I extends Inputs, const Output extends string
 }: Tool<I, Output>): Task {
   return {
     ...description,
-    privileges: [...usual, ...privileges],
+    privileges: [...basicPrivileges, ...privileges],
     inputs: { ...description.inputs, ...common },
     outputs: Object.fromEntries(
       Object.entries<string>(description.outputs).map(([name, label]) => [

@@ -1,9 +1,9 @@
 import { quote } from '../database/columns'
 import costs from '../routes/attributes'
 import type { Point } from '../routes/Network'
-import readManner from '../routes/readManner'
+import readTravelOptions from '../routes/readTravelOptions'
 import type { Answer } from '../routes/solveRoute'
-import type { Manner } from '../routes/Travel'
+import type { TravelOptions } from '../routes/Travel'
 import travelModes from '../routes/travelModes'
 import ServiceFault from '../ServiceFault'
 import { lengthUnits, metresIn, needPoints } from './places'
@@ -37,13 +37,13 @@ export const measurementType = {
   value: straight,
 } as const
 
-export function readTravel({ run: { context, user } }: Workspace, mode: string): Manner {
-  if (context.may(user, network)) return readManner({ travelMode: mode })
+export function readTravel({ run: { context, user } }: Workspace, mode: string): TravelOptions {
+  if (context.may(user, network)) return readTravelOptions({ travelMode: mode })
   throw new ServiceFault(403, 'You do not have permissions to use the street network.')
 }
 
 /** How many units of what a mode keeps small are one of these: minutes are none of a distance. */
-export function costIn(unit: string, { impedance }: Manner): number {
+export function costIn(unit: string, { impedance }: TravelOptions): number {
   const measure = costs[impedance].units
   const isTime = Object.hasOwn(minutes, unit)
   if (isTime !== (measure === 'corvaneNAUMinutes'))
@@ -79,11 +79,17 @@ export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Prom
 export const routerFor = ({ run }: Workspace) => routerOf(run.context.database)
 
 /** One route after the other, some at a time: a cancelled run stops in between. */
-export async function connect(work: Workspace, pairs: [Point, Point][], manner: Manner): Promise<Answer[]> {
+export async function connect(
+  work: Workspace,
+  pairs: [Point, Point][],
+  travelOptions: TravelOptions,
+): Promise<Answer[]> {
   const answers: Answer[] = []
   for (let begin = 0; begin < pairs.length; begin += 200) {
     work.run.signal.throwIfAborted()
-    answers.push(...(await routerFor(work).connect({ pairs: pairs.slice(begin, begin + 200), manner })))
+    answers.push(
+      ...(await routerFor(work).connect({ pairs: pairs.slice(begin, begin + 200), travelOptions })),
+    )
   }
   return answers
 }

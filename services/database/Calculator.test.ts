@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { askFor } from '../turns/askers'
+import { runFor } from '../turns/requesters'
 import Calculator from './Calculator'
 import type Database from './Database'
 
@@ -11,7 +11,7 @@ test('what one visitor has computed for long keeps no other one from his turn', 
   const calculator = new Calculator()
   const database = { computingLimit: 6000 } as Database
   const compute = (visitor: string, text: string) =>
-    askFor({ visitor, isGone: false }, () => calculator.compute(database, text, []))
+    runFor({ visitor, isGone: false }, () => calculator.compute(database, text, []))
   try {
     const order: string[] = []
     const spots = 'SELECT ST_Collect(ST_MakePoint(random() * 100, random() * 100)) AS all'

@@ -26,10 +26,13 @@ export function isReading({ text }: Statement): boolean {
 export const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
 
 /** What is said where there's nobody to ask. */
-export const away = new ServiceFault(503, 'The database can’t be reached right now. Try again in a moment.')
+export const unreachable = new ServiceFault(
+  503,
+  'The database can’t be reached right now. Try again in a moment.',
+)
 
 /** What is said of a change whose end nobody has seen. */
-export const unknown = new ServiceFault(
+export const outcomeUnknown = new ServiceFault(
   503,
   'The connection to the database was lost, so your changes may not have been saved. Check before you try again.',
 )

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import ServiceFault from '../ServiceFault'
-import { askFor } from '../turns/askers'
+import { runFor } from '../turns/requesters'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import preparePlain from './preparePlain'
 import { countChangesOf, countingStatements } from './stamps'
@@ -29,16 +29,16 @@ test('a statement without an end is given up, and what was written stays', async
     // Nobody's question is left out, a change never; what is quick overtakes what takes long.
     const slow = 'SELECT pg_sleep(0.1)'
     await database.query(slow)
-    const asker = { isGone: false }
+    const requester = { isGone: false }
     const order: string[] = []
     const ask = (text: string) => database.query(text).then(() => order.push(text))
     await Promise.all([
       database.query('SELECT 1'),
-      expect(askFor(asker, () => database.query('SELECT 2'))).rejects.toThrow('Nobody waits'),
-      askFor(asker, () => database.query('INSERT INTO probe VALUES (2)')),
+      expect(runFor(requester, () => database.query('SELECT 2'))).rejects.toThrow('Nobody waits'),
+      runFor(requester, () => database.query('INSERT INTO probe VALUES (2)')),
       ask(slow),
       ask('SELECT 3'),
-      (asker.isGone = true),
+      (requester.isGone = true),
     ])
     expect(order).toEqual(['SELECT 3', slow])
     expect(await database.query('DELETE FROM probe WHERE id = 2 RETURNING id')).toEqual([{ id: 2 }])

@@ -1,13 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { currentAsker, Unwanted } from '../turns/askers'
 import Queue from '../turns/Queue'
+import { currentRequester, RequestAbandoned } from '../turns/requesters'
 import type Calculator from './Calculator'
 import { quote } from './columns'
 import type Database from './Database'
 import {
-  away,
   changes,
   DatabaseError,
   effortOf,
@@ -16,10 +15,11 @@ import {
   lightEffort,
   longestReading,
   missing,
+  outcomeUnknown,
   type Row,
   type Statement,
   tooLong,
-  unknown,
+  unreachable,
 } from './Database'
 import { readStamps } from './stamps'
 
@@ -186,13 +186,13 @@ export default class EmbeddedDatabase implements Database {
         }).catch((error) => {
           if (!(error instanceof DatabaseError)) throw error
           const place = error.statement - before.length
-          throw place < 0 ? away : new DatabaseError(error.message, error.code, from + place)
+          throw place < 0 ? unreachable : new DatabaseError(error.message, error.code, from + place)
         })
         results.push(...rows.slice(before.length, -1))
       }
       const end = { statements: [{ text: `COMMIT PREPARED '0'` }], isPart: true, settles: true }
       await this.#run(end).catch(() => {
-        throw unknown
+        throw outcomeUnknown
       })
       return results
     } catch (error) {
@@ -230,7 +230,7 @@ export default class EmbeddedDatabase implements Database {
       return Promise.reject(new DatabaseError('Text can’t contain the null character.', '22021', unfit))
     const isNeeded = transaction || isPart || close || !statements.every(isReading)
     const isChange = !isPart && !close && statements.some(({ text }) => changes.test(text))
-    const asker = isNeeded ? undefined : currentAsker()
+    const requester = isNeeded ? undefined : currentRequester()
     const work = async () => {
       await this.#start
       if (this.#ended) throw this.#ended
@@ -238,7 +238,7 @@ export default class EmbeddedDatabase implements Database {
       const limits = given ?? { limit: this.timeLimit, courtesy: isAlone ? undefined : longestReading }
       return new Promise<Row[][]>((resolve, reject) => {
         this.#running = { statements, resolve, reject }
-        this.#watch(this.#running, limits, asker)
+        this.#watch(this.#running, limits, requester)
         this.#worker.postMessage({ ...message, isWhole: isChange })
       })
     }
@@ -260,7 +260,7 @@ export default class EmbeddedDatabase implements Database {
       this.#run({ statements: [{ text }] }).catch(() => {})
   }
 
-  #watch(task: Running, { limit, courtesy = limit }: Limits, asker: ReturnType<typeof currentAsker>) {
+  #watch(task: Running, { limit, courtesy = limit }: Limits, requester: ReturnType<typeof currentRequester>) {
     const [began, worked] = [performance.now(), this.#worked()]
     let end = Number.POSITIVE_INFINITY
     this.#timer = setInterval(() => {
@@ -269,8 +269,8 @@ export default class EmbeddedDatabase implements Database {
         const work = this.#worked() - worked
         const isLate =
           work > (this.#queue.isAwaited ? Math.min(courtesy, limit) : limit) || now - began > 4 * limit
-        if (!isLate && !asker?.isGone) return
-        task.reason = isLate ? new DatabaseError(tooLong, undefined, 0) : new Unwanted()
+        if (!isLate && !requester?.isGone) return
+        task.reason = isLate ? new DatabaseError(tooLong, undefined, 0) : new RequestAbandoned()
         end = now + (this.#flags ? (this.options.isPassing ? shortPatience : patience) : 0)
       }
       for (const place of this.#flags?.places ?? []) this.#flags!.numbers[place] = 1
@@ -358,7 +358,7 @@ export default class EmbeddedDatabase implements Database {
         if (this.options.isPassing) return this.#end(error)
         if (isFirst) console.error(`The database can't start and will keep trying: ${error}`)
         this.#beginAgain(wait(pause, undefined, { ref: false }), false)
-        throw away
+        throw unreachable
       })
     this.#start.catch(() => {})
   }

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import ownDatabase from '../../tests/ownDatabase'
-import { askFor } from '../turns/askers'
+import { runFor } from '../turns/requesters'
 import { objectId, text } from './fields'
 import { openServer } from './openDatabase'
 import ServerDatabase from './ServerDatabase'
@@ -81,11 +81,11 @@ describe.skipIf(!server)('a database server', () => {
     expect(await next).toEqual([[{ value: 1 }], [{ value: 2 }], [{ value: 3 }]])
 
     narrow.timeLimit = 30_000
-    const asker = { isGone: false }
-    const unwanted = expect(askFor(asker, () => narrow.query(endless))).rejects.toThrow('Nobody waits')
+    const requester = { isGone: false }
+    const unwanted = expect(runFor(requester, () => narrow.query(endless))).rejects.toThrow('Nobody waits')
     const after = narrow.query('SELECT 4 AS value')
     await wait(100)
-    asker.isGone = true
+    requester.isGone = true
     await unwanted
     expect(await after).toEqual([{ value: 4 }])
     await narrow.close()

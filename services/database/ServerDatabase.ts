@@ -1,23 +1,29 @@
 import { createHash } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
-import { type Asker, askAnyway, askFor, currentAsker, Unwanted } from '../turns/askers'
 import Queue from '../turns/Queue'
+import {
+  currentRequester,
+  RequestAbandoned,
+  type Requester,
+  runFor,
+  runUncancelled,
+} from '../turns/requesters'
 import Calculator from './Calculator'
 import type Database from './Database'
 import {
-  away,
   changes,
   DatabaseError,
   effortOf,
   isReading,
   longestReading,
   missing,
+  outcomeUnknown,
   type Row,
   type Statement,
   slightEffort,
   tooLong,
-  unknown,
+  unreachable,
   workshops,
 } from './Database'
 import { readStamps } from './stamps'
@@ -132,7 +138,7 @@ export default class ServerDatabase implements Database {
   ): Promise<T[]> {
     if (effort > slightEffort) return this.#calculator.compute<T>(this, text, parameters)
     // Whoever has gone is waited for: some servers crash when the geometry library is stopped.
-    const [rows] = await askAnyway(() => this.#run({ statements: [{ text, parameters }] }))
+    const [rows] = await runUncancelled(() => this.#run({ statements: [{ text, parameters }] }))
     return rows as T[]
   }
 
@@ -149,7 +155,7 @@ export default class ServerDatabase implements Database {
     // Whoever asks while an answer is on its way shares the next one: that has seen all that was saved by now.
     this.#stamps ??= this.#reading.then(() => {
       this.#stamps = undefined
-      const stamps = askFor(undefined, () => this.query<{ name: string; changes: string }>(readStamps))
+      const stamps = runFor(undefined, () => this.query<{ name: string; changes: string }>(readStamps))
       this.#reading = stamps.catch(() => {})
       return stamps
     })
@@ -180,22 +186,22 @@ export default class ServerDatabase implements Database {
   #run(task: Task): Promise<Row[][]> {
     const { statements, transaction } = task
     const isNeeded = transaction || !statements.every(isReading)
-    return this.#queue.run(() => this.#carryOut(task, isNeeded ? undefined : currentAsker()), {
+    return this.#queue.run(() => this.#carryOut(task, isNeeded ? undefined : currentRequester()), {
       kind: statements[0].text,
       isNeeded,
     })
   }
 
-  async #carryOut(task: Task, asker: Asker | undefined): Promise<Row[][]> {
+  async #carryOut(task: Task, requester: Requester | undefined): Promise<Row[][]> {
     const until = Date.now() + patience
     for (;;) {
       try {
-        return await this.#attempt(task, asker)
+        return await this.#attempt(task, requester)
       } catch (error) {
         if (!(error instanceof Undone)) throw error
         if (Date.now() > until) {
           // Whoever waits behind this one would only hear the same later.
-          if (error.failure === away) this.#queue.refuseAll(away)
+          if (error.failure === unreachable) this.#queue.refuseAll(unreachable)
           throw error.failure
         }
         // Two that stood in each other's way shouldn't meet again.
@@ -204,16 +210,16 @@ export default class ServerDatabase implements Database {
     }
   }
 
-  async #attempt(task: Task, asker: Asker | undefined): Promise<Row[][]> {
+  async #attempt(task: Task, requester: Requester | undefined): Promise<Row[][]> {
     const { statements, transaction, limit = this.timeLimit, courtesy = limit } = task
     const client = await this.#connect(limit).catch((error) => {
-      throw error === away ? new Undone(away) : error
+      throw error === unreachable ? new Undone(unreachable) : error
     })
     const began = performance.now()
     let stopping: Promise<unknown> | undefined
     const watch = setInterval(() => {
       const isLate = this.#queue.isAwaited && performance.now() - began > courtesy
-      if (isLate || asker?.isGone) stopping ??= this.#stop(client)
+      if (isLate || requester?.isGone) stopping ??= this.#stop(client)
     }, 100)
     const results: Row[][] = []
     let isLost = false
@@ -234,8 +240,8 @@ export default class ServerDatabase implements Database {
       isLost = severity === 'FATAL' || !(error instanceof pg.DatabaseError || error instanceof DatabaseError)
       if (isLost) {
         const leavesNothing = transaction ? !isEnding : !changes.test(statements[0].text)
-        if (leavesNothing && ended.includes(code)) throw new Undone(away)
-        throw leavesNothing ? away : unknown
+        if (leavesNothing && ended.includes(code)) throw new Undone(unreachable)
+        throw leavesNothing ? unreachable : outcomeUnknown
       }
       if (routine === 'RevalidateCachedQuery') {
         // A table has other columns than when this connection first read from it.
@@ -243,7 +249,7 @@ export default class ServerDatabase implements Database {
         throw new Undone(new DatabaseError(message, code, results.length))
       }
       if (transaction) await client.query('ROLLBACK').catch(() => (isLost = true))
-      if (stopping && asker?.isGone) throw new Unwanted()
+      if (stopping && requester?.isGone) throw new RequestAbandoned()
       if (code === '57014') throw new DatabaseError(tooLong, undefined, results.length)
       const failure = new DatabaseError(message, code || undefined, results.length)
       throw takenBack.includes(code) ? new Undone(failure) : failure
@@ -303,7 +309,7 @@ export default class ServerDatabase implements Database {
       }
       if (!this.#isAway) console.error(`The database can't be reached: ${message || code}`)
       this.#isAway = true
-      throw away
+      throw unreachable
     }
   }
 

@@ -1,5 +1,5 @@
 import type { TableRecord } from './Table'
-import { type Chance, person } from './town'
+import { person, type Random } from './town'
 
 export interface Finding {
   /** A session's id, as `review_sessions` begins. */
@@ -18,12 +18,12 @@ const day = 86_400_000
 const staff = ['Ruth Olson', 'Omar Haddad', 'Clara Svoboda']
 
 /** A report for trying, somewhere on its way from a review to a verified correction. */
-export default function madeUpReport(chance: Chance, finding: Finding): TableRecord['attributes'] {
+export default function madeUpReport(random: Random, finding: Finding): TableRecord['attributes'] {
   const { session, layer, feature = null, wrong, notes = '', severity, check } = finding
-  const status = chance.pick([1, 2, 1, 4, 3, 6, 9])
-  const reported = Date.UTC(2025, chance.whole(0, 11), chance.whole(1, 28), chance.whole(13, 23))
-  const corrected = status === 1 ? null : reported + chance.whole(1, 20) * day
-  const verified = corrected && [4, 6, 9].includes(status) ? corrected + chance.whole(1, 9) * day : null
+  const status = random.pick([1, 2, 1, 4, 3, 6, 9])
+  const reported = Date.UTC(2025, random.whole(0, 11), random.whole(1, 28), random.whole(13, 23))
+  const corrected = status === 1 ? null : reported + random.whole(1, 20) * day
+  const verified = corrected && [4, 6, 9].includes(status) ? corrected + random.whole(1, 9) * day : null
   return {
     sessionid: session,
     origintable: layer,
@@ -34,11 +34,11 @@ export default function madeUpReport(chance: Chance, finding: Finding): TableRec
     lifecyclestatus: status,
     batchjobcheckgroup: check?.[0] ?? null,
     checktitle: check?.[1] ?? null,
-    reviewtechnician: session === 3 ? 'Nightly checks' : session === 2 ? chance.pick(staff) : person(chance),
+    reviewtechnician: session === 3 ? 'Nightly checks' : session === 2 ? random.pick(staff) : person(random),
     reviewdateutc: reported,
-    correctiontechnician: corrected && chance.pick(staff),
+    correctiontechnician: corrected && random.pick(staff),
     correctiondateutc: corrected,
-    verificationtechnician: verified && chance.pick(staff),
+    verificationtechnician: verified && random.pick(staff),
     verificationdateutc: verified,
   }
 }

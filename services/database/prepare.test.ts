@@ -145,8 +145,8 @@ test('headings of all lengths and scripts become names of their own, and values 
     expect(new Set(names).size).toBe(columns.length)
     expect(names.filter((name) => Buffer.byteLength(name) > 63)).toEqual([])
     const [{ attributes }] = records()
-    const wording = { language: 'en', timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone }
-    const texts = names.map((name) => fieldText(attributes, name, { fields: own }, wording))
+    const localeOptions = { language: 'en', timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone }
+    const texts = names.map((name) => fieldText(attributes, name, { fields: own }, localeOptions))
     expect(texts.slice(5, 8)).toEqual(['1961', '0.92', '7/31/2018'])
     expect(texts[8]).toMatch(/ 2:30 PM$/)
     expect(texts[9]).toBe('2018-07-31')

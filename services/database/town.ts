@@ -47,7 +47,7 @@ export function rectangle(west: number, south: number, width: number, height: nu
 }
 
 /** The same numbers in the same order for the same seed. */
-export class Chance {
+export class Random {
   constructor(private state: number) {}
 
   next(): number {
@@ -138,25 +138,25 @@ export interface Block {
 export const blockSize = pitch
 
 export function blocks(): Block[] {
-  const chance = new Chance(11)
+  const random = new Random(11)
   return Array.from({ length: rows * columns }, (_, index) => {
     const [column, row] = [index % columns, Math.floor(index / columns)]
     return {
       column,
       row,
-      zone: zoneOf(column - columns / 2 + 0.5, row - rows / 2 + 0.5, chance),
+      zone: zoneOf(column - columns / 2 + 0.5, row - rows / 2 + 0.5, random),
       west: (column - columns / 2) * pitch,
       south: (row - rows / 2) * pitch,
     }
   })
 }
 
-function zoneOf(east: number, north: number, chance: Chance): Zone {
+function zoneOf(east: number, north: number, random: Random): Zone {
   const distance = Math.hypot(east, north * 1.2)
-  if (distance > 3 && chance.next() < 0.035) return 'P'
+  if (distance > 3 && random.next() < 0.035) return 'P'
   if (east < -14 && Math.abs(north) < 9) return 'I-1'
   if (distance < 4) return 'B-4'
-  if (Math.abs(north) < 1 || chance.next() < 0.03) return 'B-1'
+  if (Math.abs(north) < 1 || random.next() < 0.03) return 'B-1'
   if (distance < 8) return 'R-6'
   return distance < 13 ? 'R-4' : 'R-2'
 }
@@ -174,7 +174,7 @@ export interface Lot {
 
 /** The lots of every block but the parks; two rows of them, each to its own street. */
 export function lots(): Lot[] {
-  const chance = new Chance(23)
+  const random = new Random(23)
   const size = pitch - street
   return blocks().flatMap((block) => {
     if (block.zone === 'P') return []
@@ -185,7 +185,7 @@ export function lots(): Lot[] {
       return {
         number: `${prefix}-${String(index + 1).padStart(3, '0')}`,
         address: `${house} ${westEast[block.row + side]}`,
-        owner: ownerOf(block.zone, chance),
+        owner: ownerOf(block.zone, random),
         zone: block.zone,
         west: block.west + street / 2 + (position * size) / lotsPerSide,
         south: block.south + street / 2 + (side * size) / 2,
@@ -216,13 +216,13 @@ const firms = [
   'City of Lincoln',
 ]
 
-function ownerOf(zone: Zone, chance: Chance): string {
-  const isFirm = chance.next() < (zone.startsWith('R') ? 0.05 : 0.7)
-  return isFirm ? chance.pick(firms) : person(chance)
+function ownerOf(zone: Zone, random: Random): string {
+  const isFirm = random.next() < (zone.startsWith('R') ? 0.05 : 0.7)
+  return isFirm ? random.pick(firms) : person(random)
 }
 
-export function person(chance: Chance): string {
-  return `${chance.pick(givenNames)} ${chance.pick(familyNames, 0.7)}`
+export function person(random: Random): string {
+  return `${random.pick(givenNames)} ${random.pick(familyNames, 0.7)}`
 }
 
 function ordinal(number: number): string {

@@ -1,6 +1,6 @@
 import type { ServiceEntry } from '../catalog/types'
 import type Database from '../database/Database'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import { readReference } from '../geometry/references'
 import type { LayerCall } from '../layers/layerOperation'
 import { type Parameters, readIds, readJson } from '../layers/parameters'

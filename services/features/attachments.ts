@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { quote } from '../database/columns'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import type { LayerCall } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'

@@ -3,7 +3,7 @@ import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
 import { DatabaseError, isUncomputable, type Row, type Statement } from '../database/Database'
 import faultOf from '../database/faultOf'
-import { sound, withSharedCorners } from '../geometry/Operation'
+import { makeValid, withSharedCorners } from '../geometry/Operation'
 import placeShapes, { type GivenShape } from '../geometry/placeShapes'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
@@ -42,7 +42,7 @@ export default async function carryOut(database: Database, layer: LayerEntry, ta
 
 /** Clockwise, and without sides that cross. */
 const outline = (shape = 'g') =>
-  `ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(${sound(shape)}, 3) END)`
+  `ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(${makeValid(shape)}, 3) END)`
 
 /** Those with shapes that can't be stored as they are given, by their system. */
 function unplaced(tasks: Task[]): Task[][] {

@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas'
-import { Chance } from '../database/town'
+import { Random } from '../database/town'
 
 const skins = ['#f1c9a5', '#d9a066', '#a86b3c', '#7a4a2a']
 const hairs = ['#2b1d14', '#6b4423', '#b8843c', '#8d8d8d', '#3a2a2a']
@@ -8,7 +8,7 @@ const walls = ['#cfdbe6', '#e3d9c6', '#d3e0d0', '#e0d2d8']
 
 /** Somebody who never was, always the same for the same number. */
 export default function portrait(seed: number): Buffer {
-  const chance = new Chance(seed * 977)
+  const random = new Random(seed * 977)
   const [width, height] = [480, 600]
   const canvas = createCanvas(width, height)
   const context = canvas.getContext('2d')
@@ -18,16 +18,16 @@ export default function portrait(seed: number): Buffer {
     context.ellipse(x, y, across, high, 0, part === 1 ? Math.PI : 0, 2 * Math.PI)
     context.fill()
   }
-  const [skin, hair] = [chance.pick(skins), chance.pick(hairs)]
+  const [skin, hair] = [random.pick(skins), random.pick(hairs)]
   const light = context.createLinearGradient(0, 0, width, height)
   light.addColorStop(0, '#ffffff')
-  light.addColorStop(1, chance.pick(walls))
+  light.addColorStop(1, random.pick(walls))
   context.fillStyle = light
   context.fillRect(0, 0, width, height)
-  const isLong = chance.next() < 0.5
+  const isLong = random.next() < 0.5
   if (isLong) ellipse(hair, 240, 290, 130, 180)
   ellipse(skin, 240, 390, 44, 70)
-  ellipse(chance.pick(coats), 240, 610, 215, 190)
+  ellipse(random.pick(coats), 240, 610, 215, 190)
   ellipse(skin, 240, 422, 44, 30)
   ellipse('#00000026', 240, 396, 42, 26)
   ellipse(skin, 240, 270, 98, 128)

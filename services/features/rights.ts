@@ -1,7 +1,7 @@
 import type { EditRight } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import { rightsOf } from '../layers/describe'
 import type { LayerCall, ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'

@@ -1,6 +1,6 @@
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import type { LayerCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 

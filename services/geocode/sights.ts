@@ -1,6 +1,6 @@
 import { parkNames } from '../database/tables/parks'
 import schools from '../database/tables/schools'
-import { blockSize, blocks, Chance, lots, place, streets, type Zone } from '../database/town'
+import { blockSize, blocks, lots, place, Random, streets, type Zone } from '../database/town'
 import { type Area, boxAround, type Place, type Position } from './Place'
 
 interface Sort {
@@ -59,12 +59,12 @@ export const sightTypes = [...sorts.map(({ type }) => type), 'Park', 'School']
 
 /** What people go to in the sample town. */
 export default function sights(area: Area): Place[] {
-  const chance = new Chance(211)
+  const random = new Random(211)
   const free = lots()
   const found = sorts.flatMap(({ type, zones, names }) =>
     names.map((name): Place => {
       const fitting = free.filter(({ zone }) => zones.includes(zone))
-      const lot = chance.pick(fitting)
+      const lot = random.pick(fitting)
       free.splice(free.indexOf(lot), 1)
       const at = place(lot.west + lot.width / 2, lot.south + lot.height / 2) as Position
       return sight(name, type, at, area, lot.address)

@@ -72,7 +72,7 @@ export function asParameter(geometries: GeometryJson[]): string {
 }
 
 /** Overlays need polygons without crossing outlines, and callers draw them by hand. */
-export function sound(geometry: string): string {
+export function makeValid(geometry: string): string {
   return `ST_MakeValid(${geometry}, 'method=structure keepcollapsed=false')`
 }
 
@@ -83,7 +83,7 @@ export function sound(geometry: string): string {
  */
 export function withSharedCorners(geometry: string): string {
   const shared = `ST_SnapToGrid(ST_Snap(${geometry}, ST_Points(${geometry}), 0.01), 0.01)`
-  return `(SELECT ST_Union(${sound('geom')}, 0.01) FROM ST_Dump(${shared}))`
+  return `(SELECT ST_Union(${makeValid('geom')}, 0.01) FROM ST_Dump(${shared}))`
 }
 
 /** To move or add points takes little for each, and no more the more there are. */

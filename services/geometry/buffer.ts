@@ -2,12 +2,12 @@ import ServiceFault from '../ServiceFault'
 import {
   asParameter,
   isOnGround,
+  makeValid,
   type Operation,
   read,
   readFlag,
   readGeometries,
   rowsOf,
-  sound,
   withReference,
 } from './Operation'
 import onEllipsoid from './onEllipsoid'
@@ -45,7 +45,7 @@ const buffer: Operation = async (database, parameters) => {
   const rows = await database.compute<{ geometry: string }>(
     `WITH input AS MATERIALIZED (SELECT place, ST_Transform(ST_SetSRID(g, $2::int), $3::int) AS around FROM ${rowsOf(1)} AS list),
       buffers AS (
-        SELECT turn, place, ${sound(`ST_Transform(${around}, $4::int)`)} AS shape
+        SELECT turn, place, ${makeValid(`ST_Transform(${around}, $4::int)`)} AS shape
         FROM input, unnest($5::float8[]) WITH ORDINALITY AS wanted(distance, turn))
     SELECT ST_AsGeoJSON(${union ? `ST_Union(shape, ${grid})` : 'shape'}, 15, 0) AS geometry FROM buffers
     ${union ? 'GROUP BY turn ORDER BY turn' : 'ORDER BY turn, place'}`,

@@ -2,12 +2,12 @@ import type Database from '../database/Database'
 import type { Coordinates, GeometryJson } from './json'
 import {
   asParameter,
+  makeValid,
   type Operation,
   read,
   readGeometries,
   readGeometry,
   rowsOf,
-  sound,
   withReference,
 } from './Operation'
 import { between, lengthOf, pathsOf, placeOn } from './paths'
@@ -42,7 +42,7 @@ export default cut
 async function cutAreas(database: Database, areas: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
   const rows = await database.compute<{ place: number; geometry: string }>(
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
-      parts AS (SELECT place, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${sound('g')}) AS part
+      parts AS (SELECT place, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${makeValid('g')}) AS part
         WHERE ST_Dimension(part.geom) = 2),
       pieces AS (SELECT place, piece.geom, count(*) OVER (PARTITION BY place, parts.path) > 1 AS cut
         FROM parts, cutter, ST_Dump(ST_Split(parts.geom, line)) AS piece),

@@ -1,7 +1,7 @@
-import nest from '../../rules/shapes/nest'
+import groupRings from '../../rules/shapes/groupRings'
 import { isBeside, signedArea } from '../../rules/shapes/rings'
 import ServiceFault from '../ServiceFault'
-import { type Asker, currentAsker } from '../turns/askers'
+import { currentRequester, type Requester } from '../turns/requesters'
 
 /** Geometries as the services write them. */
 export type Coordinates = number[]
@@ -85,13 +85,13 @@ export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xm
 
 /** Sides of outlines that all rings of a request are held against. */
 const mostSteps = 10_000_000
-const spent = new WeakMap<Asker, { steps: number }>()
+const spent = new WeakMap<Requester, { steps: number }>()
 
 function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
-  const asker = currentAsker() ?? { isGone: false }
-  const work = spent.get(asker) ?? { steps: 0 }
-  spent.set(asker, work)
-  return nest(rings.filter((ring) => ring.length > 2).map(close), (steps) => {
+  const requester = currentRequester() ?? { isGone: false }
+  const work = spent.get(requester) ?? { steps: 0 }
+  spent.set(requester, work)
+  return groupRings(rings.filter((ring) => ring.length > 2).map(close), (steps) => {
     work.steps += steps
     if (work.steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
   })

@@ -1,11 +1,11 @@
-import { computeEach, type Operation, readGeometries, sound, withReference } from './Operation'
+import { computeEach, makeValid, type Operation, readGeometries, withReference } from './Operation'
 import { readReference } from './references'
 
 /** The roomiest place inside each polygon. */
 const labelPoints: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polygons')
   const reference = await readReference(database, parameters.sr)
-  const centre = `(ST_MaximumInscribedCircle(${sound('g')})).center`
+  const centre = `(ST_MaximumInscribedCircle(${makeValid('g')})).center`
   const points = await computeEach(database, geometries, centre, [], 'corvaneGeometryPoint')
   return { labelPoints: withReference(points, reference) }
 }

@@ -2,12 +2,12 @@ import type { GeometryJson } from './json'
 import {
   asParameter,
   isOnGround,
+  makeValid,
   type Operation,
   type Parameters,
   readGeometries,
   readGeometry,
   rowsOf,
-  sound,
 } from './Operation'
 import { type Reference, readReference } from './references'
 import { areaUnit, lengthUnit } from './units'
@@ -64,7 +64,7 @@ export const distance: Operation = async (database, parameters) => {
 
 /** The geometry where it is measured: on the ellipsoid, with its planar course kept if that is wished. */
 function placed(parameters: Parameters, ground: boolean, polar?: number[]): string {
-  const shape = polar ? `CASE WHEN place IN (${[-1, ...polar]}) THEN g ELSE ${sound('g')} END` : 'g'
+  const shape = polar ? `CASE WHEN place IN (${[-1, ...polar]}) THEN g ELSE ${makeValid('g')} END` : 'g'
   if (!ground) return shape
   const keep = parameters.calculationType === 'preserveShape'
   const course = keep ? `ST_Segmentize(${shape}, greatest(ST_Perimeter(ST_Envelope(g)) / 400, 1e-9))` : shape

@@ -1,10 +1,10 @@
 import {
   computeEach,
   dimensionOf,
+  makeValid,
   type Operation,
   readGeometries,
   readNumber,
-  sound,
   withReference,
 } from './Operation'
 import { readReference } from './references'
@@ -27,7 +27,7 @@ const offset: Operation = async (database, parameters) => {
   const style = `quad_segs=16 join=${joins[parameters.offsetHow ?? ''] ?? 'mitre'} mitre_limit=${limit > 0 ? limit : 10}`
   const expression =
     dimensionOf(kind) === 3
-      ? `ST_Buffer(${sound('g')}, -$2::float8, $3::text)`
+      ? `ST_Buffer(${makeValid('g')}, -$2::float8, $3::text)`
       : '(SELECT ST_Collect(ST_OffsetCurve(part.geom, -$2::float8, $3::text)) FROM ST_Dump(g) AS part)'
   const answer = await computeEach(database, geometries, expression, [distance, style], kind)
   return { geometryType: kind, geometries: withReference(answer, reference) }

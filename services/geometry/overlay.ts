@@ -3,12 +3,12 @@ import {
   asParameter,
   computeEach,
   dimensionOf,
+  makeValid,
   type Operation,
   read,
   readGeometries,
   readGeometry,
   rowsOf,
-  sound,
   withReference,
 } from './Operation'
 import { readReference } from './references'
@@ -63,7 +63,7 @@ function comparing(operation: string): Operation {
     const answer = await computeEach(
       database,
       geometries,
-      `ST_CollectionExtract(${operation}(${sound('g')}, (SELECT ${sound('other.g')} FROM ${rowsOf(2)} AS other)), $3::int)`,
+      `ST_CollectionExtract(${operation}(${makeValid('g')}, (SELECT ${makeValid('other.g')} FROM ${rowsOf(2)} AS other)), $3::int)`,
       [asParameter([other]), dimensionOf(kind)],
       answerKind,
     )

@@ -3,7 +3,7 @@ import proj4 from 'proj4'
 import type Database from '../database/Database'
 import { firstOwnSystem } from '../database/Database'
 import ServiceFault from '../ServiceFault'
-import { askAnyway } from '../turns/askers'
+import { runUncancelled } from '../turns/requesters'
 
 export interface ReferenceJson {
   wkid?: number
@@ -59,7 +59,7 @@ export function readReference(database: Database, text: string | undefined, what
   if (!reference) {
     const json = parse(text, what)
     // Others may wait for it, too.
-    reference = askAnyway(() => find(database, json))
+    reference = runUncancelled(() => find(database, json))
     // What a caller sends may be anything: keep a reasonable number, and no failures.
     if (references.size > 500) references.clear()
     references.set(text, reference)

@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { asParameter, type Operation, readGeometries, rowsOf, sound } from './Operation'
+import { asParameter, makeValid, type Operation, readGeometries, rowsOf } from './Operation'
 import { readReference } from './references'
 
 /** What has to hold between the geometries a and b. */
@@ -37,8 +37,8 @@ const relation: Operation = async (database, parameters) => {
   const line = (side: string) =>
     `CASE WHEN ST_Dimension(${side}) = 2 THEN ST_Boundary(${side}) ELSE ${side} END`
   const rows = await database.compute(
-    `WITH a AS (SELECT place, ${sound('g')} AS g FROM ${rowsOf(1)} AS list),
-      b AS (SELECT place, ${sound('g')} AS g FROM ${rowsOf(2)} AS list)
+    `WITH a AS (SELECT place, ${makeValid('g')} AS g FROM ${rowsOf(1)} AS list),
+      b AS (SELECT place, ${makeValid('g')} AS g FROM ${rowsOf(2)} AS list)
     SELECT a.place AS "geometry1Index", b.place AS "geometry2Index" FROM a, b
       WHERE ${test.replace(/ST_Boundary2\(([ab]\.g)\)/g, (_, side) => line(side))} ORDER BY 1, 2`,
     [asParameter(first), asParameter(second), ...(name === 'Relation' ? [pattern!.toUpperCase()] : [])],

@@ -2,12 +2,12 @@ import type Database from '../database/Database'
 import type { Coordinates, GeometryJson } from './json'
 import {
   asParameter,
+  makeValid,
   type Operation,
   read,
   readGeometries,
   readGeometry,
   rowsOf,
-  sound,
   withReference,
 } from './Operation'
 import { between, lengthOf, pathsOf, placeOn } from './paths'
@@ -43,7 +43,7 @@ async function reshapePolygon(
   const filled = (face: string) => `ST_MakePolygon(ST_ExteriorRing(${face}))`
   const facesOf = (lines: string) => `ST_Dump(ST_Polygonize(ARRAY[ST_Union(${lines}, line)]))`
   const [row] = await database.compute<{ geometry: string | null }>(
-    `WITH input AS MATERIALIZED (SELECT ${sound('target.g')} AS shape, ST_UnaryUnion(reshaper.g) AS line
+    `WITH input AS MATERIALIZED (SELECT ${makeValid('target.g')} AS shape, ST_UnaryUnion(reshaper.g) AS line
         FROM ${rowsOf(1)} AS target, ${rowsOf(2)} AS reshaper),
       cells AS MATERIALIZED (SELECT cell.geom, spot, ST_Covers(shape, spot) AS is_ground
         FROM input, ${facesOf('ST_Boundary(shape)')} AS cell, ST_PointOnSurface(cell.geom) AS spot),

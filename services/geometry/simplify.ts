@@ -1,4 +1,11 @@
-import { computeEach, dimensionOf, type Operation, readGeometries, sound, withReference } from './Operation'
+import {
+  computeEach,
+  dimensionOf,
+  makeValid,
+  type Operation,
+  readGeometries,
+  withReference,
+} from './Operation'
 import { readReference } from './references'
 
 /** Makes geometries sound: outlines that don't cross, parts of the right dimension. */
@@ -8,7 +15,7 @@ const simplify: Operation = async (database, parameters) => {
   const answer = await computeEach(
     database,
     geometries,
-    `ST_CollectionExtract(${sound('g')}, $2::int)`,
+    `ST_CollectionExtract(${makeValid('g')}, $2::int)`,
     [dimensionOf(kind)],
     kind,
   )

@@ -1,4 +1,4 @@
-import { sound } from './Operation'
+import { makeValid } from './Operation'
 import type { Reference } from './references'
 
 /** Nobody draws as exactly as this: a centimetre. */
@@ -21,7 +21,7 @@ export function withoutHairlines(area: string, near: number): string {
  */
 export default function united(rows: string, near: number): string {
   const beside = (shape: string) => `ST_Expand(${shape}, ${near})`
-  return `areas AS MATERIALIZED (SELECT place, ${sound('g')} AS g FROM ${rows} AS list),
+  return `areas AS MATERIALIZED (SELECT place, ${makeValid('g')} AS g FROM ${rows} AS list),
     corners AS MATERIALIZED (SELECT place, path, corner.geom FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner),
     sides AS MATERIALIZED (SELECT place, side, ${beside('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
     pairs AS MATERIALIZED (SELECT one.place AS one, other.place AS other,
@@ -38,7 +38,7 @@ export default function united(rows: string, near: number): string {
     shared AS (SELECT place, ST_Collect(DISTINCT corner) AS corners
       FROM (SELECT one, other, first_value(geom) OVER (PARTITION BY bunch ORDER BY one, geom) AS corner FROM meetings) AS bunches,
         unnest(ARRAY[one, other]) AS place GROUP BY place),
-    whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${sound(`ST_Snap(g, corners, ${near})`)} END) AS shape
+    whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${makeValid(`ST_Snap(g, corners, ${near})`)} END) AS shape
       FROM areas LEFT JOIN shared USING (place)),
     united AS MATERIALIZED (SELECT ${withoutHairlines('shape', near)} AS shape FROM whole)`
 }

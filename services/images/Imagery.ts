@@ -1,15 +1,15 @@
+import AnswerCache from '../database/AnswerCache'
 import type Database from '../database/Database'
-import KeptAnswers from '../database/KeptAnswers'
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
 
 /** The rasters in threads of their own: a picture of a whole screen takes a moment. */
 export default class Imagery extends Thread {
-  readonly #kept: KeptAnswers<Buffer>
+  readonly #kept: AnswerCache<Buffer>
 
   constructor(database: Database) {
     super('image services', new URL('./answers.ts', import.meta.url), { threads: 2, limit: 30_000 })
-    this.#kept = new KeptAnswers(database, 32 * 1024 * 1024)
+    this.#kept = new AnswerCache(database, 32 * 1024 * 1024)
   }
 
   ask<Name extends keyof Answers>(

@@ -1,4 +1,4 @@
-import { originOf } from '../Family'
+import { originOf } from '../Endpoints'
 import { readIds } from '../layers/parameters'
 import { readView, type View } from '../maps/readMap'
 import ServiceFault from '../ServiceFault'

@@ -2,7 +2,7 @@ import type Database from '../database/Database'
 import { DatabaseError } from '../database/Database'
 import { toWebMercator } from '../database/wkb'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
-import { sound as soundOf } from '../geometry/Operation'
+import { makeValid } from '../geometry/Operation'
 import type { Reference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 
@@ -54,7 +54,7 @@ export async function readArea(
     const [sound] = await read(moved, given.length / 50, polygon ? 'ST_IsValid(shape)' : undefined)
     if (sound) return sound
     // A polygon that crosses itself has no inside to search in.
-    const [mended] = await read(`ST_CollectionExtract(${soundOf(moved)}, 3)`, given.length / 3)
+    const [mended] = await read(`ST_CollectionExtract(${makeValid(moved)}, 3)`, given.length / 3)
     return mended
   }
   const row = await find().catch((error) => {

@@ -4,7 +4,7 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { objectId } from '../database/fields'
 import { type Reference, readReference } from '../geometry/references'
-import { askFor } from '../turns/askers'
+import { runFor } from '../turns/requesters'
 import { coalesce } from './conditionOf'
 import type { Extent, TimeExtent } from './describe'
 import inSlices from './inSlices'
@@ -68,7 +68,7 @@ export default class Extents {
     const stamp = await this.database.stampOf([table])
     const known = this.#known.get(key)
     if (known?.stamp === stamp) return known.answer as Promise<T>
-    const answer = askFor(undefined, measure)
+    const answer = runFor(undefined, measure)
     this.#known.set(key, { stamp, answer })
     answer.catch(() => this.#known.delete(key))
     return answer

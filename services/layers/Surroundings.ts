@@ -3,7 +3,7 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import Thread from '../thread/Thread'
 import conditionOf, { type Selection } from './conditionOf'
-import inSlices, { few } from './inSlices'
+import inSlices, { fewComparisons } from './inSlices'
 import { pickNear } from './pickNear'
 import Values from './Values'
 
@@ -46,7 +46,7 @@ export default class Surroundings extends Thread {
         encode(string_agg(ST_AsBinary(shape), ''), 'base64') AS shapes
       FROM ${quote(layer.table!)}
       WHERE ${condition} AND "OBJECTID" + 0 BETWEEN $${count + 1}::int AND $${count + 2}::int`
-    return inSlices(this.database, layer.table!, few, async (...range) => {
+    return inSlices(this.database, layer.table!, fewComparisons, async (...range) => {
       const [{ ids, shapes }] = await this.database.query<{ ids: string | null; shapes: string }>(text, [
         ...values.list,
         ...range,

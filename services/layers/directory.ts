@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { type Context, type Handler, operation } from '../Family'
+import { type Context, type Handler, operation } from '../Endpoints'
 import locators from '../geocode/locators'
 import processing from '../processing/services'
 import { networkService } from '../routes/addresses'

@@ -6,9 +6,9 @@ import timeOf from '../turns/timeOf'
 import type Values from './Values'
 
 /** With fewer comparisons for each record, all are looked at together. */
-export const few = 50
+export const fewComparisons = 50
 /** To write a record as text takes as long as so many. */
-export const writing = 200
+export const writeCost = 200
 /** Comparisons that take some hundredths of a second. */
 const many = 2_000_000
 /** Milliseconds for all slices. */
@@ -32,7 +32,7 @@ export default async function inSlices<T>(
   )
   const found: T[] = []
   if (least === null) return found
-  let size = Math.ceil(comparisons < few ? most - least + 1 : many / comparisons)
+  let size = Math.ceil(comparisons < fewComparisons ? most - least + 1 : many / comparisons)
   let taken = 0
   for (let from = least; from <= most; ) {
     if (taken > patience) throw takesTooLong()

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { action, type Context, type Handler, operation, type Page, parametersOf } from '../Family'
+import { action, type Context, type Handler, operation, type Page, parametersOf } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 
 export type Kind = ServiceEntry['kinds'][number]

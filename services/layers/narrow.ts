@@ -3,7 +3,7 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { isTooLong } from '../database/Database'
 import conditionOf, { type Selection } from './conditionOf'
-import inSlices, { few, idsAfter, writing } from './inSlices'
+import inSlices, { fewComparisons, idsAfter, writeCost } from './inSlices'
 import Surroundings from './Surroundings'
 import Values from './Values'
 
@@ -25,7 +25,7 @@ export default async function narrow<T>(
     return ask({ objectIds: [...new Set([...within, ...near])] })
   }
   const comparisons = comparisonsOf(selection)
-  if (comparisons < few) {
+  if (comparisons < fewComparisons) {
     try {
       return await ask(selection)
     } catch (error) {
@@ -36,9 +36,9 @@ export default async function narrow<T>(
   // The database prepares an area only for what meets it or lies in it.
   const isEasy = !layer.geometryType || !spatialRel || /(Intersects|Contains)$/.test(spatialRel)
   const objectIds =
-    isEasy || comparisonsOf({ area, spatialRel }) < few
+    isEasy || comparisonsOf({ area, spatialRel }) < fewComparisons
       ? await inSlices(database, layer.table!, comparisons, finder(database, layer, selection))
-      : await inSlices(database, layer.table!, writing, comparer(database, layer, selection))
+      : await inSlices(database, layer.table!, writeCost, comparer(database, layer, selection))
   return ask({ objectIds })
 }
 

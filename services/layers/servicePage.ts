@@ -1,4 +1,4 @@
-import type { Page } from '../Family'
+import type { Page } from '../Endpoints'
 import { addressOf, linkTo, pathTo } from '../pages/addresses'
 import frame from '../pages/frame'
 import html, { type Markup } from '../pages/html'

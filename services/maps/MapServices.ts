@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import Tiles from './basemap/Tiles'

@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os'
+import AnswerCache from '../database/AnswerCache'
 import type Database from '../database/Database'
-import KeptAnswers from '../database/KeptAnswers'
 import Thread from '../thread/Thread'
 import type { Answers, LegendLayer } from './drawing/answers'
 import type { PictureType } from './encode'
@@ -10,7 +10,7 @@ import createReader from './readRecords'
 /** Pictures of layers: what they show is read here, then the next free thread draws it. */
 export default class Pictures extends Thread {
   readonly #read
-  readonly #kept: KeptAnswers<Buffer>
+  readonly #kept: AnswerCache<Buffer>
 
   constructor(database: Database) {
     // So many draw as fast as one database reads; more would only take memory.
@@ -21,14 +21,14 @@ export default class Pictures extends Thread {
       limit: 30_000,
     })
     this.#read = createReader(database)
-    this.#kept = new KeptAnswers(database, 64 * 1024 * 1024)
+    this.#kept = new AnswerCache(database, 64 * 1024 * 1024)
   }
 
   /** The same picture isn't drawn again while its data stand. */
   draw(picture: Picture, type: PictureType, background?: string): Promise<Buffer> {
-    const { view, layers, time, wording } = picture
+    const { view, layers, time, localeOptions } = picture
     const sources = layers.map(({ layer: { table, timeInfo }, ...asked }) => ({ ...asked, table, timeInfo }))
-    const question = JSON.stringify({ view, sources, time, wording, type, background })
+    const question = JSON.stringify({ view, sources, time, localeOptions, type, background })
     const tables = layers.map(({ layer }) => layer.table!)
     return this.#kept.get(question, tables, async () => {
       const drawing = { view, layers: await readLayers(picture, this.#read), background, type }

@@ -1,4 +1,4 @@
-import { originOf } from '../Family'
+import { originOf } from '../Endpoints'
 import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
@@ -6,8 +6,8 @@ import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
 import encode, { type PictureType } from './encode'
 import type MapServices from './MapServices'
+import readLocaleOptions from './readLocaleOptions'
 import { readView } from './readMap'
-import readWording from './readWording'
 
 /** Draws the layers of a service as one picture. */
 export default function registerExport(services: MapServices) {
@@ -17,12 +17,12 @@ export default function registerExport(services: MapServices) {
     const type = typeOf(parameters.format)
     const transparent = parameters.transparent?.toLowerCase() === 'true' && type === 'image/png'
     const time = parameters.time?.trim() ? readTime(parameters.time) : undefined
-    const wording = readWording({ language: parameters.locale, timeZone: parameters.timeZone })
+    const localeOptions = readLocaleOptions({ language: parameters.locale, timeZone: parameters.timeZone })
     const background = transparent ? undefined : 'white'
     const data =
       service.tiled && view.reference.webMercator
         ? await encode(await drawGround(view, service.tiled, services.tiles), type)
-        : await services.pictures.draw({ view, layers, time, wording }, type, background)
+        : await services.pictures.draw({ view, layers, time, localeOptions }, type, background)
     if (parameters.f === 'image') return reply.type(type).send(data)
     const [xmin, ymin, xmax, ymax] = view.box
     return {

@@ -1,5 +1,5 @@
 import type { LayerEntry } from '../catalog/types'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import extentsOf from '../layers/extentsOf'
 import { type Kind, layerOperation, type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'

@@ -1,27 +1,27 @@
 import { fieldsToRead } from '../../rules/fields/codeName'
 import { labelFields } from '../../rules/labels/readLabel'
 import isInScale from '../../rules/scales/isInScale'
-import type { Wording } from '../../rules/texts/formats'
+import type { LocaleOptions } from '../../rules/texts/formats'
 import type { ChosenLayer } from './chooseLayers'
 import { type ReadLayer, reachOf } from './drawing/paintLayers'
 import type { Records } from './drawing/records'
 import { fieldsOf, sizesOf, symbolsOf, weightField } from './drawing/rendering'
 import type { DrawingInfo } from './drawing/types'
+import readLocaleOptions from './readLocaleOptions'
 import { type Box, type View, worldOf } from './readMap'
 import type { ReadRecords, Time } from './readRecords'
-import readWording from './readWording'
 
 export interface Picture {
   view: View
   /** The topmost first. */
   layers: ChosenLayer[]
   time?: Time
-  wording?: Wording
+  localeOptions?: LocaleOptions
 }
 
 /** Reads all that a picture shows. */
 export default function readLayers(
-  { view, layers, time, wording = readWording() }: Picture,
+  { view, layers, time, localeOptions = readLocaleOptions() }: Picture,
   read: ReadRecords,
 ): Promise<ReadLayer[]> {
   return Promise.all(
@@ -34,7 +34,7 @@ export default function readLayers(
         return {
           drawingInfo,
           described: labelingInfo?.length ? { fields, typeIdField, types } : {},
-          wording,
+          localeOptions,
           hasPoints: geometryType === 'corvaneGeometryPoint',
           isInOrder: chosen.isInOrder,
           worlds: await readWorlds(chosen, drawingInfo, view, time, read),

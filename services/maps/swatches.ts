@@ -1,5 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
-import { usualSizes } from '../../rules/drawing/symbols'
+import { defaultSizes } from '../../rules/drawing/symbols'
 import { dotSymbol } from './drawing/paintDots'
 import { heatSymbol } from './drawing/paintHeat'
 import Symbols from './drawing/symbols'
@@ -93,7 +93,7 @@ export async function paintSwatch(
 function smaller(symbol: MapSymbol, largest: number): MapSymbol {
   if (symbol.type === 'corvaneSMS') {
     const outline = symbol.outline?.width ?? 0
-    return { ...symbol, size: Math.min(symbol.size ?? usualSizes.marker, largest - outline) }
+    return { ...symbol, size: Math.min(symbol.size ?? defaultSizes.marker, largest - outline) }
   }
   if (symbol.type !== 'corvanePMS') return symbol
   const factor = Math.min(1, largest / Math.max(symbol.width ?? largest, symbol.height ?? largest))

@@ -53,12 +53,12 @@ export interface Delivered {
  * Stored addresses of these services begin with this name. It gives way to the address that a request came
  * to, so that moving to another port or host breaks no item.
  */
-export const home = 'http://services.invalid'
+export const placeholderOrigin = 'http://services.invalid'
 
 /** Addresses of these services in a text that is to be stored, made independent of port and host. */
 export function toStored(text: string, origin: string): string {
   const parts = text.split(origin)
-  return parts.reduce((whole, part) => whole + (/^[\w.:-]/.test(part) ? origin : home) + part)
+  return parts.reduce((whole, part) => whole + (/^[\w.:-]/.test(part) ? origin : placeholderOrigin) + part)
 }
 
 /** Milliseconds. */

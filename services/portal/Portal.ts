@@ -1,5 +1,5 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 import type { Group } from './content/groups'
 import type Items from './Items'

@@ -1,6 +1,6 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
-import { parametersOf } from '../Family'
+import { parametersOf } from '../Endpoints'
 import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import type SignOuts from './SignOuts'

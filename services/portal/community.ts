@@ -1,4 +1,4 @@
-import { operation, parametersOf } from '../Family'
+import { operation, parametersOf } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 import type { Group } from './content/groups'
 import type Portal from './Portal'

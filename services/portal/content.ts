@@ -1,7 +1,7 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { operation, originOf, parametersOf } from '../Family'
+import { operation, originOf, parametersOf } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
-import { home, type Item } from './Items'
+import { type Item, placeholderOrigin } from './Items'
 import itemRecord from './itemRecord'
 import type Portal from './Portal'
 import { mayRead, type Operation, readableItem } from './Portal'
@@ -68,7 +68,7 @@ export async function dataOf({ items }: Portal, item: Item, request: FastifyRequ
   // Whoever adds an item mustn't get a page of this address to run its scripts, or to wear its styles.
   const type = /script|css/i.test(given) ? 'text/plain' : given
   reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
-  return isText(type) ? data.toString().replaceAll(home, originOf(request)) : data
+  return isText(type) ? data.toString().replaceAll(placeholderOrigin, originOf(request)) : data
 }
 
 export function isText(type: string): boolean {

@@ -1,4 +1,4 @@
-import { operation, originOf, parametersOf } from '../Family'
+import { operation, originOf, parametersOf } from '../Endpoints'
 import Reader from '../printing/Reader'
 import readURL from '../readURL'
 import goneWith from '../requests/goneWith'

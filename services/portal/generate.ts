@@ -1,5 +1,5 @@
 import type Database from '../database/Database'
-import { action, parametersOf } from '../Family'
+import { action, parametersOf } from '../Endpoints'
 import type { FileField, FileLayer } from '../formats/FileLayer'
 import FileReader from '../formats/FileReader'
 import type { GeoJson } from '../geometry/json'

@@ -1,4 +1,4 @@
-import { operation, parametersOf } from '../Family'
+import { operation, parametersOf } from '../Endpoints'
 import textsFor from '../pages/textsFor'
 import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { operation, originOf } from '../Family'
+import { operation, originOf } from '../Endpoints'
 
 /** Where a server and the portal say how one signs in to them. */
 export default function registerInfo(server: FastifyInstance) {

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { parametersOf } from '../Family'
+import { parametersOf } from '../Endpoints'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import textsFor from '../pages/textsFor'

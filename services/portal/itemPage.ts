@@ -1,11 +1,11 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { originOf, parametersOf } from '../Family'
+import { originOf, parametersOf } from '../Endpoints'
 import frame, { messagePage } from '../pages/frame'
 import html from '../pages/html'
 import list from '../pages/list'
 import sendPage from '../pages/sendPage'
 import textsFor from '../pages/textsFor'
-import { home, type Item } from './Items'
+import { type Item, placeholderOrigin } from './Items'
 import { account, fileAt, opensAt, pictureOf, signInAddress } from './itemParts'
 import type Portal from './Portal'
 import { mayRead } from './Portal'
@@ -28,7 +28,7 @@ function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
   const texts = textsFor(request)
   const opens = opensAt(item)
   const file = fileAt(item)
-  const service = item.url?.startsWith('http') && item.url.replace(home, originOf(request))
+  const service = item.url?.startsWith('http') && item.url.replace(placeholderOrigin, originOf(request))
   return frame(
     title,
     html`${account(portal, request)}

@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { originOf } from '../Family'
+import { originOf } from '../Endpoints'
 import html, { type Markup } from '../pages/html'
 import textsFor from '../pages/textsFor'
 import type { Item } from './Items'

@@ -1,11 +1,11 @@
-import { home, type Item } from './Items'
+import { type Item, placeholderOrigin } from './Items'
 import { organization } from './Portal'
 
 /** An item as the portal answers it. */
 export default function itemRecord({ groups: _, dataType: __, ...item }: Item, origin: string) {
   return {
     ...item,
-    url: item.url?.replaceAll(home, origin) ?? null,
+    url: item.url?.replaceAll(placeholderOrigin, origin) ?? null,
     orgId: organization,
     guid: null,
     name: item.name ?? null,

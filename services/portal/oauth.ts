@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { action, formOnly, originOf, parametersOf } from '../Family'
+import { action, formOnly, originOf, parametersOf } from '../Endpoints'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import textsFor, { english, fill } from '../pages/textsFor'

@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { action, originOf, parametersOf } from '../Family'
+import { action, originOf, parametersOf } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 import { isText } from './content'
 import { type Contents, type Item, newId, toStored, undescribed } from './Items'

@@ -1,4 +1,4 @@
-import { operation, originOf, parametersOf } from '../Family'
+import { operation, originOf, parametersOf } from '../Endpoints'
 import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'

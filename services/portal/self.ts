@@ -1,11 +1,11 @@
 import type { FastifyRequest } from 'fastify'
 import { analysisService } from '../analysis/service'
-import { operation, originOf, parametersOf } from '../Family'
+import { operation, originOf, parametersOf } from '../Endpoints'
 import { exportTask, printingService } from '../processing/services'
 import { layerAddress, utilitiesAddress } from '../routes/addresses'
 import { userRecord } from './community'
 import baseMaps from './content/baseMaps'
-import { home } from './Items'
+import { placeholderOrigin } from './Items'
 import type Portal from './Portal'
 import { type Operation, organization } from './Portal'
 
@@ -46,7 +46,7 @@ function describe(portal: Portal, request: FastifyRequest) {
     defaultBasemap: {
       id: baseMap.id,
       title: baseMap.title,
-      baseMapLayers: JSON.parse(JSON.stringify(baseMap.baseMapLayers).replaceAll(home, origin)),
+      baseMapLayers: JSON.parse(JSON.stringify(baseMap.baseMapLayers).replaceAll(placeholderOrigin, origin)),
     },
     defaultExtent: {
       xmin: -20037508,

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { originOf, parametersOf } from '../Family'
+import { originOf, parametersOf } from '../Endpoints'
 import readURL from '../readURL'
 import { signInAddress } from './itemParts'
 import type Portal from './Portal'

@@ -2,8 +2,8 @@ import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas'
 import type { FastifyInstance } from 'fastify'
 import encode from '../maps/encode'
 import type { Box } from '../maps/readMap'
-import { askAnyway } from '../turns/askers'
-import { home, type Item } from './Items'
+import { runUncancelled } from '../turns/requesters'
+import { type Item, placeholderOrigin } from './Items'
 import type Portal from './Portal'
 import type StylePainter from './thumbnail/StylePainter'
 
@@ -49,7 +49,7 @@ export default function drawThumbnail(
   let picture = drawn.get(item)
   if (!picture) {
     // It is for everybody, even if the one whose turn it takes is gone.
-    picture = askAnyway(() => draw(server, portal, painter, item))
+    picture = runUncancelled(() => draw(server, portal, painter, item))
     drawn.set(item, picture)
     picture.catch(() => drawn.delete(item))
   }
@@ -109,11 +109,12 @@ async function drawLayer(
     ? `${layer.url}/resources/styles/root.json`
     : layer.styleUrl
   context.globalAlpha = layer.opacity ?? 1
-  if (styleUrl?.startsWith(home)) return drawVectorTiles(server, painter, context, styleUrl, bounds)
+  if (styleUrl?.startsWith(placeholderOrigin))
+    return drawVectorTiles(server, painter, context, styleUrl, bounds)
   const [, service, kind, sublayer] =
     /^(.*)\/(Map|Feature|Image)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
-  if (!service?.startsWith(home) || service.includes('/switch/')) return
-  const address = `${service.slice(home.length)}/${kind === 'Image' ? 'Image' : 'Map'}Server`
+  if (!service?.startsWith(placeholderOrigin) || service.includes('/switch/')) return
+  const address = `${service.slice(placeholderOrigin.length)}/${kind === 'Image' ? 'Image' : 'Map'}Server`
   if (layer.layerType === 'OrluneTiledMapServiceLayer') return drawTiles(server, context, address, bounds)
   const visible = sublayer ? [sublayer] : layer.visibleLayers
   const clauses = (sublayer ? [{ ...layer, id: sublayer }] : (layer.layers ?? []))
@@ -144,7 +145,7 @@ async function drawVectorTiles(
 ) {
   const view = { box: bounds as Box, width, height, dpi: 72 }
   const picture = await painter.draw(styleUrl, view, async (address) => {
-    const { rawPayload, statusCode } = await server.inject({ url: address.slice(home.length) })
+    const { rawPayload, statusCode } = await server.inject({ url: address.slice(placeholderOrigin.length) })
     if (statusCode !== 200) throw new Error(`There is nothing at ${address}.`)
     return rawPayload
   })

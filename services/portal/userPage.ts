@@ -1,5 +1,5 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { parametersOf } from '../Family'
+import { parametersOf } from '../Endpoints'
 import frame from '../pages/frame'
 import html, { type Markup } from '../pages/html'
 import sendPage from '../pages/sendPage'

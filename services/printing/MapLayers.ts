@@ -103,7 +103,7 @@ export default class MapLayers {
   #dotValue({ items }: LegendGroup, words: SheetTexts): string | undefined {
     const { type, dotValue, legendOptions } = items[0]?.drawingInfo?.renderer ?? {}
     if (type !== 'dotDensity') return
-    const value = numberText(Number(dotValue) || 1, this.print.wording)
+    const value = numberText(Number(dotValue) || 1, this.print.localeOptions)
     return fill(words.dotValue, { value, unit: String(legendOptions?.valueUnit ?? '') }).trim()
   }
 

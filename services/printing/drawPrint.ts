@@ -1,7 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import { numberFormat, type Wording } from '../../rules/texts/formats'
+import { type LocaleOptions, numberFormat } from '../../rules/texts/formats'
 import isRightToLeft from '../../rules/texts/isRightToLeft'
-import readWording from '../maps/readWording'
+import readLocaleOptions from '../maps/readLocaleOptions'
 import ServiceFault from '../ServiceFault'
 import { type Definition, type LayoutOptions, layersOf } from './definition'
 import type { Help } from './layers/Printable'
@@ -30,8 +30,8 @@ export default async function drawPrint(
   help: Help,
 ) {
   const { mapOptions, layoutOptions = {} } = definition
-  const wording = readWording(mapOptions.reader)
-  const isMirrored = isRightToLeft(wording.language)
+  const localeOptions = readLocaleOptions(mapOptions.reader)
+  const isMirrored = isRightToLeft(localeOptions.language)
   const layout = given && isMirrored ? mirrored(given) : given
   const { page, dpi } = readSize(definition, layout)
   const fineness = isDrawing(format) ? Math.max(dpi, Math.min(finePrint, finestFor(page))) : dpi
@@ -48,11 +48,11 @@ export default async function drawPrint(
     ...help,
     view: map.view,
     time: mapOptions.time,
-    wording,
+    localeOptions,
   })
   await layers.read(wanted)
   const sources = mapOptions.showAttribution === false ? [] : layers.sources
-  const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '), wording)
+  const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '), localeOptions)
   const isNamed = layout && hasText(layout, 'copyright')
   const others = isNamed ? sources.filter((source) => !texts.copyright.includes(source)) : sources
   // The map alone may be wanted as a picture without any words.
@@ -81,7 +81,7 @@ export default async function drawPrint(
       context.lineWidth = 0.6
       context.strokeRect(frame.left, frame.top, frame.width, frame.height)
       if (placed) await drawLegend(context, placed, boxOf(legend.box), isMirrored)
-      drawFurniture(context, layout, map, texts, { ...layoutOptions, words, wording })
+      drawFurniture(context, layout, map, texts, { ...layoutOptions, words, localeOptions })
     }
     if (placed)
       pages.push(
@@ -114,7 +114,7 @@ function textsOf(
   layout: Layout | undefined,
   { scale }: PlacedMap,
   sources: string,
-  wording: Wording,
+  localeOptions: LocaleOptions,
 ): Texts {
   return {
     ...layout?.customTexts,
@@ -122,8 +122,11 @@ function textsOf(
     title: titleText ?? '',
     author: authorText ?? '',
     copyright: copyrightText || sources,
-    date: new Date().toLocaleDateString(wording.language, { dateStyle: 'long', timeZone: wording.timeZone }),
-    scale: `1:${numberFormat({ useGrouping: true }, wording).format(Math.round(scale))}`,
+    date: new Date().toLocaleDateString(localeOptions.language, {
+      dateStyle: 'long',
+      timeZone: localeOptions.timeZone,
+    }),
+    scale: `1:${numberFormat({ useGrouping: true }, localeOptions).format(Math.round(scale))}`,
   }
 }
 
@@ -144,7 +147,7 @@ function drawFurniture(
   { texts = [], scaleBar, northArrow }: Layout,
   { scale, north, isEven }: PlacedMap,
   values: Texts,
-  { scaleBarOptions = {}, ...words }: LayoutOptions & { words: SheetTexts; wording: Wording },
+  { scaleBarOptions = {}, ...words }: LayoutOptions & { words: SheetTexts; localeOptions: LocaleOptions },
 ) {
   for (const { text, box, ...style } of texts) {
     const filled = text.replace(/\{([^{}]+)\}/g, (_, name) => String(values[name] ?? ''))

@@ -1,4 +1,4 @@
-import ownName from '../../rules/fields/ownName'
+import fieldNameMatcher from '../../rules/fields/fieldNameMatcher'
 import type { RecordJson } from '../../rules/records/keys'
 import readRecords, { type Described } from '../../rules/records/readRecords'
 import renamed from '../../rules/records/renamed'
@@ -27,7 +27,7 @@ export default async function readAll<Feature extends RecordJson>(
   most: number,
 ): Promise<{ features: Feature[]; isWhole: boolean }> {
   const { fields } = description
-  const rename = ownName((fields ?? []).map(({ name }) => name))
+  const rename = fieldNameMatcher((fields ?? []).map(({ name }) => name))
   const ask = async (asked: Question) => {
     const answer = await reader.json<Answer>(`${url}/query`, asked as Parameters)
     if (answer.features === undefined && !asked.returnIdsOnly && !asked.returnCountOnly)

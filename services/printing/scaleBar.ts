@@ -1,5 +1,5 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import { numberFormat, type Wording } from '../../rules/texts/formats'
+import { type LocaleOptions, numberFormat } from '../../rules/texts/formats'
 import isRightToLeft from '../../rules/texts/isRightToLeft'
 import metresOf from '../../rules/units/metresOf'
 import type { LayoutOptions } from './definition'
@@ -20,7 +20,7 @@ interface Scale {
   scale: number
   isEven: boolean
   words: SheetTexts
-  wording: Wording
+  localeOptions: LocaleOptions
 }
 
 /** The scale in words, and as a bar of round metric lengths above one of miles or feet. */
@@ -28,13 +28,13 @@ export default function drawScaleBar(
   context: SKRSContext2D,
   { left, top, width }: Box,
   size: number,
-  { scale, isEven, words, wording }: Scale,
+  { scale, isEven, words, localeOptions }: Scale,
   { metricUnit, nonMetricUnit }: NonNullable<LayoutOptions['scaleBarOptions']>,
 ) {
-  const { language } = wording
+  const { language } = localeOptions
   const align = isRightToLeft(language) ? 'right' : 'left'
   const text = fill(isEven ? words.scale : words.scaleInMiddle, {
-    scale: `1:${numberFormat({ useGrouping: true }, wording).format(Math.round(scale))}`,
+    scale: `1:${numberFormat({ useGrouping: true }, localeOptions).format(Math.round(scale))}`,
   })
   writeLines(context, [text], { left, top, width, height: size }, { size: size * 1.1, bold: true, align })
   const metres = (width * 0.0254 * scale) / 72

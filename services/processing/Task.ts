@@ -1,6 +1,6 @@
 import type { FastifyInstance } from 'fastify'
 import type { GeometryTypeName } from '../database/Table'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import type { FileFeature, FileField, FileLayer } from '../formats/FileLayer'
 import type GeoRaster from '../formats/GeoRaster'
 import type { ReferenceJson } from '../geometry/references'

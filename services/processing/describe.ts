@@ -1,4 +1,4 @@
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import { currentVersion } from '../layers/describe'
 import { choicesOf } from './readValues'
 import type { Input, Parameter, Task, TaskService } from './Task'

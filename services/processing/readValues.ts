@@ -1,4 +1,4 @@
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import type { FileValue, Input, SingleType, Task } from './Task'

@@ -1,6 +1,6 @@
 import { createCanvas } from '@napi-rs/canvas'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { type Context, originOf } from '../Family'
+import { type Context, originOf } from '../Endpoints'
 import type FileReader from '../formats/FileReader'
 import type GeoRaster from '../formats/GeoRaster'
 import { readReference } from '../geometry/references'

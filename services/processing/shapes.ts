@@ -2,7 +2,7 @@ import { quote } from '../database/columns'
 import type { default as Database, Row } from '../database/Database'
 import type { FileField } from '../formats/FileLayer'
 import { type GeometryJson, type Kind, toGeoJson } from '../geometry/json'
-import { asParameter, read, rowsOf, sound } from '../geometry/Operation'
+import { asParameter, makeValid, read, rowsOf } from '../geometry/Operation'
 import { type Reference, readReference } from '../geometry/references'
 import inSlices from '../layers/inSlices'
 import type { FeatureJson } from '../maps/placeFeatures'
@@ -19,7 +19,7 @@ const ready = 0
  */
 export const shapes = `(WITH made AS MATERIALIZED (
   SELECT place, CASE WHEN $2::int = ${ready} THEN ST_SetSRID(g, 3857)
-    ELSE ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
+    ELSE ${makeValid('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
   SELECT * FROM made)`
 
 /** The features that lie anywhere: a line of one point or an area of two doesn't. */

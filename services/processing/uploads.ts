@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { action, operation, parametersOf, type UploadedFile } from '../Family'
+import { action, operation, parametersOf, type UploadedFile } from '../Endpoints'
 import { newId } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
 import type Store from '../stores/Store'

@@ -1,5 +1,5 @@
 import { statuses } from '../database/reportTable'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import applyEdits from '../features/applyEdits'
 import { admitEditor } from '../features/rights'
 import type { ServiceCall } from '../layers/layerOperation'

@@ -1,4 +1,4 @@
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import applyEdits from '../features/applyEdits'
 import { admitEditor } from '../features/rights'
 import { type GeometryJson, kindOf } from '../geometry/json'

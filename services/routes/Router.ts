@@ -3,7 +3,7 @@ import type { CostQuestion, Reaches, ReachQuestion } from './analyses'
 import type { Choice } from './chooseFacilities'
 import type { Point } from './Network'
 import type { Answer, Question } from './solveRoute'
-import type { Manner } from './Travel'
+import type { TravelOptions } from './Travel'
 
 /** The street network in a thread of its own. */
 export default class Router extends Thread {
@@ -27,7 +27,7 @@ export default class Router extends Thread {
     return this.call(['chooseFacilities'], [choice])
   }
 
-  connect(question: { pairs: [Point, Point][]; manner: Manner }): Promise<Answer[]> {
+  connect(question: { pairs: [Point, Point][]; travelOptions: TravelOptions }): Promise<Answer[]> {
     return this.call(['connect'], [question])
   }
 }

@@ -6,7 +6,7 @@ import type { Spot, Way } from './Network'
 /** Where drivers may turn round. */
 export type TurningBack = 'anywhere' | 'atCrossings' | 'atDeadEnds' | 'nowhere'
 
-export interface Manner {
+export interface TravelOptions {
   /** What is kept as small as possible. */
   impedance: CostName
   /** How long the way takes. */
@@ -27,20 +27,20 @@ export default class Travel {
 
   constructor(
     readonly network: Network,
-    readonly manner: Manner,
+    readonly travelOptions: TravelOptions,
     readonly closures: Closures,
   ) {
-    const { impedance, busy } = manner
+    const { impedance, busy } = travelOptions
     this.#impedances = Float64Array.from(network.ways, (way) => costs[impedance].of(way, busy))
   }
 
   costOf(way: number, name?: CostName): number {
     if (!name) return this.#impedances[way]
-    return costs[name].of(this.network.ways[way], this.manner.busy)
+    return costs[name].of(this.network.ways[way], this.travelOptions.busy)
   }
 
   /** What it costs to go on from the end of a way to the next. */
-  costOfTurn(from: number, to: number, name = this.manner.impedance): number {
+  costOfTurn(from: number, to: number, name = this.travelOptions.impedance): number {
     return costs[name].turns?.[turnBetween(this.network.ways[from], this.network.ways[to])] ?? 0
   }
 
@@ -59,7 +59,7 @@ export default class Travel {
   }
 
   mayUse(way: number): boolean {
-    return !(this.manner.heedsOneWay && this.network.ways[way].isAgainst)
+    return !(this.travelOptions.heedsOneWay && this.network.ways[way].isAgainst)
   }
 
   /** Whether one may be there at all. */
@@ -68,7 +68,7 @@ export default class Travel {
   }
 
   #mayTurnBack(crossing: number): boolean {
-    const { turningBack } = this.manner
+    const { turningBack } = this.travelOptions
     if (turningBack === 'anywhere') return true
     const ends = this.network.leaving[crossing].length
     return turningBack === 'atCrossings' ? ends !== 2 : turningBack === 'atDeadEnds' && ends === 1

@@ -5,17 +5,17 @@ import explore from './explore'
 import type Network from './Network'
 import type { Point, Spot } from './Network'
 import solveRoute, { type Answer, reach } from './solveRoute'
-import Travel, { type Manner } from './Travel'
+import Travel, { type TravelOptions } from './Travel'
 
 export interface CostQuestion {
   from: Point[]
   to: Point[]
-  manner: Manner
+  travelOptions: TravelOptions
 }
 
 /** What the way from each place to each other one costs; infinite where none leads there. */
-export function measureWays(network: Network, { from, to, manner }: CostQuestion): Float64Array[] {
-  const travel = new Travel(network, manner, new Closures(network, []))
+export function measureWays(network: Network, { from, to, travelOptions }: CostQuestion): Float64Array[] {
+  const travel = new Travel(network, travelOptions, new Closures(network, []))
   const goals = to.map((point) => spotsAt(travel, point))
   return from.map((point) => {
     const { costOf } = explore(travel, fresh(spotsAt(travel, point)))
@@ -25,7 +25,7 @@ export function measureWays(network: Network, { from, to, manner }: CostQuestion
 
 export interface ReachQuestion {
   from: Point[]
-  manner: Manner
+  travelOptions: TravelOptions
   /** Costs, the lowest first. */
   breaks: number[]
   /** One area for all places. */
@@ -41,8 +41,11 @@ const cell = 50
 const beside = 75
 
 /** Where one gets at certain costs. */
-export function measureReach(network: Network, { from, manner, breaks, isCommon }: ReachQuestion): Reaches {
-  const travel = new Travel(network, manner, new Closures(network, []))
+export function measureReach(
+  network: Network,
+  { from, travelOptions, breaks, isCommon }: ReachQuestion,
+): Reaches {
+  const travel = new Travel(network, travelOptions, new Closures(network, []))
   const raster = rasterOf(network)
   const starts = from.map((point) => spotsAt(travel, point))
   return (isCommon ? [starts.flat()] : starts).map((spots) => {
@@ -62,11 +65,11 @@ export function measureReach(network: Network, { from, manner, breaks, isCommon 
 /** One route after the other. */
 export function connect(
   network: Network,
-  { pairs, manner }: { pairs: [Point, Point][]; manner: Manner },
+  { pairs, travelOptions }: { pairs: [Point, Point][]; travelOptions: TravelOptions },
 ): Answer[] {
-  const travel = new Travel(network, manner, new Closures(network, []))
-  const how = { manner, barriers: [], avoidsClosed: true }
-  const counts: CostName[] = ['Kilometers', manner.time]
+  const travel = new Travel(network, travelOptions, new Closures(network, []))
+  const how = { travelOptions, barriers: [], avoidsClosed: true }
+  const counts: CostName[] = ['Kilometers', travelOptions.time]
   return pairs.map((pair) =>
     solveRoute(network, { ...how, counts, stops: pair.map((at) => ({ at, curb: 0 })) }, travel),
   )

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { Chance } from '../database/town'
+import { Random } from '../database/town'
 import bestOrder, { type CostTable } from './bestOrder'
 
 /** Places in a town where some ways are longer there than back. */
-function places(count: number, chance: Chance): CostTable {
-  const all = Array.from({ length: count }, () => [chance.next(), chance.next()])
+function places(count: number, random: Random): CostTable {
+  const all = Array.from({ length: count }, () => [random.next(), random.next()])
   return all.map(([x, y]) =>
-    all.map(([otherX, otherY]) => Math.abs(x - otherX) + Math.abs(y - otherY) + 0.1 * chance.next()),
+    all.map(([otherX, otherY]) => Math.abs(x - otherX) + Math.abs(y - otherY) + 0.1 * random.next()),
   )
 }
 
@@ -25,9 +25,9 @@ test.each([
   [false, true],
   [false, false],
 ])('no other order is shorter (first stays: %s, last stays: %s)', (keepsFirst, keepsLast) => {
-  const chance = new Chance(5)
+  const random = new Random(5)
   for (let round = 0; round < 20; round++) {
-    const table = places(7, chance)
+    const table = places(7, random)
     const order = bestOrder(table, { keepsFirst, keepsLast })
     const all = [...orders([...table.keys()])].filter(
       (one) => (!keepsFirst || one[0] === 0) && (!keepsLast || one[6] === 6),
@@ -40,5 +40,5 @@ test.each([
 test('one place or two have their order', () => {
   const ends = { keepsFirst: true, keepsLast: true }
   expect(bestOrder([[0]], ends)).toEqual([0])
-  expect(bestOrder(places(2, new Chance(1)), ends)).toEqual([0, 1])
+  expect(bestOrder(places(2, new Random(1)), ends)).toEqual([0, 1])
 })

@@ -1,4 +1,4 @@
-import { Chance } from '../database/town'
+import { Random } from '../database/town'
 
 /** From each place to each other one. */
 export type CostTable = number[][]
@@ -27,11 +27,11 @@ export default function bestOrder(table: CostTable, { keepsFirst, keepsLast }: E
   costs.push(Array(count + 1).fill(0))
   const low = keepsFirst ? 2 : 1
   const high = Math.max(low, keepsLast ? count : count + 1)
-  const chance = new Chance(count)
+  const random = new Random(count)
   let best = improve([count, ...table.keys(), count], costs, low, high)
   const shakes = Math.min(mostShakes, shakenPlaces / count)
   for (let round = 0; round < shakes; round++) {
-    const order = improve(shake(best, low, high, chance), costs, low, high)
+    const order = improve(shake(best, low, high, random), costs, low, high)
     if (lengthOf(order, costs) < lengthOf(best, costs)) best = order
   }
   return best.slice(1, -1)
@@ -42,8 +42,8 @@ function lengthOf(order: number[], costs: CostTable): number {
 }
 
 /** Swaps two stretches that follow each other: what one move alone makes better doesn't undo that. */
-function shake(order: number[], low: number, high: number, chance: Chance): number[] {
-  const [a, b, c] = [0, 1, 2].map(() => chance.whole(low, high)).sort((one, other) => one - other)
+function shake(order: number[], low: number, high: number, random: Random): number[] {
+  const [a, b, c] = [0, 1, 2].map(() => random.whole(low, high)).sort((one, other) => one - other)
   return [...order.slice(0, a), ...order.slice(b, c), ...order.slice(a, b), ...order.slice(c)]
 }
 

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { Chance } from '../database/town'
+import { Random } from '../database/town'
 import chooseFacilities from './chooseFacilities'
 
 test('no other choice of facilities serves the demand better', () => {
-  const chance = new Chance(11)
+  const random = new Random(11)
   for (let round = 0; round < 20; round++) {
-    const costs = Array.from({ length: 8 }, () => Array.from({ length: 30 }, () => chance.next()))
-    const demand = Array.from({ length: 30 }, () => 1 + chance.next())
+    const costs = Array.from({ length: 8 }, () => Array.from({ length: 30 }, () => random.next()))
+    const demand = Array.from({ length: 30 }, () => 1 + random.next())
     const totalOf = (chosen: number[]) =>
       demand.reduce((sum, own, place) => sum + own * Math.min(...chosen.map((one) => costs[one][place])), 0)
     const chosen = chooseFacilities({ costs, demand, required: 1, count: 2, penalty: 100, onlyCovers: false })

@@ -1,4 +1,4 @@
-import { Chance } from '../database/town'
+import { Random } from '../database/town'
 
 export interface Choice {
   /** From each facility to each place; infinite where none leads or it's too far. */
@@ -66,11 +66,11 @@ export default function chooseFacilities(choice: Choice): number[] {
   const greedy: number[] = []
   while (greedy.length < count) greedy.push(bestBeside([...always, ...greedy]).facility)
   let best = improve(greedy)
-  const chance = new Chance(count)
+  const random = new Random(count)
   const rounds = Math.min(mostRounds, mostWork / (candidates.length * demand.length * (count + 1) * 4))
   for (let round = 1; round < rounds; round++) {
     const shuffled = candidates
-      .map((facility) => ({ facility, place: chance.next() }))
+      .map((facility) => ({ facility, place: random.next() }))
       .sort((a, b) => a.place - b.place)
     const next = improve(shuffled.slice(0, count).map(({ facility }) => facility))
     if (next.total < best.total) best = next

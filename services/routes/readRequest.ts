@@ -5,7 +5,7 @@ import ServiceFault from '../ServiceFault'
 import type { CostName } from './attributes'
 import type { Barrier } from './Closures'
 import { countCorners, type Feature, geometryIn, readFeatures } from './readFeatures'
-import readManner, { readCost } from './readManner'
+import readTravelOptions, { readCost } from './readTravelOptions'
 import type { CurbApproach, Question } from './solveRoute'
 
 /** How many features of each kind a request may hold. */
@@ -49,8 +49,11 @@ export default async function readRequest(database: Database, parameters: Parame
     throw new ServiceFault(400, `All barriers together can have up to ${mostCorners} vertices.`)
   const network = await readReference(database, '102100')
   const out = await readReference(database, parameters.outSR || '102100', 'outSR')
-  const manner = readManner(parameters)
-  const totals = readTotals(parameters.accumulateAttributeNames, [manner.impedance, manner.time])
+  const travelOptions = readTravelOptions(parameters)
+  const totals = readTotals(parameters.accumulateAttributeNames, [
+    travelOptions.impedance,
+    travelOptions.time,
+  ])
   const question: Question = {
     stops: await Promise.all(
       stops.map(async ({ feature, curb }) => {
@@ -63,9 +66,9 @@ export default async function readRequest(database: Database, parameters: Parame
         .flat()
         .map((feature) => readBarrier(database, feature, network)),
     ),
-    manner,
+    travelOptions,
     avoidsClosed: given.doNotLocateOnRestrictedElements,
-    counts: [...new Set<CostName>([...totals, manner.time, 'Kilometers'])],
+    counts: [...new Set<CostName>([...totals, travelOptions.time, 'Kilometers'])],
     order: readFlag(parameters, 'findBestSequence')
       ? {
           keepsFirst: isNotRefused(parameters, 'preserveFirstStop'),

@@ -4,7 +4,7 @@ import Closures, { type Barrier } from './Closures'
 import explore, { type Reached, type Start } from './explore'
 import type Network from './Network'
 import type { Found, Point, Spot } from './Network'
-import Travel, { type Manner, turnBetween } from './Travel'
+import Travel, { type TravelOptions, turnBetween } from './Travel'
 
 /** How a vehicle comes to a stop: either side, its right, its left, or either without turning round. */
 export type CurbApproach = 0 | 1 | 2 | 3
@@ -13,7 +13,7 @@ export interface Question {
   /** Some have no place. */
   stops: { at?: Point; curb: CurbApproach }[]
   barriers: Barrier[]
-  manner: Manner
+  travelOptions: TravelOptions
   /** The stops may be put into their best order. */
   order?: { keepsFirst: boolean; keepsLast: boolean }
   /** Stops on closed streets belong to the nearest open one. */
@@ -70,7 +70,7 @@ interface Located extends Found {
 export default function solveRoute(
   network: Network,
   question: Question,
-  travel = new Travel(network, question.manner, new Closures(network, question.barriers)),
+  travel = new Travel(network, question.travelOptions, new Closures(network, question.barriers)),
 ): Answer {
   const mayBeAt = (spot: Spot) => travel.mayBeAt(spot)
   const states: StopState[] = []

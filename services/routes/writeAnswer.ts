@@ -48,7 +48,7 @@ export default async function writeAnswer(
   if (isNotRefused(parameters, 'returnDirections'))
     result.directions = [{ routeId: 1, routeName: name, ...directionsOf(placed, request, parameters) }]
   if (isNotRefused(parameters, 'returnRoutes')) {
-    const impedance = question.manner.impedance
+    const impedance = question.travelOptions.impedance
     const attributes = {
       ObjectID: 1,
       Name: name,
@@ -93,7 +93,7 @@ const barrierKinds: Record<keyof RouteRequest['barriers'], [flag: string, geomet
 }
 
 function directionsOf(told: Placed[], { question, out }: RouteRequest, parameters: Parameters) {
-  const { time } = question.manner
+  const { time } = question.travelOptions
   const unit = parameters.directionsLengthUnits || 'corvaneNAUMiles'
   const metres = metresOf(unit)
   if (!metres) throw new ServiceFault(400, `The parameter "directionsLengthUnits" can’t be "${unit}".`)

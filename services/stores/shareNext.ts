@@ -1,4 +1,4 @@
-import { askFor } from '../turns/askers'
+import { runFor } from '../turns/requesters'
 
 /** Calls that come while one is under way share the next, which begins after all of them. */
 export default function shareNext(work: () => Promise<void>): () => Promise<void> {
@@ -10,7 +10,7 @@ export default function shareNext(work: () => Promise<void>): () => Promise<void
       .then(() => {
         next = undefined
         // Whoever called first may be gone before the others have their answer.
-        running = askFor(undefined, work)
+        running = runFor(undefined, work)
         return running
       }))
 }

@@ -1,4 +1,4 @@
-import { type Chance, streets } from '../database/town'
+import { type Random, streets } from '../database/town'
 import { loop, type Ride } from './rides'
 
 const open = streets().filter(({ oneWay }) => !oneWay)
@@ -7,15 +7,15 @@ const norths = open.filter((street) => !isAcross(street)).map(({ from }) => from
 const easts = open.filter(isAcross).map(({ from }) => from[0])
 
 /** Round some blocks on streets that lead both ways, at most so many of them to a side. */
-export function roundTrip(chance: Chance, longest: number): Ride['corners'] {
-  const [west, east] = sides(easts, chance, longest)
-  const [south, north] = sides(norths, chance, longest)
+export function roundTrip(random: Random, longest: number): Ride['corners'] {
+  const [west, east] = sides(easts, random, longest)
+  const [south, north] = sides(norths, random, longest)
   const corners = loop(west, south, east, north)
-  return chance.next() < 0.5 ? corners : corners.reverse()
+  return random.next() < 0.5 ? corners : corners.reverse()
 }
 
-function sides(streets: number[], chance: Chance, longest: number): [number, number] {
-  const first = chance.whole(0, streets.length - 2)
-  const last = chance.whole(first + 1, Math.min(streets.length - 1, first + longest))
+function sides(streets: number[], random: Random, longest: number): [number, number] {
+  const first = random.whole(0, streets.length - 2)
+  const last = random.whole(first + 1, Math.min(streets.length - 1, first + longest))
   return [streets[first], streets[last]]
 }

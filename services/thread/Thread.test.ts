@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
-import { askFor } from '../turns/askers'
+import { runFor } from '../turns/requesters'
 import Thread from './Thread'
 
 class Worker extends Thread {
@@ -19,14 +19,14 @@ afterAll(() => worker.close())
 test('whoever asks for what never ends holds up nobody for long', async () => {
   const endless = expect(worker.ask('never')).rejects.toThrow('too long')
   const next = worker.ask('answer')
-  const other = askFor({ visitor: 'anna', isGone: false }, () => worker.ask('answer'))
+  const other = runFor({ visitor: 'anna', isGone: false }, () => worker.ask('answer'))
   expect(await Promise.race([next.then(() => 'next'), other])).toBe(42)
   await endless
   expect(await next).toBe(42)
-  const asker = { isGone: false }
-  const unwanted = askFor(asker, () => worker.ask('never'))
+  const requester = { isGone: false }
+  const unwanted = runFor(requester, () => worker.ask('never'))
   await wait(100)
-  asker.isGone = true
+  requester.isGone = true
   await expect(unwanted).rejects.toThrow('Nobody waits')
   expect(await worker.ask('answer')).toBe(42)
 })

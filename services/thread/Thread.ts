@@ -2,8 +2,8 @@ import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import ServiceFault, { takesTooLong } from '../ServiceFault'
-import { type Asker, askFor, currentAsker, Unwanted } from '../turns/askers'
 import Queue from '../turns/Queue'
+import { currentRequester, RequestAbandoned, type Requester, runFor } from '../turns/requesters'
 import tell, { faultFrom, type Told } from './tell'
 
 /** What a thread may have done here while it works out its answer. */
@@ -12,7 +12,7 @@ export type Help = Record<string, (...parameters: any[]) => unknown>
 
 interface Question {
   message: { question: number; path: string[]; parameters: unknown[] }
-  asker: Asker
+  requester: Requester
   help: Help
   signal?: AbortSignal
   watch?: NodeJS.Timeout
@@ -84,8 +84,8 @@ export default class Thread {
     // Else it would look busy, and others would have another one load the same.
     await this.#loaded
     if (this.#isClosed) throw closed
-    const own = currentAsker()
-    const asker: Asker = {
+    const own = currentRequester()
+    const requester: Requester = {
       visitor: own?.visitor,
       get isGone() {
         return !!(signal?.aborted || own?.isGone)
@@ -95,9 +95,9 @@ export default class Thread {
     return this.#queue.run(
       () =>
         new Promise((resolve, reject) =>
-          this.#begin({ message, asker, help, signal, began: 0, helpers: 0, resolve, reject }),
+          this.#begin({ message, requester, help, signal, began: 0, helpers: 0, resolve, reject }),
         ),
-      { kind: path.join('.'), asker },
+      { kind: path.join('.'), requester },
     )
   }
 
@@ -111,16 +111,16 @@ export default class Thread {
 
   #watch(worker: Worker, question: Question) {
     const { limit = 300_000 } = this.options
-    const { asker, signal } = question
+    const { requester, signal } = question
     question.began = performance.now()
     question.watch = setInterval(() => {
       const time = question.helpers ? 0 : performance.now() - question.began
-      const isUnwanted = signal?.aborted || (time > limit / 6 && asker.isGone)
+      const isUnwanted = signal?.aborted || (time > limit / 6 && requester.isGone)
       if (time <= limit && !isUnwanted) return
       // While this thread was busy, the answer may have come.
       setImmediate(() => {
         if (this.#busy.get(worker) !== question) return
-        this.#release(worker)?.reject(isUnwanted ? new Unwanted() : takesTooLong())
+        this.#release(worker)?.reject(isUnwanted ? new RequestAbandoned() : takesTooLong())
         worker.terminate()
       })
     }, 1000)
@@ -132,7 +132,7 @@ export default class Thread {
     // Something may still be under way for an answer that has failed.
     if (question?.message.question !== number) return
     question.helpers++
-    const told = await askFor(question.asker, () => tell(() => question.help[name](...parameters)))
+    const told = await runFor(question.requester, () => tell(() => question.help[name](...parameters)))
     question.helpers--
     question.began = performance.now()
     worker.postMessage({ told, id })

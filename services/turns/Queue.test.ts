@@ -11,7 +11,7 @@ function recorder(queue: Queue) {
       order.push(visitor)
       await wait(time)
     }
-    return queue.run(work, { asker: { visitor, isGone: false }, ...wish })
+    return queue.run(work, { requester: { visitor, isGone: false }, ...wish })
   }
   return { order, enter }
 }
@@ -38,14 +38,14 @@ test('short things overtake long ones, and what nobody waits for is left out', a
   const { order, enter } = recorder(new Queue(1))
   await enter('anna', 50, { kind: 'long' })
   await enter('anna', 1, { kind: 'short' })
-  const asker = { isGone: false }
-  const gone = enter('gone', 1, { asker })
+  const requester = { isGone: false }
+  const gone = enter('gone', 1, { requester })
   const all = [
-    enter('long', 50, { asker, kind: 'long', isNeeded: true }),
-    enter('gone', 1, { asker }),
-    enter('short', 1, { asker, kind: 'short', isNeeded: true }),
+    enter('long', 50, { requester, kind: 'long', isNeeded: true }),
+    enter('gone', 1, { requester }),
+    enter('short', 1, { requester, kind: 'short', isNeeded: true }),
   ]
-  asker.isGone = true
+  requester.isGone = true
   await expect(all[1]).rejects.toThrow('Nobody waits')
   await Promise.all([gone, all[0], all[2]])
   expect(order).toEqual(['anna', 'anna', 'gone', 'short', 'long'])

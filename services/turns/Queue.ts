@@ -1,11 +1,11 @@
 import ServiceFault from '../ServiceFault'
-import { type Asker, currentAsker, Unwanted } from './askers'
+import { currentRequester, RequestAbandoned, type Requester } from './requesters'
 import { noteWait } from './timeOf'
 
 interface Wish {
   /** Things of one kind take about as long as each other. */
   kind?: string
-  asker?: Asker
+  requester?: Requester
   /** Ends the waiting. */
   signal?: AbortSignal
   /** It is done even if nobody waits for it any more. */
@@ -70,9 +70,9 @@ export default class Queue {
 
   /** Fails at once where too many wait already, and where nobody waits for it any more. */
   async run<T>(work: () => Promise<T>, given: Wish = {}): Promise<T> {
-    const wish = { ...given, asker: given.asker ?? currentAsker() }
-    if (isUnwanted(wish)) throw new Unwanted()
-    const name = wish.asker?.visitor ?? ''
+    const wish = { ...given, requester: given.requester ?? currentRequester() }
+    if (isUnwanted(wish)) throw new RequestAbandoned()
+    const name = wish.requester?.visitor ?? ''
     const visitor = this.#visitors.get(name) ?? { had: this.#least, running: [], waiting: new Set() }
     this.#visitors.set(name, visitor)
     const came = performance.now()
@@ -179,7 +179,7 @@ export default class Queue {
     let [first, most] = [undefined as Turn | undefined, -1]
     for (const turn of waiting) {
       const urgency = (now - turn.since) / this.#timeOf(turn)
-      if (isUnwanted(turn)) turn.refuse(new Unwanted())
+      if (isUnwanted(turn)) turn.refuse(new RequestAbandoned())
       else if (urgency > most) [first, most] = [turn, urgency]
     }
     return first
@@ -199,8 +199,8 @@ export default class Queue {
   }
 }
 
-function isUnwanted({ asker, isNeeded }: Wish): boolean {
-  return !!asker?.isGone && !isNeeded
+function isUnwanted({ requester, isNeeded }: Wish): boolean {
+  return !!requester?.isGone && !isNeeded
 }
 
 function hadBy({ had, running }: Visitor, now: number): number {

@@ -1,8 +1,8 @@
 import fastify from 'fastify'
 import { expect, inject, test } from 'vitest'
-import type { Context } from '../Family'
+import type { Context } from '../Endpoints'
 import conditions from './conditions'
-import family from './family'
+import endpoints from './endpoints'
 import report from './report'
 import weatherAt from './weatherAt'
 
@@ -59,7 +59,7 @@ test('another service is asked where the settings name one, and nobody hears its
   })
   const weatherService = `${await outside.listen({ port: 0 })}/?key=secret`
   const server = fastify()
-  await family(server, { settings: { weatherService } } as Context)
+  await endpoints(server, { settings: { weatherService } } as Context)
   const read = async (q: string) => (await server.inject(`/server/rest/weather?q=${q}`)).body
   expect(await read('1,2')).toBe('{"data":{"key":true}}')
   expect(await read('3,4')).toMatch(/^(?!.*secret).*isn’t responding/)

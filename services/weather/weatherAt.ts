@@ -72,12 +72,12 @@ function noise(what: number, latitude: number, longitude: number, step: number):
     return at(before) * (1 - share) + at(before + 1) * share
   }
   return along(step, (t) =>
-    along(latitude / degrees, (y) => along(longitude / degrees, (x) => chance(what, column(x), y, t))),
+    along(latitude / degrees, (y) => along(longitude / degrees, (x) => random(what, column(x), y, t))),
   )
 }
 
 /** The same number from 0 to 1 for the same four. */
-function chance(...numbers: number[]): number {
+function random(...numbers: number[]): number {
   let value = 0
   for (const number of numbers) {
     value = Math.imul(value ^ number, 0x9e3779b1)

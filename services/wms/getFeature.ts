@@ -1,7 +1,7 @@
 import type { FastifyReply } from 'fastify'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import inSlices, { writing } from '../layers/inSlices'
+import inSlices, { writeCost } from '../layers/inSlices'
 import Queue from '../turns/Queue'
 import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
@@ -38,6 +38,6 @@ export default async function getFeature(request: WmsRequest, database: Database
     )
     return rows.flatMap(({ features }) => features ?? [])
   }
-  const features = await turns.run(() => inSlices(database, layer.table!, writing, read))
+  const features = await turns.run(() => inSlices(database, layer.table!, writeCost, read))
   return reply.type('application/json').send(`{"type":"FeatureCollection","features":[${features}]}`)
 }

@@ -4,7 +4,7 @@ import type Graphic from '../graphic'
 import { substitute } from '../lang'
 import type FeatureEditResult from '../layers/FeatureEditResult'
 import FeatureLayer from '../layers/FeatureLayer'
-import tellOnMap from '../map/tellOnMap'
+import showMapNotice from '../map/showMapNotice'
 import jsapi from '../nls/jsapi'
 import AttributeTable, { type Entered } from './attributeInspector/AttributeTable'
 import { texts } from './attributeInspector/FieldEditor'
@@ -170,7 +170,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     const { problem } = this.#table
     const map = layer?.getMap()
     if (!map || !problem || this._currentFeature?.attributes[layer!.objectIdField] == null) return
-    tellOnMap(
+    showMapNotice(
       map,
       substitute({ layer: layer!.name, reason: problem }, jsapi.widgets.editor.saving.NLS_notChanged),
     )

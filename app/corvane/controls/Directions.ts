@@ -136,7 +136,7 @@ export default class Directions extends StopEditor {
       console.error(error)
       this.clearErrors()
       this._resultError((error as Error).message)
-      this.offerAgain(() => {
+      this.offerRetry(() => {
         const time = performance.now()
         this.clearErrors()
         this.#connect().then(

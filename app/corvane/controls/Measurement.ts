@@ -6,7 +6,7 @@ import config from '../config'
 import type Geometry from '../geometry/Geometry'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
-import { whenKnown } from '../map/inReference'
+import { whenProjectable } from '../map/inReference'
 import jsapi from '../nls/jsapi'
 import type MapSymbol from '../symbols/MapSymbol'
 import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
@@ -168,7 +168,7 @@ export default class Measurement extends Control<Events> {
     if (!geometry || !map) return
     const measure = async () => {
       try {
-        await whenKnown([geometry.spatialReference], () => this._measureCustomGeometry(geometry))
+        await whenProjectable([geometry.spatialReference], () => this._measureCustomGeometry(geometry))
       } catch (error) {
         console.error('The given geometry can not be measured.', error)
       }

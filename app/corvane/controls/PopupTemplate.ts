@@ -10,7 +10,7 @@ import InfoTemplate, { type Content } from '../InfoTemplate'
 import type FeatureLayer from '../layers/FeatureLayer'
 import type { AttachmentInfo } from '../layers/features/attachments'
 import fieldText, { linkedText, numberText } from '../layers/fieldText'
-import withOwnNames from '../layers/withOwnNames'
+import withLayerFieldNames from '../layers/withLayerFieldNames'
 import jsapi from '../nls/jsapi'
 import attachmentLink from './attachmentLink'
 import chart from './popup/chart'
@@ -35,7 +35,7 @@ export default class PopupTemplate extends InfoTemplate {
   #for({ attributes }: Graphic): this {
     const names = Object.keys(attributes)
     const all = names.join()
-    if (all !== this.#names) this.info = withOwnNames(this.info, names)
+    if (all !== this.#names) this.info = withLayerFieldNames(this.info, names)
     this.#names = all
     return this
   }

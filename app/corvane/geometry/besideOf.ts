@@ -1,4 +1,4 @@
-import nest from 'rules/shapes/nest'
+import groupRings from 'rules/shapes/groupRings'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { simplify } from './geometryEngine'
@@ -35,7 +35,7 @@ export default function besideOf<T extends Geometry>(geometry: T, other: Geometr
   }
   if (!(geometry instanceof Polygon)) return geometry
   // Holes move with their outline.
-  const rings = nest(geometry.rings).flatMap((rings) => rings.map((ring) => move(ring, rings[0])))
+  const rings = groupRings(geometry.rings).flatMap((rings) => rings.map((ring) => move(ring, rings[0])))
   return isMoved
     ? (simplify(new Polygon({ rings }).setSpatialReference(spatialReference)) as Geometry as T)
     : geometry

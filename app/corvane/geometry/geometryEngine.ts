@@ -3,7 +3,7 @@ import BufferOp from 'jsts/org/locationtech/jts/operation/buffer/BufferOp.js'
 import DistanceOp from 'jsts/org/locationtech/jts/operation/distance/DistanceOp.js'
 import OverlayOp from 'jsts/org/locationtech/jts/operation/overlay/OverlayOp.js'
 import RelateOp from 'jsts/org/locationtech/jts/operation/relate/RelateOp.js'
-import nest from 'rules/shapes/nest'
+import groupRings from 'rules/shapes/groupRings'
 import SpatialReference from '../SpatialReference'
 import type Extent from './Extent'
 import { hasGround, metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
@@ -131,7 +131,7 @@ export function planarLength(geometry: Geometry, unit?: Unit): number {
 
 /** The area on the ground, never negative; holes are taken off, whichever way they run. */
 export function geodesicArea(geometry: Polygon | Extent, unit: Unit = 109404): number {
-  const area = nest(onGround(asPolygon(geometry)).rings).reduce((sum, [outer, ...holes]) => {
+  const area = groupRings(onGround(asPolygon(geometry)).rings).reduce((sum, [outer, ...holes]) => {
     const [whole, ...gaps] = [outer!, ...holes].map((ring) => Math.abs(ringSquareMetres(ring)))
     return sum + gaps.reduce((rest, gap) => rest - gap, whole!)
   }, 0)

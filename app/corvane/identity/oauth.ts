@@ -1,6 +1,6 @@
+import appUrl from 'toolkit/appUrl'
 import { locale } from 'toolkit/locale'
 import make from 'toolkit/make'
-import ownFile from 'toolkit/ownFile'
 import { encodeParameters } from '../io/parameters'
 import { prepare, send } from '../io/send'
 import jsapi from '../nls/jsapi'
@@ -111,7 +111,7 @@ function signInPage(info: OAuthInfo, state: string, more: { prompt?: string } = 
 }
 
 function callbackOf({ popupCallbackUrl }: OAuthInfo): string {
-  return popupCallbackUrl ?? ownFile('oauth-callback.html')
+  return popupCallbackUrl ?? appUrl('oauth-callback.html')
 }
 
 function openWindow(url: string, state: string): Window | null {

@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import IdentityManager from '../IdentityManager'
 import addressWithToken from './addressWithToken'
 
@@ -12,7 +12,7 @@ const patience = 5000
 export default function openWithToken(url: string, open: (address: string) => void): void {
   if (!IdentityManager.findCredential(url)?.isExpired) open(addressWithToken(url))
   else
-    within(patience, IdentityManager.checkSignInStatus(url)).then(
+    withTimeout(patience, IdentityManager.checkSignInStatus(url)).then(
       () => open(addressWithToken(url)),
       () => open(url),
     )

@@ -7,7 +7,7 @@ import type Renderer from '../renderers/Renderer'
 import ScaleDependentRenderer from '../renderers/ScaleDependentRenderer'
 import type MapSymbol from '../symbols/MapSymbol'
 import Drawing from './drawing/Drawing'
-import tellPointers from './drawing/tellPointers'
+import forwardPointerEvents from './drawing/forwardPointerEvents'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
 
 export type GraphicPointerEvent = MapPointerEvent & { graphic: Graphic }
@@ -162,6 +162,6 @@ export default class GraphicsLayer<
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
     this.#drawing.reshapeAll()
-    this.follow(tellPointers(this as unknown as GraphicsLayer, map))
+    this.follow(forwardPointerEvents(this as unknown as GraphicsLayer, map))
   }
 }

@@ -11,7 +11,7 @@ import readDescription from '../readDescription'
 import type { CancellablePromise } from '../request'
 import request from '../request'
 import { encodeTime } from '../tasks/encoding'
-import { addressBelow, urlToObject, withoutQuery } from '../urlUtils'
+import { appendPath, urlToObject, withoutQuery } from '../urlUtils'
 import type { DimensionalDefinitionJSON } from './DimensionalDefinition'
 import DimensionalDefinition from './DimensionalDefinition'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
@@ -462,7 +462,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   }
 
   #ask<T>(resource: string, content: object = {}): CancellablePromise<T> {
-    return request<T>({ url: addressBelow(this.url, resource), content: { f: 'json', ...content } })
+    return request<T>({ url: appendPath(this.url, resource), content: { f: 'json', ...content } })
   }
 
   // Pop-ups

@@ -1,7 +1,7 @@
 import LayerGroup from 'ol/layer/Group'
 import type Handle from 'toolkit/Handle'
 import repeat from 'toolkit/repeat'
-import around from '../geometry/around'
+import commonExtent from '../geometry/commonExtent'
 import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
@@ -184,7 +184,7 @@ export default class KMLLayer extends Layer {
       this.engineLayer.getLayers().push(groundPicture(overlay, tell))
     }
     this.#showFolders()
-    this.fullExtent = this.initialExtent = around(this.#layers.map((layer) => layer.initialExtent))
+    this.fullExtent = this.initialExtent = commonExtent(this.#layers.map((layer) => layer.initialExtent))
     this.#schedule()
   }
 
@@ -208,7 +208,7 @@ export default class KMLLayer extends Layer {
     }
     layer.timeInfo = timeOf(features.map(({ placemark }) => placemark.time))
     layer.setRenderer(this.#looksOf(features))
-    layer.initialExtent = layer.fullExtent = around(features.map(({ graphic }) => graphic.geometry))
+    layer.initialExtent = layer.fullExtent = commonExtent(features.map(({ graphic }) => graphic.geometry))
   }
 
   /**

@@ -1,4 +1,4 @@
-import wording from 'toolkit/wording'
+import localeOptions from 'toolkit/localeOptions'
 import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import type Graphic from '../graphic'
@@ -6,7 +6,7 @@ import type InfoTemplate from '../InfoTemplate'
 import { withParameters } from '../io/parameters'
 import { _getLayersForScale } from '../layerUtils'
 import type CorvaneMap from '../map'
-import { addressBelow } from '../urlUtils'
+import { appendPath } from '../urlUtils'
 import DynamicLayerInfo from './DynamicLayerInfo'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
 import sublayerFeatures from './features/sublayerFeatures'
@@ -219,7 +219,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   }
 
   get #exportAddress(): string {
-    return addressBelow(this.url, 'export')
+    return appendPath(this.url, 'export')
   }
 
   /** Also past what the browser has stored. */
@@ -236,7 +236,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     if (!ids.length) return null
     parameters.dpi = Math.round(this.dpi * this.pixelRatio * part)
     // The service writes names, numbers and dates on its pictures.
-    const { language, timeZone } = wording()
+    const { language, timeZone } = localeOptions()
     return {
       ...parameters.toJson(),
       ...this.#dynamicLayers(ids),

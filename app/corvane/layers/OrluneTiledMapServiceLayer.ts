@@ -5,7 +5,7 @@ import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
 import { inReference } from '../map/inReference'
 import type { LevelOfDetail } from '../map/Scales'
-import { addressBelow, withoutQuery } from '../urlUtils'
+import { appendPath, withoutQuery } from '../urlUtils'
 import sublayerFeatures from './features/sublayerFeatures'
 import type LayerInfo from './LayerInfo'
 import type { LayerOptions, PrintSource } from './layer'
@@ -95,6 +95,6 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   getTileUrl(level: number, row: number, column: number): string {
     const server = this.tileServers[row % this.tileServers.length]
     const address = server ? this.url.replace(/^[^?]*/, server) : this.url
-    return addressBelow(address, `tile/${level}/${row}/${column}`)
+    return appendPath(address, `tile/${level}/${row}/${column}`)
   }
 }

@@ -3,7 +3,7 @@ import Evented from '../Evented'
 import Extent from '../geometry/Extent'
 import request, { type CancellablePromise } from '../request'
 import SpatialReference from '../SpatialReference'
-import { addressBelow } from '../urlUtils'
+import { appendPath } from '../urlUtils'
 import viewParameters from './imageService/viewParameters'
 import PixelBlock, { isSize, statisticsOf } from './PixelBlock'
 import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
@@ -78,7 +78,7 @@ export default class Raster extends Evented {
       ...content
     } = parameters
     const asked = request<Blob>({
-      url: addressBelow(this.imageServiceUrl, 'exportImage'),
+      url: appendPath(this.imageServiceUrl, 'exportImage'),
       content: { ...content, f: 'image' },
       handleAs: 'blob',
     })

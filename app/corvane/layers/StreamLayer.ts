@@ -9,7 +9,7 @@ import type { LayerDefinitionJSON } from './features/description'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
 import Connection from './stream/Connection'
 import Tracks from './stream/Tracks'
-import withOwnNames from './withOwnNames'
+import withLayerFieldNames from './withLayerFieldNames'
 
 /** A stream service's description of itself. */
 export interface StreamServiceJSON extends LayerDefinitionJSON {
@@ -87,7 +87,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     this.#connection.on('lost', () => this.#lost())
     this.#connection.on('observation', (json) => this.#heard(json))
     void this.load<StreamServiceJSON>(options.resourceInfo ?? readDescription(url), (json) => {
-      const own = withOwnNames(layerDefinition, json.fields)
+      const own = withLayerFieldNames(layerDefinition, json.fields)
       if (own !== layerDefinition) this.renderer = rendererFromJson(own?.drawingInfo?.renderer)
       this.takeDefinition(json)
       const sockets = (json.streamUrls ?? []).filter(({ transport }) => transport === 'ws')

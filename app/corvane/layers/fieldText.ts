@@ -15,11 +15,11 @@ export default function fieldText(
   layer?: DescribedFields | null,
   format?: ValueFormat | null,
 ): string {
-  return texts.default(attributes, name, layer ?? {}, wording(), format)
+  return texts.default(attributes, name, layer ?? {}, localeOptions(), format)
 }
 
 export function numberText(value: number, format?: ValueFormat | null): string {
-  return texts.numberText(value, wording(), format)
+  return texts.numberText(value, localeOptions(), format)
 }
 
 /** Values that stand beside each other, all written in one way. */
@@ -29,10 +29,10 @@ export function numberTexts(values: number[]): string[] {
 }
 
 export function dateText(value: unknown, format?: string): string {
-  return texts.dateText(value, wording(), format)
+  return texts.dateText(value, localeOptions(), format)
 }
 
-function wording() {
+function localeOptions() {
   return { language: locale.current }
 }
 

@@ -1,4 +1,4 @@
-import { liesHere } from 'toolkit/ownFile'
+import { isSameOrigin } from 'toolkit/appUrl'
 import { unreadable } from '../io/answer'
 import exceptionIn from '../io/exceptionIn'
 import openWithToken from '../io/openWithToken'
@@ -28,7 +28,7 @@ export async function fetchPicture(
     blob = await request<Blob>({ url: address, handleAs: 'blob', signal, timeout: patience })
   } catch (error) {
     // A server that lets nobody read its answers may still show its pictures.
-    if (signal.aborted || error instanceof ServiceError || liesHere(address)) throw error
+    if (signal.aborted || error instanceof ServiceError || isSameOrigin(address)) throw error
     return decode(address)
   }
   if (!blob.type.startsWith('image/')) throw new ServiceError(await messageOf(blob))

@@ -1,7 +1,7 @@
 import config from '../config'
 import { withParameters } from '../io/parameters'
 import request, { ServiceError } from '../request'
-import { addressBelow, withoutQuery } from '../urlUtils'
+import { appendPath, withoutQuery } from '../urlUtils'
 import type DynamicLayerInfo from './DynamicLayerInfo'
 import type Layer from './layer'
 import type OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
@@ -73,7 +73,7 @@ export function serviceLegendOf(layer: Layer): { legend: ServiceLegend[]; isCurr
 export function legendPicture(entry: LegendEntry, layer: Layer, layerId: number): string {
   const { url = '', imageData, contentType = 'image/png' } = entry
   if (imageData) return `data:${contentType};base64,${imageData}`
-  return /^(http|data:)/i.test(url) ? url : addressBelow(layer.url!, `${layerId}/images/${url}`)
+  return /^(http|data:)/i.test(url) ? url : appendPath(layer.url!, `${layerId}/images/${url}`)
 }
 
 async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
@@ -83,7 +83,7 @@ async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
   const isOld = !!utility && version > 0 && version < 10.01
   const url = isOld
     ? withParameters(utility, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
-    : addressBelow(layer.url!, 'legend')
+    : appendPath(layer.url!, 'legend')
   const content = isOld ? { f: 'json' } : { f: 'json', ...parameters }
   const answer = await request<{ layers?: ServiceLegend[] }>({ url, content }).catch(async (error) => {
     if (!isOfMissing(error)) throw error

@@ -11,7 +11,7 @@ import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
 import EngineMap from './EngineMap'
 import engineProjection from './engineProjection'
-import { inReference, placeOf, whenKnown } from './inReference'
+import { inReference, placeOf, whenProjectable } from './inReference'
 import followKeys from './Keyboard'
 import MapSwitches from './MapSwitches'
 import Navigator, { optional, rejected, type Stage } from './Navigator'
@@ -19,22 +19,22 @@ import type { MapOptions, View as MapView } from './options'
 import Pointers from './Pointers'
 import Scales, { type LevelOfDetail } from './Scales'
 import {
+  adjustView,
   type Box,
   beside,
   type Choice,
   type Cover,
   freeSize,
   middleOf,
-  nothing,
+  noCover,
   type Size,
-  type Stand,
   shows,
-  standAgain,
   toCoordinate,
   toExtent,
   toPixel,
+  type ViewState,
   zoomedAround,
-} from './Stand'
+} from './ViewState'
 import World from './World'
 
 const interacting = 1
@@ -72,18 +72,18 @@ export default abstract class NavigableMap extends MapSwitches {
    * Measures which part of the map panels cover along its edges; places are centered in the rest. Small panels count
    * only if they overlap `shown`, a part of the map that has to be visible.
    */
-  measureCover: (shown?: Box) => Cover = () => nothing
+  measureCover: (shown?: Box) => Cover = () => noCover
   /** The last result of `measureCover`. */
-  #cover = nothing
+  #cover = noCover
   /** The view last set by the user or by code. The map shifts from it when panels open, and returns when they close. */
   #chosen: Choice | null = null
   /** What the pop-up that was opened since then points to. */
   #place: Point | null = null
   /** Where the map shifted to by itself. If it is anywhere else now, the user or code has moved it since. */
-  #kept: Stand | null = null
+  #kept: ViewState | null = null
 
   /** The last place that the map was sent to, and the view that shows it clear of panels. */
-  #sent: { place: { x: number; y: number }; stand: Stand } | null = null
+  #sent: { place: { x: number; y: number }; viewState: ViewState } | null = null
 
   readonly surface = document.createElement('div')
   #options: MapOptions
@@ -154,7 +154,7 @@ export default abstract class NavigableMap extends MapSwitches {
       maxResolution: 1e12,
     })
     let moves = false
-    const draw = ({ x, y, resolution }: Stand, moving: boolean) => {
+    const draw = ({ x, y, resolution }: ViewState, moving: boolean) => {
       view.setCenter([x, y])
       view.setResolution(resolution)
       // While this hint is set, layers with many features put off redrawing.
@@ -167,7 +167,7 @@ export default abstract class NavigableMap extends MapSwitches {
       world,
       draw,
     }
-    this.#navigator = new Navigator(this.#stage, this, this.#homeStand(whole))
+    this.#navigator = new Navigator(this.#stage, this, this.#homeView(whole))
     const { settled } = this.#navigator
     this._initialExtent = this.#wished?.extent ?? toExtent(settled, this.#roomySize, reference)
     const { firstView } = this.#options
@@ -207,7 +207,7 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** Where the map is heading, or where it is if it isn't moving. */
-  get _target(): Stand | undefined {
+  get _target(): ViewState | undefined {
     return this.#navigator?.target
   }
 
@@ -221,8 +221,8 @@ export default abstract class NavigableMap extends MapSwitches {
    * map may have shifted since.
    */
   get chosenView(): { extent: Extent; cover: Cover } {
-    const { stand, size, cover } = this.#chosenBefore(this.#here.target)
-    return { extent: toExtent(stand, size, this.spatialReference), cover }
+    const { viewState, size, cover } = this.#chosenBefore(this.#here.target)
+    return { extent: toExtent(viewState, size, this.spatialReference), cover }
   }
 
   /** The part of the map that nothing covers, in its pixels. */
@@ -245,7 +245,7 @@ export default abstract class NavigableMap extends MapSwitches {
   /** The place that the map was last sent to, or null if it has moved since. */
   get lookedAt(): Point | null {
     const sent = this.#sent
-    if (!sent || !this.#here.isSame(sent.stand, this.#here.target)) return null
+    if (!sent || !this.#here.isSame(sent.viewState, this.#here.target)) return null
     return new Point(sent.place.x, sent.place.y, this.spatialReference)
   }
 
@@ -330,23 +330,23 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#moveTo(extent, () => {
       const wished = inReference(extent, this.spatialReference)
       this.#wished = this.#size.width ? null : { extent: wished, fit }
-      const stand = this.#standFor(wished, fit, free)
-      if (fit) this.#sent = { place: this.#stage!.world.within(wished).getCenter(), stand }
-      return stand
+      const viewState = this.#viewFor(wished, fit, free)
+      if (fit) this.#sent = { place: this.#stage!.world.within(wished).getCenter(), viewState }
+      return viewState
     })
   }
 
   /** Whether the map rests where `setExtent` takes it. */
   isAt(extent: Extent, fit = false, free = false): boolean {
-    return this.#here.isAt(this.#standFor(inReference(extent, this.spatialReference), fit, free))
+    return this.#here.isAt(this.#viewFor(inReference(extent, this.spatialReference), fit, free))
   }
 
   centerAt(point: Point): Promise<void> {
-    return this.#moveTo(point, () => this.#standAt(point, this.#here.target.resolution))
+    return this.#moveTo(point, () => this.#viewAt(point, this.#here.target.resolution))
   }
 
   centerAndZoom(point: Point, level: number): Promise<void> {
-    return this.#moveTo(point, () => this.#standAt(point, this.#resolutionOf(level)))
+    return this.#moveTo(point, () => this.#viewAt(point, this.#resolutionOf(level)))
   }
 
   setLevel(level: number): Promise<void> {
@@ -430,7 +430,7 @@ export default abstract class NavigableMap extends MapSwitches {
     const wished = this.#wished
     this.#wished = null
     const kept = this.#keepInView(chosen)
-    navigator.refresh(wished ? this.#standFor(wished.extent, wished.fit) : kept)
+    navigator.refresh(wished ? this.#viewFor(wished.extent, wished.fit) : kept)
     const lod = this.#scales.levelOf(navigator.settled.resolution)
     this.onResize(this.extent, width, height)
     this.onExtentChange(this.extent, { x: 0, y: 0 }, false, lod)
@@ -467,12 +467,12 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** Moves the map to a place whose coordinate system may have to be loaded first. */
-  #moveTo(place: Geometry | null | undefined, target: () => Stand): Promise<void> {
+  #moveTo(place: Geometry | null | undefined, target: () => ViewState): Promise<void> {
     if (!place) return rejected(new Error('The map can only be moved to a place.'))
-    return optional(Promise.resolve(whenKnown([place.spatialReference], () => this.#move(target))))
+    return optional(Promise.resolve(whenProjectable([place.spatialReference], () => this.#move(target))))
   }
 
-  #move(target: () => Stand): Promise<void> {
+  #move(target: () => ViewState): Promise<void> {
     try {
       this.#wished = null
       const to = target()
@@ -484,7 +484,7 @@ export default abstract class NavigableMap extends MapSwitches {
     }
   }
 
-  #go(to: Stand): Promise<void> {
+  #go(to: ViewState): Promise<void> {
     const navigator = this.#here
     const still = matchMedia('(prefers-reduced-motion: reduce)').matches
     const zooms = to.resolution !== navigator.target.resolution
@@ -498,34 +498,35 @@ export default abstract class NavigableMap extends MapSwitches {
     return found.resolution
   }
 
-  #standFor(wished: Extent, fit: boolean, free = false): Stand {
+  #viewFor(wished: Extent, fit: boolean, free = false): ViewState {
     const { width, height } = this.#size
     const shape = wished.getWidth() / wished.getHeight() / (width / height)
     // An extent with the map's aspect ratio is a former view: restore it even if it reaches beyond the world.
     const extent = !fit && Math.abs(shape - 1) < 1e-6 ? wished : this.#stage!.world.within(wished)
-    const stand = this.#standBeside(fit ? this.measureCover() : nothing, extent, fit)
-    if (!free) return stand
-    if (!fit) return standAgain({ stand, size: this.#size, cover: nothing }, this.#size, this.measureCover())
-    return this.#standBeside(this.measureCover(this.#boxOf(extent, stand)), extent, fit)
+    const viewState = this.#viewBeside(fit ? this.measureCover() : noCover, extent, fit)
+    if (!free) return viewState
+    if (!fit)
+      return adjustView({ viewState, size: this.#size, cover: noCover }, this.#size, this.measureCover())
+    return this.#viewBeside(this.measureCover(this.#boxOf(extent, viewState)), extent, fit)
   }
 
   /** The view that centers a point in the uncovered part of the map, clear of small panels, too. */
-  #standAt(point: Point, resolution: number): Stand {
+  #viewAt(point: Point, resolution: number): ViewState {
     const place = { ...placeOf(point, this.spatialReference), resolution }
     const { x, y } = toPixel(beside(this.measureCover(), place), this.#size, place)
     const around = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
-    const stand = beside(this.measureCover(around), place)
-    this.#sent = { place, stand }
-    return stand
+    const viewState = beside(this.measureCover(around), place)
+    this.#sent = { place, viewState }
+    return viewState
   }
 
-  #boxOf({ xmin, ymin, xmax, ymax }: Extent, stand: Stand): Box {
-    const { x: left, y: top } = toPixel(stand, this.#size, { x: xmin, y: ymax })
-    const { x: right, y: bottom } = toPixel(stand, this.#size, { x: xmax, y: ymin })
+  #boxOf({ xmin, ymin, xmax, ymax }: Extent, viewState: ViewState): Box {
+    const { x: left, y: top } = toPixel(viewState, this.#size, { x: xmin, y: ymax })
+    const { x: right, y: bottom } = toPixel(viewState, this.#size, { x: xmax, y: ymin })
     return { left, top, right, bottom }
   }
 
-  #standBeside(cover: Cover, extent: Extent, fit: boolean): Stand {
+  #viewBeside(cover: Cover, extent: Extent, fit: boolean): ViewState {
     const { x, y } = extent.getCenter()
     const { width, height } = freeSize(this.#roomySize, cover)
     const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
@@ -537,15 +538,15 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** The current view at another resolution, zoomed around the center of the uncovered part of the map. */
-  #zoomedTo(resolution: number): Stand {
+  #zoomedTo(resolution: number): ViewState {
     const cover = this.measureCover()
     return beside(cover, { ...middleOf(cover, this.#here.target), resolution })
   }
 
   /** Call this before the map changes: returns the chosen view, and notes what an open pop-up points to. */
-  #chosenBefore(target: Stand): Choice {
+  #chosenBefore(target: ViewState): Choice {
     if (!this.#chosen || !this.#kept || !this.#here.isSame(this.#kept, target)) {
-      this.#chosen = { stand: target, size: this.#size, cover: this.#cover }
+      this.#chosen = { viewState: target, size: this.#size, cover: this.#cover }
       this.#place = null
     }
     const place = this.pointedAt()
@@ -555,26 +556,26 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** The view that shows the chosen one, and what the pop-up points to, beside the panels that are open now. */
-  #keepInView(chosen: Choice): Stand {
+  #keepInView(chosen: Choice): ViewState {
     this.#cover = this.measureCover()
     this.#markMiddle()
-    const kept = standAgain(chosen, this.#size, this.#cover)
+    const kept = adjustView(chosen, this.#size, this.#cover)
     return (this.#kept = this.#place ? this.#uncovered(this.#place, kept) : kept)
   }
 
   /** Shifts a view just far enough for a point to be clear of all panels, small ones included. */
-  #uncovered(point: Point, stand: Stand): Stand {
-    const { x, y } = toPixel(stand, this.#size, placeOf(point, this.spatialReference))
+  #uncovered(point: Point, viewState: ViewState): ViewState {
+    const { x, y } = toPixel(viewState, this.#size, placeOf(point, this.spatialReference))
     const box = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
     const seen = this.seenBoxFor(box)
     const beyond = (at: number, start: number, length: number) => {
       const end = start + length
       return at < start ? at - start - marker : at > end ? at - end + marker : 0
     }
-    const { resolution } = stand
+    const { resolution } = viewState
     return {
-      x: stand.x + beyond(x, seen.left, seen.width) * resolution,
-      y: stand.y - beyond(y, seen.top, seen.height) * resolution,
+      x: viewState.x + beyond(x, seen.left, seen.width) * resolution,
+      y: viewState.y - beyond(y, seen.top, seen.height) * resolution,
       resolution,
     }
   }
@@ -584,37 +585,38 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#size.width && this.#size.height ? this.#size : { width: 400, height: 400 }
   }
 
-  #homeStand(whole: Extent | null): Stand {
+  #homeView(whole: Extent | null): ViewState {
     const { spatialReference: reference } = this
     const bounds = this.#stage!.world.projection.getExtent() as [number, number, number, number] | null
     const extent =
       shownIn(reference, this.#options.extent) ??
       shownIn(reference, whole) ??
       (bounds ? new Extent(...bounds, reference) : new Extent(-1, -1, 1, 1, reference))
-    return this.#standOf({ ...this.#options, extent })
+    return this.#viewOf({ ...this.#options, extent })
   }
 
   #showFirst(view: MapView): void {
     const navigator = this.#here
-    navigator.refresh(this.#standOf(view, navigator.settled))
-    const { settled: stand } = navigator
-    if (view.cover) this.#chosen = { stand, size: this.#size, cover: view.cover }
-    this.#kept = stand
+    navigator.refresh(this.#viewOf(view, navigator.settled))
+    const { settled: viewState } = navigator
+    if (view.cover) this.#chosen = { viewState, size: this.#size, cover: view.cover }
+    this.#kept = viewState
   }
 
   /** Whatever a view leaves out is taken from `before`. */
-  #standOf({ extent, center, zoom, scale, fitExtent = false }: MapView, before?: Stand): Stand {
+  #viewOf({ extent, center, zoom, scale, fitExtent = false }: MapView, before?: ViewState): ViewState {
     const reference = this.spatialReference
     const given = shownIn(reference, extent)
-    const stand = given ? this.#standFor(given, fitExtent) : before!
+    const viewState = given ? this.#viewFor(given, fitExtent) : before!
     const place = center && attempt(() => placeOf(center, reference))
     // Coordinates outside the range of their projection don't convert to finite numbers.
-    const middle = place && Number.isFinite(place.x + place.y) ? place : stand
+    const middle = place && Number.isFinite(place.x + place.y) ? place : viewState
     const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
     const level = this.#levels.find((entry) => entry.level === asked)
     const resolution =
-      level?.resolution ?? (Number(scale) > 0 ? this.#scales.resolutionOf(Number(scale)) : stand.resolution)
-    const isExtentWhole = middle === stand && resolution === stand.resolution
+      level?.resolution ??
+      (Number(scale) > 0 ? this.#scales.resolutionOf(Number(scale)) : viewState.resolution)
+    const isExtentWhole = middle === viewState && resolution === viewState.resolution
     if (!isExtentWhole || this.#size.width) this.#wished = null
     else if (given) this.#wished = { extent: given, fit: fitExtent }
     return { x: middle.x, y: middle.y, resolution }
@@ -628,7 +630,7 @@ export default abstract class NavigableMap extends MapSwitches {
         return new Point(x, y, this.spatialReference)
       },
       graphicAt: (pixel) => this.graphicAt(pixel),
-      zoomToBox: (box, out) => void this.#move(() => this.#standForBox(box, out)),
+      zoomToBox: (box, out) => void this.#move(() => this.#viewForBox(box, out)),
     })
     pointers.immediateClick = this.#immediateClick
     this.#pointers = pointers
@@ -639,7 +641,7 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** The view that fills the map with the box, or with `out` the one that shrinks the current view into it. */
-  #standForBox(box: DOMRectReadOnly, out: boolean): Stand {
+  #viewForBox(box: DOMRectReadOnly, out: boolean): ViewState {
     const { settled } = this.#here
     const { width, height } = this.#size
     const { x, y } = toCoordinate(settled, this.#size, {

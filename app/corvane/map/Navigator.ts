@@ -3,7 +3,15 @@ import ScreenPoint from '../geometry/ScreenPoint'
 import type { Delta } from './events'
 import type Scales from './Scales'
 import type { LevelOfDetail } from './Scales'
-import { between, fixedPoint, isSameStand, type Size, type Stand, toExtent, zoomedAround } from './Stand'
+import {
+  between,
+  fixedPoint,
+  isSameView,
+  type Size,
+  toExtent,
+  type ViewState,
+  zoomedAround,
+} from './ViewState'
 import type World from './World'
 
 /** What the navigator needs from its map. */
@@ -12,7 +20,7 @@ export interface Stage {
   scales: Scales
   readonly world: World
   /** Draws the map with a view; `moving` is true until the map comes to rest there. */
-  draw(stand: Stand, moving: boolean): void
+  draw(viewState: ViewState, moving: boolean): void
 }
 
 /** The map's hooks that report its moves. */
@@ -28,8 +36,8 @@ export interface MoveHooks {
 
 interface Motion {
   kind: 'pan' | 'zoom'
-  from: Stand
-  target: Stand
+  from: ViewState
+  target: ViewState
   anchor: ScreenPoint
 }
 
@@ -44,10 +52,10 @@ interface Waiting {
  * moving, `settled` is still the view before the move.
  */
 export default class Navigator {
-  settled: Stand
+  settled: ViewState
   /** The extent of the `settled` view; the same object until that changes. */
   extent: Extent
-  shown: Stand
+  shown: ViewState
   #motion: Motion | null = null
   #waiting: Waiting[] = []
   #stopAnimation: (() => void) | null = null
@@ -57,7 +65,7 @@ export default class Navigator {
   constructor(
     private stage: Stage,
     private hooks: MoveHooks,
-    start: Stand,
+    start: ViewState,
   ) {
     this.settled = this.shown = this.#allowed(start)
     this.extent = this.#extentAt(this.settled)
@@ -69,25 +77,25 @@ export default class Navigator {
   }
 
   /** Where the map is heading, or where it is if it isn't moving. */
-  get target(): Stand {
+  get target(): ViewState {
     return this.#motion?.target ?? this.settled
   }
 
   /** Whether the map rests where `go` would take it. */
-  isAt(to: Stand): boolean {
+  isAt(to: ViewState): boolean {
     return !this.#motion && this.isSame(to, this.settled)
   }
 
-  /** Whether `go(to)` would end at `stand`, in whichever copy of the world. */
-  isSame(to: Stand, stand: Stand): boolean {
-    return isSameStand(this.#world.nearest(this.#allowed(to), stand), stand)
+  /** Whether `go(to)` would end at `viewState`, in whichever copy of the world. */
+  isSame(to: ViewState, viewState: ViewState): boolean {
+    return isSameView(this.#world.nearest(this.#allowed(to), viewState), viewState)
   }
 
   /**
    * Resolves once the map has come to rest and fired its events; without a duration this happens before `go` returns.
    * If the map was redirected on the way, it is somewhere else then.
    */
-  go(to: Stand, duration = 0): Promise<void> {
+  go(to: ViewState, duration = 0): Promise<void> {
     if (![to.x, to.y, to.resolution].every(Number.isFinite) || to.resolution <= 0)
       return rejected(new Error('The map can only be moved to a place with coordinates.'))
     const target = this.#world.nearest(this.#allowed(to), this.shown)
@@ -169,9 +177,9 @@ export default class Navigator {
   }
 
   /** Adopts the map's new size, and a new view if one is given, without firing events for it. */
-  refresh(stand = this.settled): void {
+  refresh(viewState = this.settled): void {
     this.rest()
-    this.settled = this.shown = this.#allowed(stand)
+    this.settled = this.shown = this.#allowed(viewState)
     this.extent = this.#extentAt(this.settled)
     this.stage.draw(this.settled, false)
   }
@@ -186,11 +194,11 @@ export default class Navigator {
     return this.stage.world
   }
 
-  #allowed({ x, y, resolution }: Stand): Stand {
+  #allowed({ x, y, resolution }: ViewState): ViewState {
     return this.#world.hold({ x, y, resolution: this.stage.scales.snap(resolution) })
   }
 
-  #start(target: Stand, duration: number): void {
+  #start(target: ViewState, duration: number): void {
     const zooms = Math.abs(target.resolution / this.shown.resolution - 1) > 1e-7
     if (zooms && this.#motion?.kind === 'pan') this.#settle(true)
     if (!this.#motion) {
@@ -213,22 +221,22 @@ export default class Navigator {
     })
   }
 
-  #begin(kind: Motion['kind'], target: Stand, anchor: ScreenPoint): void {
+  #begin(kind: Motion['kind'], target: ViewState, anchor: ScreenPoint): void {
     const { hooks, settled, extent } = this
     this.#motion = { kind, from: settled, target, anchor }
     if (kind === 'pan') hooks.onPanStart(extent, anchor)
     else hooks.onZoomStart(extent, settled.resolution / target.resolution, anchor, this.#levelOf(target))
   }
 
-  #show(stand: Stand): void {
+  #show(viewState: ViewState): void {
     const motion = this.#motion
     if (!motion) return
-    this.shown = stand
-    this.stage.draw(stand, true)
+    this.shown = viewState
+    this.stage.draw(viewState, true)
     const { from, kind, anchor } = motion
-    const extent = this.#extentAt(stand)
-    if (kind === 'pan') this.hooks.onPan(extent, deltaOf(from, stand))
-    else this.hooks.onZoom(extent, from.resolution / stand.resolution, anchor)
+    const extent = this.#extentAt(viewState)
+    if (kind === 'pan') this.hooks.onPan(extent, deltaOf(from, viewState))
+    else this.hooks.onZoom(extent, from.resolution / viewState.resolution, anchor)
   }
 
   #settle(goesOn = false): void {
@@ -254,23 +262,23 @@ export default class Navigator {
     for (const start of this.#postponed.splice(0)) start()
   }
 
-  #extentAt(stand: Stand): Extent {
-    return toExtent(stand, this.stage.size, this.#world.reference)
+  #extentAt(viewState: ViewState): Extent {
+    return toExtent(viewState, this.stage.size, this.#world.reference)
   }
 
-  #levelOf(stand: Stand): number {
-    return this.stage.scales.levelOf(stand.resolution)?.level ?? -1
+  #levelOf(viewState: ViewState): number {
+    return this.stage.scales.levelOf(viewState.resolution)?.level ?? -1
   }
 
   /** An animation over a long distance is hard to follow, and loads tiles that nobody looks at. */
-  #isNear(from: Stand, to: Stand): boolean {
+  #isNear(from: ViewState, to: ViewState): boolean {
     const { width, height } = this.stage.size
     const coarser = Math.max(from.resolution, to.resolution)
     return Math.hypot(to.x - from.x, to.y - from.y) / coarser <= 2 * Math.max(width, height)
   }
 }
 
-function deltaOf(from: Stand, to: Stand): Delta {
+function deltaOf(from: ViewState, to: ViewState): Delta {
   return { x: (from.x - to.x) / from.resolution, y: (to.y - from.y) / from.resolution }
 }
 

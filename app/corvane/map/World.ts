@@ -3,7 +3,7 @@ import Extent from '../geometry/Extent'
 import { metresPerUnit } from '../geometry/projection'
 import { worldWidth } from '../geometry/worlds'
 import type SpatialReference from '../SpatialReference'
-import type { Stand } from './Stand'
+import type { ViewState } from './ViewState'
 
 /** The limits of a map's coordinate system, and whether the map repeats the world. */
 export default class World {
@@ -32,7 +32,7 @@ export default class World {
   }
 
   /** Keeps the map's center within the world. */
-  hold({ x, y, resolution }: Stand): Stand {
+  hold({ x, y, resolution }: ViewState): ViewState {
     if (!this.#bounds) return { x, y, resolution }
     const [xmin, ymin, xmax, ymax] = this.#bounds as [number, number, number, number]
     return {
@@ -43,16 +43,16 @@ export default class World {
   }
 
   /** The same view in the copy of the world that has the regular coordinates. */
-  normalize(stand: Stand): Stand {
+  normalize(viewState: ViewState): ViewState {
     const { width } = this
-    if (!width || !this.#bounds) return stand
-    const turns = Math.floor((stand.x - this.#bounds[0]!) / width)
-    return turns ? { ...stand, x: stand.x - turns * width } : stand
+    if (!width || !this.#bounds) return viewState
+    const turns = Math.floor((viewState.x - this.#bounds[0]!) / width)
+    return turns ? { ...viewState, x: viewState.x - turns * width } : viewState
   }
 
   /** The same view in the copy of the world that is closest to `from`. */
-  nearest(stand: Stand, from: Stand): Stand {
-    const turns = this.width && Math.round((from.x - stand.x) / this.width)
-    return turns ? { ...stand, x: stand.x + turns * this.width } : stand
+  nearest(viewState: ViewState, from: ViewState): ViewState {
+    const turns = this.width && Math.round((from.x - viewState.x) / this.width)
+    return turns ? { ...viewState, x: viewState.x + turns * this.width } : viewState
   }
 }

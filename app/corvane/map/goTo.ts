@@ -1,9 +1,9 @@
-import around from '../geometry/around'
+import commonExtent from '../geometry/commonExtent'
 import Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
-import { inReference, whenKnown } from './inReference'
+import { inReference, whenProjectable } from './inReference'
 
 type Place = Geometry | Graphic
 
@@ -25,13 +25,13 @@ export default async function goTo(
 ): Promise<void> {
   const extents = [target]
     .flat()
-    .flatMap((place) => around([place instanceof Graphic ? place.geometry : place]) ?? [])
+    .flatMap((place) => commonExtent([place instanceof Graphic ? place.geometry : place]) ?? [])
   const reference = map.spatialReference
-  const shown = await whenKnown(
+  const shown = await whenProjectable(
     extents.map(({ spatialReference }) => spatialReference),
     () => extents.map((extent) => inReference(extent, reference)),
   )
-  const all = around(shown)
+  const all = commonExtent(shown)
   if (!all) return
   if (all.getWidth() || all.getHeight()) await map.setExtent(all.expand(expand), true, true)
   else {

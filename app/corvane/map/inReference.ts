@@ -22,7 +22,7 @@ export function placeOf(
 }
 
 /** Runs `use` at once if the coordinate systems are loaded, or else as soon as they are. */
-export function whenKnown<T>(
+export function whenProjectable<T>(
   references: (SpatialReference | SpatialReferenceJSON | null | undefined)[],
   use: () => T,
 ): T | Promise<Awaited<T>> {

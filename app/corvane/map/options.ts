@@ -4,7 +4,7 @@ import type Point from '../geometry/Point'
 import type InfoWindowBase from '../InfoWindowBase'
 import type SpatialReference from '../SpatialReference'
 import type { LevelOfDetail, ScaleLimits } from './Scales'
-import type { Cover } from './Stand'
+import type { Cover } from './ViewState'
 
 /** What a map shows. In saved configurations, numbers may be strings. */
 export interface View {

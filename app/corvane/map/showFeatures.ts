@@ -1,4 +1,4 @@
-import pointIn from '../geometry/pointIn'
+import representativePoint from '../geometry/representativePoint'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import PopupBase from '../PopupBase'
@@ -27,6 +27,6 @@ export async function openPopupFor(map: CorvaneMap, features: Graphic[]): Promis
     const [title, content] = await Promise.all([first.getTitle(), first.getContent()])
     infoWindow.setTitle(title).setContent(content)
   }
-  const anchor = pointIn(first.geometry)
+  const anchor = representativePoint(first.geometry)
   if (anchor) infoWindow.show(anchor)
 }

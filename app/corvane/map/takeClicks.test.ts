@@ -4,7 +4,7 @@ import Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from './events'
 import { openPopupOfClick } from './openPopupsOnClick'
-import takeClicks, { areClicksTaken, restTools } from './takeClicks'
+import takeClicks, { areClicksTaken, pauseTools } from './takeClicks'
 
 function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
   const map = {
@@ -71,10 +71,10 @@ test('tools out of sight rest, and go on where they were', () => {
   panel.append(node)
   const idle = () => ({ remove() {} })
   const draw = takeClicks(map, idle, { node })
-  restTools(map, panel, true)
+  pauseTools(map, panel, true)
   expect([draw.areMine, areClicksTaken(map), map.showInfoWindowOnClick]).toEqual([false, false, true])
   const measure = takeClicks(map, idle)
-  restTools(map, panel, false)
+  pauseTools(map, panel, false)
   expect([draw.areMine, measure.areMine]).toEqual([false, true])
   measure.remove()
   expect([draw.areMine, map.showInfoWindowOnClick]).toEqual([true, false])

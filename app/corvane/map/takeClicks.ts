@@ -70,7 +70,7 @@ export default function takeClicks(
 }
 
 /** Suspends the tools in a part of the page while that is hidden. */
-export function restTools(map: CorvaneMap, part: Element, isHidden: boolean): void {
+export function pauseTools(map: CorvaneMap, part: Element, isHidden: boolean): void {
   const tools = toolsOf(map)
   arrange(map, tools, () => {
     if (isHidden) tools.hidden.add(part)

@@ -1,4 +1,4 @@
-import { usualSizes } from 'rules/drawing/symbols'
+import { defaultSizes } from 'rules/drawing/symbols'
 import { lengthOf, toPixels, toPoints } from './units'
 
 export interface FontJSON {
@@ -24,7 +24,7 @@ export default class Font {
   decoration = 'none'
 
   constructor(
-    size: number | string = toPixels(usualSizes.text),
+    size: number | string = toPixels(defaultSizes.text),
     public style = 'normal',
     public variant = 'normal',
     public weight = 'normal',
@@ -66,7 +66,7 @@ export default class Font {
   }
 
   static fromJson({
-    size = usualSizes.text,
+    size = defaultSizes.text,
     style,
     weight,
     family = 'sans-serif',

@@ -1,4 +1,4 @@
-import { usualSizes } from 'rules/drawing/symbols'
+import { defaultSizes } from 'rules/drawing/symbols'
 import MapSymbol, { type SymbolJSON } from './MapSymbol'
 import { pictureFromJson, pictureToJson } from './pictures'
 import SimpleLineSymbol from './SimpleLineSymbol'
@@ -29,8 +29,8 @@ export default class PictureFillSymbol extends MapSymbol {
     } else {
       this.url = pictureFromJson(url)
       this.outline = url.outline ? new SimpleLineSymbol(url.outline as SymbolJSON) : null
-      this.width = toPixels(Number(url.width ?? usualSizes.picture))
-      this.height = toPixels(Number(url.height ?? url.width ?? usualSizes.picture))
+      this.width = toPixels(Number(url.width ?? defaultSizes.picture))
+      this.height = toPixels(Number(url.height ?? url.width ?? defaultSizes.picture))
       this.xscale = Number(url.xscale ?? 1)
       this.yscale = Number(url.yscale ?? 1)
       this.xoffset = toPixels(Number(url.xoffset ?? 0))

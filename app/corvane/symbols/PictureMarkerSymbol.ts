@@ -1,4 +1,4 @@
-import { usualSizes } from 'rules/drawing/symbols'
+import { defaultSizes } from 'rules/drawing/symbols'
 import type { SymbolJSON } from './MapSymbol'
 import MarkerSymbol from './MarkerSymbol'
 import { pictureFromJson, pictureToJson } from './pictures'
@@ -21,8 +21,8 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
       this.height = height
     } else {
       this.url = pictureFromJson(url)
-      this.width = toPixels(Number(url.width ?? usualSizes.picture))
-      this.height = toPixels(Number(url.height ?? url.width ?? usualSizes.picture))
+      this.width = toPixels(Number(url.width ?? defaultSizes.picture))
+      this.height = toPixels(Number(url.height ?? url.width ?? defaultSizes.picture))
       this.readPlace(url)
     }
   }

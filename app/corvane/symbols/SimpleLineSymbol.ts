@@ -1,4 +1,4 @@
-import { usualSizes } from 'rules/drawing/symbols'
+import { defaultSizes } from 'rules/drawing/symbols'
 import Color, { type ColorValue } from '../Color'
 import MapSymbol, { type SymbolJSON } from './MapSymbol'
 import { styleFromJson } from './styleNames'
@@ -37,7 +37,7 @@ export default class SimpleLineSymbol extends MapSymbol {
     if (style && typeof style === 'object') {
       this.style = (styleFromJson('corvaneSLS', style.style, styles) as LineStyle) ?? 'solid'
       this.color = Color.fromJson(style.color as number[] | null)
-      this.width = toPixels(Number(style.width ?? usualSizes.line))
+      this.width = toPixels(Number(style.width ?? defaultSizes.line))
     } else {
       if (style) this.style = style
       this.color = color === null ? null : new Color(color ?? 'black')

@@ -1,4 +1,4 @@
-import { usualSizes } from 'rules/drawing/symbols'
+import { defaultSizes } from 'rules/drawing/symbols'
 import Color, { type ColorValue } from '../Color'
 import type { SymbolJSON } from './MapSymbol'
 import MarkerSymbol from './MarkerSymbol'
@@ -41,7 +41,7 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
     if (style && typeof style === 'object') {
       this.style = (styleFromJson('corvaneSMS', style.style, styles) as MarkerStyle) ?? 'circle'
       this.color = Color.fromJson(style.color as number[] | null)
-      this.size = toPixels(Number(style.size ?? usualSizes.marker))
+      this.size = toPixels(Number(style.size ?? defaultSizes.marker))
       this.outline = style.outline ? new SimpleLineSymbol(style.outline as SymbolJSON) : null
       this.path = (style.path as string) ?? null
       this.readPlace(style)

@@ -1,4 +1,4 @@
-import wording from 'toolkit/wording'
+import localeOptions from 'toolkit/localeOptions'
 import { layersOf, partsOf } from '../controls/legend/layers'
 import { derive } from '../deferredUtils'
 import type CorvaneMap from '../map'
@@ -137,7 +137,7 @@ export default class PrintTask extends Task {
         ...(template.preserveScale && { scale: template.outScale || map.getScale() }),
         ...(map.timeExtent && { time: map.timeExtent.toJson() }),
         reader: {
-          ...wording(),
+          ...localeOptions(),
           texts: { ...jsapi.print.sheet, otherValues, dotValue, high, low },
           missing: this.#missing,
         },

@@ -1,4 +1,4 @@
-import ownName from 'rules/fields/ownName'
+import fieldNameMatcher from 'rules/fields/fieldNameMatcher'
 import renamed from 'rules/records/renamed'
 import { abortable, derive } from '../deferredUtils'
 import Extent from '../geometry/Extent'
@@ -55,7 +55,8 @@ export default class QueryTask extends Task {
   ): FoundFeatures {
     const found = { ...json, features: json.features === null ? [] : known(json.features) }
     // Statistics are called what the question says.
-    if (outStatistics) return renamed(found, ownName(String(groupByFieldsForStatistics ?? '').split(',')))
+    if (outStatistics)
+      return renamed(found, fieldNameMatcher(String(groupByFieldsForStatistics ?? '').split(',')))
     return returnDistinctValues ? inOwnNames(found, this.url) : inOwnWords(found, this.url)
   }
 

@@ -1,4 +1,4 @@
-import ownName from 'rules/fields/ownName'
+import fieldNameMatcher from 'rules/fields/fieldNameMatcher'
 import { nameIn } from 'rules/records/keys'
 import type { Described } from 'rules/records/readRecords'
 import renamed from 'rules/records/renamed'
@@ -44,7 +44,7 @@ export const usualKey = 'OBJECTID'
 export function inOwnNames<Answer extends FeatureSetJSON>(answer: Answer, url: string, key = ''): Answer {
   const description = descriptionOf(url) ?? {}
   const fields = description.fields ?? []
-  const described = ownName(fields.map(({ name }) => name))
+  const described = fieldNameMatcher(fields.map(({ name }) => name))
   const named = renamed(answer, (name) => (name === key ? (keyIn(description) ?? usualKey) : described(name)))
   const typed = [...fields, ...(named.fields ?? [])]
   return { ...named, features: named.features && valuesByType(named.features, typed) }

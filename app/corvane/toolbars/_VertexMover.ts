@@ -1,7 +1,7 @@
 import type Point from '../geometry/Point'
 import Graphic from '../graphic'
 import type { Movable } from '../layers/drawing/DrawnShape'
-import type { Grip } from '../layers/drawing/Moveable'
+import type { Grip } from '../layers/drawing/GraphicDragging'
 import { asMatrix } from '../layers/drawing/matrix'
 import type { MapPointerEvent } from '../map/events'
 import type VertexEditor from './_VertexEditor'

@@ -2,7 +2,7 @@ import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import Graphic from '../graphic'
-import Moveable, { type Grip } from '../layers/drawing/Moveable'
+import GraphicDragging, { type Grip } from '../layers/drawing/GraphicDragging'
 import type { Matrix } from '../layers/drawing/matrix'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
@@ -94,7 +94,7 @@ export default class Edit extends Toolbar<EditEvents> {
   #isModified = false
   /** Marks a text's place. */
   #textAnchor: Graphic | null = null
-  #moveable: Moveable | null = null
+  #dragging: GraphicDragging | null = null
   #handle: Handle | null = null
   #isLoadingEditor = false
 
@@ -152,7 +152,7 @@ export default class Edit extends Toolbar<EditEvents> {
       after(this._textEditor, 'onEditStart', () => this.#startTyping())
     }
     this.#tool = tool
-    this.#moveable = new Moveable(map, (event) => this.#gripAt(event))
+    this.#dragging = new GraphicDragging(map, (event) => this.#gripAt(event))
     this.#handle = handles(
       map.on('pan-end', () => this.refresh()),
       map.on('extent-change', ({ levelChange }) => levelChange && this.refresh()),
@@ -233,11 +233,11 @@ export default class Edit extends Toolbar<EditEvents> {
   /** Lets go of all that an activation made. */
   #release(): void {
     this.#handle?.remove()
-    this.#moveable?.destroy()
+    this.#dragging?.destroy()
     this._vertexEditor?.destroy()
     this._boxEditor?.destroy()
     this._textEditor?.destroy()
-    this.#handle = this.#moveable = null
+    this.#handle = this.#dragging = null
     this._graphicMover = this._vertexEditor = this._boxEditor = this._textEditor = null
     this._textSymbolEditor?.hide()
     this.#dropAnchor()

@@ -4,7 +4,7 @@ import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import { substitute } from '../lang'
 import type CorvaneMap from '../map'
-import showNotice from '../map/showNotice'
+import placeNotice from '../map/placeNotice'
 import jsapi from '../nls/jsapi'
 import { userAt } from './whoIsHere'
 
@@ -42,7 +42,7 @@ export default class WaitingWork {
 
   add(work: Work): Handle {
     this.#shown ??= handles(
-      showNotice(this.map, this.#notice),
+      placeNotice(this.map, this.#notice),
       listen(window, 'online', () => this.#tryAll(false)),
     )
     this.#works.add(work)

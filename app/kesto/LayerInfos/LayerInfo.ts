@@ -2,7 +2,7 @@ import type Extent from 'corvane/geometry/Extent'
 import type InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import { isSameAddress } from 'corvane/urlUtils'
 import type Handle from 'toolkit/Handle'
@@ -246,7 +246,7 @@ export default abstract class LayerInfo {
 
   /** The fields of tables and of a map service's layers are known only when somebody has asked for these. */
   getPopupInfo(): object | null {
-    return withOwnNames(this.popupInfoOfWebMap, (this.layer as FeatureLayer | undefined)?.fields)
+    return withLayerFieldNames(this.popupInfoOfWebMap, (this.layer as FeatureLayer | undefined)?.fields)
   }
 
   protected get popupInfoOfWebMap(): object | null {

@@ -4,7 +4,7 @@ import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLeg
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import { rememberDescription } from 'corvane/tasks/ownWords'
-import { addressBelow } from 'corvane/urlUtils'
+import { appendPath } from 'corvane/urlUtils'
 import withGroups from 'rules/layers/groups'
 import { after } from 'toolkit/aspect'
 import shareAnswer from 'toolkit/shareAnswer'
@@ -43,7 +43,7 @@ export default class LayerInfoForMapService extends LayerInfo {
   #define = shareAnswer(async () => {
     const answer = await this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
     if (!answer?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
-    for (const layer of answer.layers) rememberDescription(addressBelow(this.getUrl()!, layer.id), layer)
+    for (const layer of answer.layers) rememberDescription(appendPath(this.getUrl()!, layer.id), layer)
     return answer.layers
   })
 

@@ -1,4 +1,4 @@
-import around from 'corvane/geometry/around'
+import commonExtent from 'corvane/geometry/commonExtent'
 import type Extent from 'corvane/geometry/Extent'
 import type Layer from 'corvane/layers/layer'
 import LayerInfo from './LayerInfo'
@@ -97,7 +97,7 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
   }
 
   protected async union(extents: Extent[]): Promise<Extent[] | null> {
-    const all = around((await Promise.all(extents.map((extent) => this.toMapReference(extent)))).flat())
+    const all = commonExtent((await Promise.all(extents.map((extent) => this.toMapReference(extent)))).flat())
     return all && [all]
   }
 }

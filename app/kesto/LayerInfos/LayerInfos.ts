@@ -1,6 +1,6 @@
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
-import { addressBelow, isSameAddress } from 'corvane/urlUtils'
+import { appendPath, isSameAddress } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
@@ -300,7 +300,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
    */
   findAll({ url, layerId, ...names }: LayerReference): LayerInfo[] {
     const all = this._finalLayerInfos.flatMap((info) => info.subtree)
-    const address = url && layerId !== undefined && layerId !== '' ? addressBelow(url, layerId) : url
+    const address = url && layerId !== undefined && layerId !== '' ? appendPath(url, layerId) : url
     if (address) {
       const there = all.filter((info) => isSameAddress(info.getUrl(), address))
       if (there.length) return there
@@ -328,7 +328,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const stored = references.map(({ url, layerId, id, title }) => ({
       id: id && this.ownIdOf(id),
       title,
-      url: url && layerId !== undefined && layerId !== '' ? addressBelow(url, layerId) : url,
+      url: url && layerId !== undefined && layerId !== '' ? appendPath(url, layerId) : url,
     }))
     return findLayersOnMap(stored, all, namesOf, this.map)
   }

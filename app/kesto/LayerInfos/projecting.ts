@@ -1,5 +1,5 @@
 import config from 'corvane/config'
-import around, { isWide } from 'corvane/geometry/around'
+import commonExtent, { isWide } from 'corvane/geometry/commonExtent'
 import type Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import { load, project } from 'corvane/geometry/projection'
@@ -9,7 +9,7 @@ import { extentShown } from 'corvane/layers/features/shownFeatures'
 import type CorvaneMap from 'corvane/map'
 import type GeometryService from 'corvane/tasks/GeometryService'
 import ProjectParameters from 'corvane/tasks/ProjectParameters'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type LayerInfo from './LayerInfo'
 
 /** Milliseconds in which services tell where the features of a layer are that goes around the world. */
@@ -48,6 +48,6 @@ export async function extentOnMap(extent: Extent, { map, subtree }: LayerInfo): 
     // Pictures may show something everywhere.
     return layer instanceof DescribedLayer ? extentShown(layer, spatialReference, signal) : described
   })
-  const shown = await within(patience, Promise.all(extents)).then(around, () => null)
+  const shown = await withTimeout(patience, Promise.all(extents)).then(commonExtent, () => null)
   return [shown ?? described]
 }

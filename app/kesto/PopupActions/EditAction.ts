@@ -3,7 +3,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type BaseWidget from '../BaseWidget'
 import editedLayers from '../editedLayers'
 import type { LayerNames } from '../findStoredLayers'
-import { loadUsual, loadWidgetManifest, tryLoadWidgetConfig } from '../widgetResources'
+import { loadDefaults, loadWidgetManifest, tryLoadWidgetConfig } from '../widgetResources'
 import type { PopupEvent } from './PopupAction'
 import WidgetAction, { type ActionOptions } from './WidgetAction'
 
@@ -36,7 +36,7 @@ export default class EditAction extends WidgetAction {
     const widget = await loadWidgetManifest({ ...this.widgetState! })
     const config = (await tryLoadWidgetConfig(widget)) as EditConfig | undefined
     // As the widget completes it.
-    const { editor } = config?.editor ? config : ((await loadUsual(widget, {})) as EditConfig)
+    const { editor } = config?.editor ? config : ((await loadDefaults(widget, {})) as EditConfig)
     const chosen = editor?.layerInfos
     if (!chosen?.length) return !!chosen && !!layer.url
     return editedLayers(chosen, this.map).includes(layer)

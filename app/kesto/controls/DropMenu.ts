@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
-import goByKeys, { alongColumn } from 'toolkit/goByKeys'
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongColumn } from 'toolkit/navigateWithArrows'
 import openPopover from 'toolkit/openPopover'
 import showMarkup from 'toolkit/showMarkup'
 import type { Position } from '../AppConfig'
@@ -56,7 +56,7 @@ export default class DropMenu extends Control<Events> {
     if (this.box) this.listenToBox(this.box)
     this.listen(this.btnNode, 'click', (event) => this._onBtnClick(event))
     this.listen(this.domNode, 'keydown', (event) => this.press(event))
-    this.own(goByKeys(this.domNode, choosable, alongColumn))
+    this.own(navigateWithArrows(this.domNode, choosable, alongColumn))
     this.own({ remove: () => this.#opened?.remove() })
   }
 

@@ -63,7 +63,7 @@ test('who leaves takes what fits best, or gets back what was chosen; Escape clos
 test('a value that the list does not have is shown; whether it counts is for the owner to say', async () => {
   const { select } = open({ value: 77 })
   expect([select.inputNode.value, select.isValid()]).toEqual(['77', false])
-  select.insist()
+  select.reportValidity()
   await expect.element(page.getByRole('alert')).toHaveTextContent('“77” is no longer in the list.')
   select.entries = [...entries, { value: 77, label: 'Ulm' }]
   expect([select.inputNode.value, select.isValid(), select.getValue()]).toEqual(['Ulm', true, 77])

@@ -135,9 +135,9 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   /** The same, to be read until a choice will do. */
-  insist(): boolean {
+  reportValidity(): boolean {
     this.explain()
-    return this.#box.insist()
+    return this.#box.reportValidity()
   }
 
   focus(): void {

@@ -4,8 +4,8 @@ import findLayersOnMap, { namesBeside, namesOf } from '../findLayersOnMap'
 import type { LayerNames } from '../findStoredLayers'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
-import layersOutOfReach from '../layersOutOfReach'
-import { goneOption } from '../tellGone'
+import { missingLayerOption } from '../showMissingLayers'
+import unavailableLayers from '../unavailableLayers'
 
 export interface LayerChoiceOptions {
   map: CorvaneMap
@@ -67,8 +67,8 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     const names = namesBeside(value ?? '', this.names)
     const [found] = findLayersOnMap([names], this.#infos, namesOf, map)
     if (value && !found) {
-      const title = names.title || layersOutOfReach(map).find(({ id }) => id === value)?.title || value
-      this.#absent = found === null ? new Option(title, value) : goneOption(title, value)
+      const title = names.title || unavailableLayers(map).find(({ id }) => id === value)?.title || value
+      this.#absent = found === null ? new Option(title, value) : missingLayerOption(title, value)
       options.add(this.#absent)
       this.#absent.selected = true
       return

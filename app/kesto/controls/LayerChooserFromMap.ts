@@ -3,7 +3,7 @@ import Control from 'toolkit/Control'
 import settleWithin from 'toolkit/settleWithin'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
-import tellFailure from '../utils/tellFailure'
+import showFailure from '../utils/showFailure'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import Tree, { type CheckTreeItem, type TreeNode } from './_Tree'
 import './css/layerChooserFromMap.css'
@@ -160,7 +160,7 @@ export default class LayerChooserFromMap extends Control<Events> {
   private tell(state: 'late' | 'failed' | 'none' | null): void {
     const notice = this.attached('noticeNode')
     const text = state ? kestoNls.layerChooserFromMap[state] : ''
-    tellFailure(notice, state === 'failed' ? text : '', () => this.listLayers())
+    showFailure(notice, state === 'failed' ? text : '', () => this.listLayers())
     if (state === 'failed') return
     notice.hidden = !text
     notice.textContent = text

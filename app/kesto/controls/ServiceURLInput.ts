@@ -81,8 +81,8 @@ export default class ServiceURLInput extends ValidationTextBox {
   }
 
   /** A service that was out of reach may be back by now. */
-  override insist(): boolean {
-    const isValid = super.insist()
+  override reportValidity(): boolean {
+    const isValid = super.reportValidity()
     if (this.#status === 'invalid') void this.verify(this.value.trim()).then(() => this.validate())
     return isValid
   }

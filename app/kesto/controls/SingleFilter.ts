@@ -8,7 +8,7 @@ import type UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
 import GenerateRendererParameters from 'corvane/tasks/GenerateRendererParameters'
 import GenerateRendererTask from 'corvane/tasks/GenerateRendererTask'
 import UniqueValueDefinition from 'corvane/tasks/UniqueValueDefinition'
-import { addressBelow } from 'corvane/urlUtils'
+import { appendPath } from 'corvane/urlUtils'
 import topic from 'toolkit/topic'
 import { buildClause } from '../filter/buildClause'
 import type { FilteredLayer } from '../filter/FilterFields'
@@ -72,7 +72,7 @@ export default class SingleFilter extends _SingleFilter {
   /** Whoever runs the analysis sees nothing but the question and its explanation. */
   override toJson(): FilterPart | null {
     const part = super.toJson()
-    return part && this.hintTB.insist() ? part : null
+    return part && this.hintTB.reportValidity() ? part : null
   }
 
   override _updatePrompt(): void {
@@ -128,7 +128,7 @@ function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: 
   if ('layerInfos' in mapLayer) {
     const { source, id = 0 } = layerInfo ?? {}
     parameters.where = (mapLayer.layerDefinitions as Record<number, string> | null)?.[id] ?? null
-    const below = (part: string | number) => addressBelow(mapLayer.url, part)
+    const below = (part: string | number) => appendPath(mapLayer.url, part)
     task = source
       ? new GenerateRendererTask(below('dynamicLayer'), { source })
       : new GenerateRendererTask(below(id))

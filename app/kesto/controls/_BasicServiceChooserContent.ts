@@ -100,7 +100,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
 
   private browse(): Promise<void> {
     this.showError('')
-    if (!this.urlInput.insist()) {
+    if (!this.urlInput.reportValidity()) {
       // What was listed before lies at another address.
       this.serviceBrowser.reset()
       this.showWhetherOk()

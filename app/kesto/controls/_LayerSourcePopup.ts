@@ -1,7 +1,7 @@
 import readDescription from 'corvane/readDescription'
 import make from 'toolkit/make'
 import type { RestInfo } from '../ServiceBrowserRule'
-import tellFailure from '../utils/tellFailure'
+import showFailure from '../utils/showFailure'
 import type LayerSource from './_LayerSource'
 import type { LayerSourceItem, LayerSourceOptions } from './_LayerSource'
 import type { SourceWay } from './_SourcePicker'
@@ -51,7 +51,7 @@ export default abstract class LayerSourcePopup extends Popup {
   private async choose(item: LayerSourceItem): Promise<void> {
     this.#wanted = item
     const isWanted = () => this.#wanted === item && !this.destroyed
-    tellFailure(this.#failure)
+    showFailure(this.#failure)
     this.#indicator.show()
     try {
       const { name, url = '' } = item
@@ -64,7 +64,7 @@ export default abstract class LayerSourcePopup extends Popup {
       console.error(error)
       if (!isWanted()) return
       this.#indicator.hide()
-      tellFailure(this.#failure, kestoNls.featureLayerSource.failed, () => void this.choose(item))
+      showFailure(this.#failure, kestoNls.featureLayerSource.failed, () => void this.choose(item))
     }
   }
 }

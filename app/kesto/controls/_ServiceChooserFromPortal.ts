@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import portalUrlUtils from '../portalUrlUtils'
 import showDisabled from '../utils/showDisabled'
-import tellFailure from '../utils/tellFailure'
+import showFailure from '../utils/showFailure'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type BasicServiceBrowser from './_BasicServiceBrowser'
 import type { ChosenItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
@@ -99,12 +99,12 @@ export default abstract class ServiceChooserFromPortal extends Control<{
   private showStep(step: 1 | 2): void {
     this.selectorNode.hidden = this.nextButton.hidden = step === 2
     this.browserNode.hidden = this.attached('backButton').hidden = this.okButton.hidden = step === 1
-    tellFailure(this.errorNode)
+    showFailure(this.errorNode)
     this.showWhetherOk()
   }
 
   private async browse(url: string): Promise<void> {
-    tellFailure(this.errorNode)
+    showFailure(this.errorNode)
     const browser = this.serviceBrowser
     browser.reset()
     const browsed = ++this.#browsed
@@ -116,7 +116,7 @@ export default abstract class ServiceChooserFromPortal extends Control<{
         browser.tree.getAllTreeNodeWidgets()[0]?.focus()
     } catch {
       const text = kestoNls.featureLayerChooserFromPortal.failed
-      if (isCurrent()) tellFailure(this.errorNode, text, () => void this.browse(url))
+      if (isCurrent()) showFailure(this.errorNode, text, () => void this.browse(url))
     }
     if (isCurrent()) this.showWhetherOk()
   }

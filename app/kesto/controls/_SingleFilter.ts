@@ -140,8 +140,8 @@ export default class _SingleFilter extends Control {
 
   /** The expression as a filter stores it; null, and the row says why, when it isn't complete. */
   toJson(): FilterPart | null {
-    if (!this.fieldsSelect.insist() || !this.#field) return null
-    if (this.isAsking && !this.promptTB.insist()) return null
+    if (!this.fieldsSelect.reportValidity() || !this.#field) return null
+    if (this.isAsking && !this.promptTB.reportValidity()) return null
     if (!this.operatorsSelect.reportValidity() || !this.#input?.validate()) return null
     const { name, shortType, type } = this.#field
     const { operator } = this
@@ -240,7 +240,7 @@ export default class _SingleFilter extends Control {
       this.promptTB.value = prompt
       this.hintTB.value = hint
     }
-    if (this.fieldsSelect.insist()) this.#input?.validate()
+    if (this.fieldsSelect.reportValidity()) this.#input?.validate()
   }
 
   private get radios(): HTMLInputElement[] {

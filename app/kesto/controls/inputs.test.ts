@@ -148,6 +148,6 @@ test('a service address is asked, and only the answer to the last one counts', a
   onFetch.mockReturnValueOnce(false)
   input.value = url
   await vi.waitFor(() => expect(input.getStatus()).toBe('invalid'))
-  expect(input.insist()).toBe(false)
-  await vi.waitFor(() => expect([input.getStatus(), input.insist()]).toEqual(['valid', true]))
+  expect(input.reportValidity()).toBe(false)
+  await vi.waitFor(() => expect([input.getStatus(), input.reportValidity()]).toEqual(['valid', true]))
 })

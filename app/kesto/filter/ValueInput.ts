@@ -102,7 +102,7 @@ export default class ValueInput extends Control<{ change: [] }> {
 
   /** Whether everything is there that has to be; the first box where it isn't says so. */
   validate(): boolean {
-    const wrong = this.#boxes.find(({ control }) => !control.insist())
+    const wrong = this.#boxes.find(({ control }) => !control.reportValidity())
     wrong?.control.focus()
     return !wrong
   }

@@ -17,7 +17,7 @@ export function isGiven(value: Stored | undefined): value is string | number {
 
 /** A field of the page that reads and writes one stored value. */
 export interface Box {
-  control: Control & { required: boolean; insist(): boolean; focus(): void }
+  control: Control & { required: boolean; reportValidity(): boolean; focus(): void }
   read(): Stored
   write(value: Stored | undefined): void
 }

@@ -2,7 +2,7 @@ import type Point from 'corvane/geometry/Point'
 import { project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
-import { whenKnown } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/inReference'
 import Font from 'corvane/symbols/Font'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import type AddressCandidate from 'corvane/tasks/AddressCandidate'
@@ -64,7 +64,7 @@ export default class AddressPane extends Control {
   private async find(place: Point): Promise<AddressCandidate> {
     const { spatialReference } = place
     const url = this.options.url || (await portalServices(this.options.portalUrl)).geocoder
-    const asked = await whenKnown([spatialReference, degrees], () => project(place, degrees))
+    const asked = await whenProjectable([spatialReference, degrees], () => project(place, degrees))
     const found = await new Locator(url!).locationToAddress(asked, reach)
     found.location = project(found.location, spatialReference)
     return found

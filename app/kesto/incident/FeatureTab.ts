@@ -7,8 +7,8 @@ import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import make from 'toolkit/make'
-import tellFailure from '../utils/tellFailure'
-import tellPart from '../utils/tellPart'
+import noteIncomplete from '../utils/noteIncomplete'
+import showFailure from '../utils/showFailure'
 import textColorOn from '../utils/textColorOn'
 import { middleOf } from './around'
 import chosenItems from './chosenItems'
@@ -79,14 +79,14 @@ export default abstract class FeatureTab extends InfoTab {
     const isEmpty = !found.length
     const note = this.part('div', 'col')
     const { remark } = this
-    tellFailure(note, remark, this.failure ? () => this.parent.renew(this.tab) : undefined)
+    showFailure(note, remark, this.failure ? () => this.parent.renew(this.tab) : undefined)
     if (isEmpty) {
       this.say(this.parent.nls.noFeaturesFound)
       this.domNode.append(note)
     }
     const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
     if (remark && !isEmpty) before.unshift(note)
-    if (!isWhole) before.unshift(tellPart(this.part('div', 'col'), isWhole))
+    if (!isWhole) before.unshift(noteIncomplete(this.part('div', 'col'), isWhole))
     const columns = before.length + found.length
     if (!columns) return
     const strip = new Strip(columns, columnWidth, (index) => {

@@ -10,7 +10,7 @@ import Graphic from 'corvane/graphic'
 import type { Trace } from 'corvane/layers/features/arrivals'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
-import { whenKnown } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/inReference'
 import { areClicksTaken } from 'corvane/map/takeClicks'
 import Draw from 'corvane/toolbars/draw'
 import Edit from 'corvane/toolbars/edit'
@@ -433,7 +433,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const { spatialReference } = this.map
     this.wanted = geometry
     const place = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
-    const onMap = await whenKnown([place.spatialReference, spatialReference], () =>
+    const onMap = await whenProjectable([place.spatialReference, spatialReference], () =>
       project(place, spatialReference),
     )
     if (this.destroyed || this.wanted !== geometry) return

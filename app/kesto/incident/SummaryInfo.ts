@@ -5,8 +5,8 @@ import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import CSVUtils from '../CSVUtils'
-import tellFailure from '../utils/tellFailure'
-import tellPart from '../utils/tellPart'
+import noteIncomplete from '../utils/noteIncomplete'
+import showFailure from '../utils/showFailure'
 import type { Measure } from './IncidentConfig'
 import InfoTab from './InfoTab'
 import type Source from './Source'
@@ -45,7 +45,7 @@ export default class SummaryInfo extends InfoTab {
       const totals = this.begin(sources, area)
       const sourceOf = new Map<Graphic, Source>()
       const note = this.part('div', 'colSmall', { hidden: !this.remark })
-      tellFailure(note.appendChild(make('div')), this.remark)
+      showFailure(note.appendChild(make('div')), this.remark)
       content.replaceChildren(first, note, ...this.figures.map((figure) => figure.parentElement!))
       try {
         for (const source of sources)
@@ -71,7 +71,7 @@ export default class SummaryInfo extends InfoTab {
         return
       }
       first.append(this.downloadButton(answer.totals.features, () => this._exportToCSV()))
-      first.append(tellPart(make('p'), answer.isWhole))
+      first.append(noteIncomplete(make('p'), answer.isWhole))
       content.classList.remove('partial')
     }
     content.classList.add('partial')

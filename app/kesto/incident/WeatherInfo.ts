@@ -1,7 +1,7 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { project } from 'corvane/geometry/projection'
 import type Graphic from 'corvane/graphic'
-import { whenKnown } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/inReference'
 import request from 'corvane/request'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
@@ -76,7 +76,7 @@ export default class WeatherInfo extends InfoTab {
 
   private async ask(service: string, geometry: Geometry, signal: AbortSignal): Promise<Report> {
     const middle = middleOf(geometry)
-    const place = await whenKnown([middle.spatialReference, degrees], () => project(middle, degrees))
+    const place = await whenProjectable([middle.spatialReference, degrees], () => project(middle, degrees))
     const { x, y } = place.normalize()
     const { twin, domNode } = this.parent
     const url = `${service}${twin.namesElement ? `&callbackNode=${domNode.id}` : ''}&q=${y},${x}`

@@ -1,5 +1,5 @@
 import type { DescribedFields } from 'corvane/layers/fieldText'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type { ChosenField, Measure, TabConfig } from './IncidentConfig'
 
 export interface ChosenItem extends ChosenField {
@@ -8,7 +8,10 @@ export interface ChosenItem extends ChosenField {
 
 /** What a tab is to show of a layer, in whichever of the two forms it was chosen. */
 export default function chosenItems(tab: TabConfig, { fields }: DescribedFields = {}): ChosenItem[] {
-  const { advConfig, advStat } = withOwnNames({ advConfig: tab.advConfig, advStat: tab.advStat }, fields)
+  const { advConfig, advStat } = withLayerFieldNames(
+    { advConfig: tab.advConfig, advStat: tab.advStat },
+    fields,
+  )
   if (advConfig?.fields) return advConfig.fields
   return Object.entries(advStat?.stats ?? {}).flatMap(([kind, items]) =>
     items.map((item) => ({ ...item, type: kind === 'outFields' ? 'out' : (kind as Measure) })),

@@ -1,4 +1,4 @@
-import ownFile from 'toolkit/ownFile'
+import appUrl from 'toolkit/appUrl'
 import { isOwnFile } from 'toolkit/registry'
 
 /** The name under which libraries of this kind leave their entry function on the page. */
@@ -54,7 +54,7 @@ function runScript(address: string): Promise<void> {
 }
 
 function isOwnScript(url: string): boolean {
-  const root = ownFile('./')
+  const root = appUrl('./')
   const { href } = new URL(url, root)
   return href.startsWith(root) && isOwnFile(href.slice(root.length))
 }

@@ -15,7 +15,7 @@ import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import portalUtils from '../portalUtils'
 import PlaceSearch, { type Geocoder } from './PlaceSearch'
 import './css/placeFinder.css'
@@ -159,7 +159,7 @@ export default class PlaceFinder extends Control<Events> {
   async #createSearch(): Promise<string> {
     const { map, searchExtent, portalUrl = '' } = this.options
     if (!portalUrl.trim()) return worldGeocoder.url
-    const geocoders = await within(patience, portalUtils.getPortalSelfInfo(portalUrl.trim())).then(
+    const geocoders = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl.trim())).then(
       ({ helperServices }) => (helperServices?.['geocode'] ?? []) as unknown as Geocoder[],
       (error) => {
         console.warn('The portal does not say what addresses can be searched with.', error)

@@ -1,5 +1,5 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { WebMapDetails } from './layerDetails'
 
@@ -10,6 +10,7 @@ export default function askedLayer(
 ): FeatureLayer {
   const layer = new FeatureLayer(url, { definitionExpression })
   if (title) layer.title = title
-  if (renderer) layer.on('load', () => layer.setRenderer(fromJson(withOwnNames(renderer, layer.fields))))
+  if (renderer)
+    layer.on('load', () => layer.setRenderer(fromJson(withLayerFieldNames(renderer, layer.fields))))
   return layer
 }

@@ -3,14 +3,14 @@ import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
-import pointIn from 'corvane/geometry/pointIn'
 import { project } from 'corvane/geometry/projection'
+import representativePoint from 'corvane/geometry/representativePoint'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import readRelated, { type Related } from 'corvane/layers/features/readRelated'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
-import { whenKnown } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/inReference'
 
 /** Pixels around a place in which a point or a line still counts. */
 const reach = 8
@@ -25,7 +25,7 @@ export async function findFeature(
   await whenLoaded(layer)
   signal.throwIfAborted()
   const { spatialReference } = map
-  const onMap = await whenKnown([place.spatialReference, spatialReference], () =>
+  const onMap = await whenProjectable([place.spatialReference, spatialReference], () =>
     project(place, spatialReference),
   )
   const point = onMap instanceof Polygon ? middleOf(onMap) : onMap
@@ -64,7 +64,7 @@ export async function findRelated(
 /** The middle of a bent area may lie in its neighbour. */
 function middleOf(area: Polygon): Geometry {
   const middle = area.getCentroid()
-  return middle && area.contains(middle) ? middle : (pointIn(area) ?? area)
+  return middle && area.contains(middle) ? middle : (representativePoint(area) ?? area)
 }
 
 function extentAround({ x, y, spatialReference }: Point, distance: number): Extent {

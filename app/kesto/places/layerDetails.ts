@@ -2,7 +2,7 @@ import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { RendererJSON } from 'corvane/renderers/Renderer'
-import { addressBelow, isSameAddress } from 'corvane/urlUtils'
+import { appendPath, isSameAddress } from 'corvane/urlUtils'
 import findStoredLayers, { type LayerNames, renumbered } from '../findStoredLayers'
 
 /** What a web map says of a layer or table. */
@@ -109,7 +109,7 @@ function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): Shown
     const listed = layers.find(({ id }) => id === number)
     const title = named.find(({ id, name }) => id === number && name)?.name
     const details = detailsOf({ ...listed, title })
-    return { id: `${service}_${number}`, title, url: addressBelow(url, number), isListed: !!listed, details }
+    return { id: `${service}_${number}`, title, url: appendPath(url, number), isListed: !!listed, details }
   })
 }
 

@@ -1,2 +1,2 @@
 // Widgets from outside may know it by this name.
-export { alongColumn, alongLine, default } from 'toolkit/goByKeys'
+export { alongColumn, alongLine, default } from 'toolkit/navigateWithArrows'

@@ -1,4 +1,4 @@
-import { liesHere } from 'toolkit/ownFile'
+import { isSameOrigin } from 'toolkit/appUrl'
 import type { AppConfig } from '../AppConfig'
 import portalUrlUtils from '../portalUrlUtils'
 
@@ -10,7 +10,7 @@ export default function keepPortal(stored: AppConfig, portalUrl?: string): AppCo
   if (!portalUrl) return stored
   const { map, portalUrl: named = '', httpProxy: { url, rules = [] } = {} } = stored
   const isKnown = (proxy?: string) =>
-    !proxy || liesHere(proxy) || portalUrlUtils.isSameServer(proxy, portalUrl)
+    !proxy || isSameOrigin(proxy) || portalUrlUtils.isSameServer(proxy, portalUrl)
   if (![url, ...rules.map(({ proxyUrl }) => proxyUrl)].every(isKnown)) delete stored.httpProxy
   if (portalUrlUtils.isSameServer(named, portalUrl)) return stored
   if (map && /^(https?:)?\/\//i.test(named)) map.portalUrl ??= named

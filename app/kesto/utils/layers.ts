@@ -1,7 +1,7 @@
 import orluneUtils from 'corvane/orlune/utils'
 import type { CreateMapOptions } from 'corvane/orlune/webMap/createMap'
 import request, { type RequestOptions } from 'corvane/request'
-import { addressBelow } from 'corvane/urlUtils'
+import { appendPath } from 'corvane/urlUtils'
 import portalUrlUtils from '../portalUrlUtils'
 
 /** The distinct values of a field, as the layer's own renderer would class them. */
@@ -12,7 +12,7 @@ export async function getUniqueValues(
 ): Promise<unknown[]> {
   const definition = { type: 'uniqueValueDef', uniqueValueFields: [fieldName] }
   const answer = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
-    url: addressBelow(layerUrl, 'generateRenderer'),
+    url: appendPath(layerUrl, 'generateRenderer'),
     content: { classificationDef: JSON.stringify(definition), f: 'json' },
     ...options,
   })

@@ -10,7 +10,7 @@ import {
 import { isDefined } from 'corvane/lang'
 import request from 'corvane/request'
 import Popup from 'kesto/controls/Popup'
-import ownFile from 'toolkit/ownFile'
+import appUrl from 'toolkit/appUrl'
 import { fillTemplate, toElement } from 'toolkit/template'
 
 interface HelpOptions {
@@ -31,7 +31,7 @@ const template = `
 /** Shows topics of the analysis tools' help in dialogs. */
 export default class HelpContent {
   readonly nls: { learnMore: string }
-  readonly basePath = ownFile('corvane/controls/analysis')
+  readonly basePath = appUrl('corvane/controls/analysis')
   onlineHelpMap: HelpMap = {}
   /** Of the topic shown last. */
   showLearnMore = false

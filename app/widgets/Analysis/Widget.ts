@@ -8,7 +8,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import ViewStack from 'kesto/controls/ViewStack'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
-import tellFailure from 'kesto/utils/tellFailure'
+import showFailure from 'kesto/utils/showFailure'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import registry from 'toolkit/registry'
@@ -144,7 +144,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _noPrivilegeHandler(text: string, signIn?: () => void): void {
     // What failed in another way may be there the next time.
     const label = text === this.nls.privilegeError ? kestoNls.itemSelector.signInNow : undefined
-    tellFailure(this.attached('noQueryTipSection'), stripHTML(text), signIn, label)
+    showFailure(this.attached('noQueryTipSection'), stripHTML(text), signIn, label)
     this.attached('toolsSection').hidden = !!text
   }
 

@@ -2,7 +2,7 @@ import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 
 /** A layer of the map, as far as tools look at it. */
 export type MapLayer = Layer & { geometryType?: string; capabilities?: string; type?: string }
@@ -26,7 +26,7 @@ const layerUtil = {
       layerInfos.push(info)
     })
     const objects = await Promise.all(
-      layerInfos.map((info) => within(patience, info.getLayerObject()).catch(() => null)),
+      layerInfos.map((info) => withTimeout(patience, info.getLayerObject()).catch(() => null)),
     )
     const layerObjects = objects.flatMap((object, index) => {
       if (!object) return []

@@ -1,7 +1,7 @@
 import type { Attributes } from 'corvane/graphic'
 import Grid, { type GridColumn, type GridStore, type RowId } from 'kesto/controls/Grid'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import { localizeNumber } from 'kesto/utils/texts'
 import Control from 'toolkit/Control'
 import formFor, { type Forms } from 'toolkit/formFor'
@@ -116,7 +116,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.grid.store = store
     this.showSelected = false
     const counted = make('span', 'self-footer', { dir: 'auto', textContent: this.countText(count) })
-    const part = tellPart(make('span', 'self-footer'), isWhole)
+    const part = noteIncomplete(make('span', 'self-footer'), isWhole)
     this.footer.replaceChildren(counted, this.selectedRowsLabel, part)
     this.tableCreated = true
     this.select(this.selectionRows)

@@ -1,7 +1,7 @@
 import type { RowId } from 'kesto/controls/Grid'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type { Relationship } from './_RelationshipTable'
@@ -9,8 +9,8 @@ import ResourceManager from './_ResourceManager'
 import TableFunctionController from './_TableFunctionController'
 import type { AttributeTableConfig, LayerEntry } from './AttributeTableConfig'
 import type texts from './nls/strings.json'
+import showFailure from './showFailure'
 import TableTabs from './TableTabs'
-import tellFailure from './tellFailure'
 import utils from './utils'
 
 export interface TablePagesOptions {
@@ -65,7 +65,7 @@ export default class TablePages extends Control<Events> {
     this.#toolbar.placeAt(this)
     this.#toolbar.on('click-close', () => this.emit('close'))
     this.#toolbar.on('show-related-records', ({ layerInfoId, objectIds }) => {
-      if (layerInfoId && objectIds?.length) this.showRelatedRecords(layerInfoId, objectIds).catch(tellFailure)
+      if (layerInfoId && objectIds?.length) this.showRelatedRecords(layerInfoId, objectIds).catch(showFailure)
     })
     this.domNode.append(this.#gone)
     this.#tabs.placeAt(this)
@@ -105,7 +105,7 @@ export default class TablePages extends Control<Events> {
   }
 
   private addConfigured(): void {
-    tellGone(this.#gone, this.#manager.gone)
+    showMissingLayers(this.#gone, this.#manager.gone)
     for (const { id, name, show } of this.#manager.getConfigInfos() as LayerEntry[])
       if (show && !this.pageOf(id)) this.addPage(id, name, false)
   }

@@ -8,8 +8,8 @@ import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type { AttributeTableConfig } from './AttributeTableConfig'
 import type texts from './nls/strings.json'
+import showFailure from './showFailure'
 import type TablePages from './TablePages'
-import tellFailure from './tellFailure'
 
 /** What another widget sends to have a layer's table shown. */
 interface SentLayer {
@@ -294,7 +294,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     // Without pages the panel says why.
     const pages = await this._openTable().catch(() => null)
     if (!pages) return
-    await what(pages).catch(tellFailure)
+    await what(pages).catch(showFailure)
     // The keyboard goes on in the table, unless it has gone on elsewhere.
     const { activeElement: now, body } = document
     if (now !== asked && now !== body) return

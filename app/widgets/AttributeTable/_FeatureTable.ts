@@ -12,7 +12,7 @@ import readPages from 'corvane/layers/features/readPages'
 import { conditionOf } from 'corvane/layers/features/shownFeatures'
 import kindOf from 'corvane/layers/fieldKinds'
 import whenLoaded from 'corvane/layers/whenLoaded'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -295,7 +295,7 @@ export default class FeatureTable extends RecordsTable {
   /** The configured fields that are shown, or the layer's own; with them the one that tells records apart. */
   _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
     const { fields = [] } = this.layer ?? {}
-    const configured = withOwnNames(this.configedInfo.layer, fields).fields ?? []
+    const configured = withLayerFieldNames(this.configedInfo.layer, fields).fields ?? []
     const isIn = (records: FieldRecord[], { name }: FieldRecord) => records.some((one) => one.name === name)
     // A service refuses to answer where it is asked for a field that is gone.
     const known = configured.filter((record) => isIn(fields, record))

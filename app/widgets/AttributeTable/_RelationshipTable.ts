@@ -2,7 +2,7 @@ import type { Attributes } from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import readRelated from 'corvane/layers/features/readRelated'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import readDescription from 'corvane/readDescription'
 import type RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import CSVUtils from 'kesto/CSVUtils'
@@ -106,7 +106,7 @@ export default class RelationshipTable extends RecordsTable {
     if (!shipInfo) return definition
     const fields =
       this.configedInfo?.layer.fields ?? utils.getConfigInfoFromLayerInfo(shipInfo).layer.fields ?? []
-    const { fields: configured } = withOwnNames({ fields }, own)
+    const { fields: configured } = withLayerFieldNames({ fields }, own)
     utils.merge(own, configured, 'name', (field, { alias, show, format }) => {
       Object.assign(field, { alias: alias || field.alias, show, format })
     })

@@ -12,8 +12,8 @@ import type { RelatedRequest } from './_RelationshipTable'
 import type ResourceManager from './_ResourceManager'
 import type texts from './nls/strings.json'
 import type RecordsTable from './RecordsTable'
+import showFailure from './showFailure'
 import ToolMenu from './ToolMenu'
-import tellFailure from './tellFailure'
 
 type Nls = typeof texts
 
@@ -280,7 +280,7 @@ export default class TableFunctionController extends Control<Events> {
         : builder.buildByExpr(url, null, described)
       built.catch(() => undefined)
     } catch (error) {
-      tellFailure(error as Error)
+      showFailure(error as Error)
     } finally {
       table.showRefreshing(false)
     }

@@ -1,5 +1,5 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import findLayersOnMap, { namesOf } from 'kesto/findLayersOnMap'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
@@ -30,7 +30,7 @@ export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[
       const known = stored[layers.indexOf(infos[index])]
       if (!known) return entry
       const { show = entry.show, layer = entry.layer } = known
-      const { url = entry.layer.url, fields } = withOwnNames(layer, entry.layer.fields)
+      const { url = entry.layer.url, fields } = withLayerFieldNames(layer, entry.layer.fields)
       const chosen = entry.layer.fields?.length && fields?.length
       const all = chosen ? await mergeFields(infos[index]!, entry.layer.fields!, fields!) : fields
       return { ...entry, show, layer: { url, ...(all && { fields: all }) } }

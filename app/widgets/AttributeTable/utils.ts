@@ -13,7 +13,7 @@ import fieldFormatter from 'kesto/utils/fieldFormatter'
 import ShownLayers from 'kesto/utils/ShownLayers'
 import codeName from 'rules/fields/codeName'
 import { escapeHTML } from 'toolkit/template'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 
 /** The name that the table gives a layer, where several have the same title. */
@@ -196,7 +196,7 @@ export default utils
  * wrong, and asks again.
  */
 async function supportOf(info: LayerInfo): Promise<TableSupport> {
-  const known = await within(patience, info.getSupportTableInfo()).catch(() => null)
+  const known = await withTimeout(patience, info.getSupportTableInfo()).catch(() => null)
   if (known?.layerType) return { ...known, id: info.id }
   const isLeaf = info.isLeaf()
   return { isSupportedLayer: isLeaf, isSupportQuery: isLeaf, layerType: null, id: info.id }

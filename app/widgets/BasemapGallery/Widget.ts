@@ -9,7 +9,7 @@ import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type texts from './nls/strings.json'
 import utils, { type BasemapRecord } from './utils'
 
@@ -67,7 +67,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Without an answer there are all other base maps. */
   private async findBingKey(portalUrl: string): Promise<string | undefined> {
     try {
-      const self = await within(patience, portalUtils.getPortalSelfInfo(portalUrl))
+      const self = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl))
       return self['bingKey'] as string | undefined
     } catch (error) {
       console.warn(error)

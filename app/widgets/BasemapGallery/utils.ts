@@ -10,7 +10,7 @@ import portalUtils from 'kesto/portalUtils'
 import wkidUtils from 'kesto/SpatialReference/wkidUtils'
 import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import { locale } from 'toolkit/i18n'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 
 type Wkid = { wkid?: number | string }
 
@@ -52,7 +52,7 @@ async function _loadPortalBaseMaps(
   const { results } = await group.queryItems({ start: 1, num: 100, f: 'json', q: portalUtils.webMapQueryStr })
   const records = await Promise.all(
     results.map((item) =>
-      within(patience, recordOf(portal, item, reference)).catch((error) => {
+      withTimeout(patience, recordOf(portal, item, reference)).catch((error) => {
         console.warn(`The base map "${item.title}" could not be read.`, error)
         if (item.title) onMissing?.(item.title)
       }),

@@ -2,7 +2,7 @@ import AttributeInspector, { type AttributeInspectorEvents } from 'corvane/contr
 import type Graphic from 'corvane/graphic'
 import type { Attributes } from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import isSecondClick from 'toolkit/isSecondClick'
@@ -53,7 +53,7 @@ export default class ValueForm extends Control<{ save: object }> {
   /** Begins anew for other features; what was entered before and isn't saved is meant for them, too. */
   show(layer: MapLayer, features: Graphic[]): void {
     this.leave()
-    this.fields = withOwnNames({ fields: this.fields }, layer.layer.fields).fields
+    this.fields = withLayerFieldNames({ fields: this.fields }, layer.layer.fields).fields
     const fieldInfos = inspectorFields(layer, this.fields)
     const { typeIdField } = layer.layer
     const names = [...fieldInfos.map(({ fieldName }) => fieldName), ...(typeIdField ? [typeIdField] : [])]

@@ -1,13 +1,13 @@
+import EditSaver from 'corvane/controls/editing/saving/EditSaver'
 import type LayerEdit from 'corvane/controls/editing/saving/LayerEdit'
 import { portion } from 'corvane/controls/editing/saving/PendingEdit'
-import Saves from 'corvane/controls/editing/saving/Saves'
 import Popup from 'corvane/controls/Popup'
 import type Point from 'corvane/geometry/Point'
-import pointIn from 'corvane/geometry/pointIn'
+import representativePoint from 'corvane/geometry/representativePoint'
 import Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import jsapi from 'corvane/nls/jsapi'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -16,7 +16,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import type { CommonType, GeoType } from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import MapManager from 'kesto/MapManager'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import { localizeNumber } from 'kesto/utils/texts'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
@@ -169,7 +169,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { length } = this.updateLayers
     layersTable.domNode.hidden = !length
     this.attached('tableLayerInfosError').hidden = length > 0
-    tellGone(
+    showMissingLayers(
       this.attached('goneLayers'),
       records.filter((_, index) => known[index] === undefined).map(titleOf),
     )
@@ -202,7 +202,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _onDrawEnd(graphic: Graphic): void {
     this.drawnGrph = graphic
-    this.mouseClickPos = pointIn(graphic.geometry)
+    this.mouseClickPos = representativePoint(graphic.geometry)
     this.#select((signal) => this.#findByDrawing(graphic, signal))
   }
 
@@ -381,7 +381,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const entry of this.updateLayers) if (!ticked.includes(entry)) this.layersTable.showSkipped(entry)
     this.syncLayers = entries.map((entry) => this.#track(entry))
     const edits = entries.map((entry, index) => this.#editOf(entry, this.syncLayers[index]!))
-    void new Saves(this.map).save(edits).then(() => this._syncComplete())
+    void new EditSaver(this.map).save(edits).then(() => this._syncComplete())
   }
 
   /** Meanwhile nothing else can be selected. */
@@ -406,7 +406,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Only what was entered is sent: what others have changed in the meantime stays. */
   #editOf({ layer, features }: UpdateLayer, tracker: LayerSyncDetails): LayerEdit {
     const { objectIdField: id, fields } = layer
-    const { attributes: values } = withOwnNames({ attributes: this.form.values }, fields)
+    const { attributes: values } = withLayerFieldNames({ attributes: this.form.values }, fields)
     return {
       layer,
       updates: features.map(({ attributes }) => new Graphic(null, null, { ...values, [id]: attributes[id] })),

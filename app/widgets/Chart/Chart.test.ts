@@ -10,11 +10,11 @@ import { fieldsOf } from './ChartConfig'
 import chartDataOf from './chartDataOf'
 import Parameters from './common/Parameters'
 import palettes from './common/palettes'
+import completeChart from './defaults'
 import FieldTexts, { type LayerDefinition } from './FieldTexts'
 import itemsOf from './itemsOf'
 import nls from './nls/strings.json'
 import popupFormats from './popupFormats'
-import wholeChart from './usual'
 import VersionManager from './VersionManager'
 import type Widget from './Widget'
 
@@ -233,7 +233,11 @@ test('the decimals of a web map’s pop-ups are found by the address of the laye
 
 test('what a chart doesn’t say is as its settings page shows it', () => {
   const task: ChartTask = { url: '', name: '', mode: 'category', valueFields: ['COUNT'] }
-  const whole = wholeChart(task, { ...layer, displayField: 'KIND', geometryType: 'corvaneGeometryPolygon' })
+  const whole = completeChart(task, {
+    ...layer,
+    displayField: 'KIND',
+    geometryType: 'corvaneGeometryPolygon',
+  })
   expect(itemsIn(whole)).toEqual([
     ['a', 0, 1],
     ['b', 13, 2],

@@ -7,7 +7,7 @@ import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import type { ChartTask } from './ChartConfig'
-import { usualHighlight } from './usual'
+import { defaultHighlight } from './defaults'
 
 /** Marks the features of a chart's item on the map, above those of the whole chart, and goes to them. */
 export default class FeaturesOnMap {
@@ -52,7 +52,7 @@ export default class FeaturesOnMap {
   }
 }
 
-function highlightOf({ symbol, highLightColor = usualHighlight }: ChartTask, kind: string): SymbolJSON {
+function highlightOf({ symbol, highLightColor = defaultHighlight }: ChartTask, kind: string): SymbolJSON {
   const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(highLightColor.slice(at, at + 2), 16))
   const color = [r, g, b, 255] as number[]
   const { size = 0, width = 0, height = 0 } = (symbol ?? {}) as Record<string, number>

@@ -3,11 +3,11 @@ import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import Chart, { type ChartData, type ChartKind } from 'kesto/controls/Chart'
 import TooltipDialog from 'kesto/controls/TooltipDialog'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import Control from 'toolkit/Control'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import { type ChartRecord, type ChartTask, kindsOf } from './ChartConfig'
 import chartDataOf from './chartDataOf'
 import Parameters, { type ParametersTexts } from './common/Parameters'
@@ -102,7 +102,7 @@ export default class Preview extends Control<{ zoomin: object }> {
       Object.assign(this.attached(name), { title: label, ariaLabel: label })
       this.listen(this.attached(name), 'click', () => this.showChart(this.currentChartIndex + step))
     }
-    this.own(goByKeys(this.attached('pagingNode'), 'button', alongLine))
+    this.own(navigateWithArrows(this.attached('pagingNode'), 'button', alongLine))
     this.own({ remove: () => this.clear() })
   }
 
@@ -148,7 +148,7 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.attached('noresultsSection').hidden = !!features.length
     if (!features.length) return
     this.resultsSection.hidden = false
-    tellPart(this.attached('partNode'), featureSet.isWhole)
+    noteIncomplete(this.attached('partNode'), featureSet.isWhole)
     this.config = config
     const title = stripHTML(config.name)
     Object.assign(this.attached('chartTitle'), { textContent: title, title })

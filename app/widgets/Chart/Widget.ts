@@ -5,7 +5,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import describeRecords from 'corvane/layers/features/describeRecords'
 import joinConditions from 'corvane/layers/features/joinConditions'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import goTo from 'corvane/map/goTo'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -22,11 +22,11 @@ import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type ChartConfig from './ChartConfig'
 import { type ChartTask, fieldsOf } from './ChartConfig'
+import completeChart from './defaults'
 import type { LayerDefinition } from './FieldTexts'
 import type texts from './nls/strings.json'
 import Preview, { type ChartArgs } from './Preview'
 import readFeatures from './readFeatures'
-import wholeChart from './usual'
 
 type PageName = 'chartList' | 'chartParams' | 'chartResults'
 
@@ -142,7 +142,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** What has left the layer would be drawn as zeros: the rest of the chart says so, or nothing is drawn. */
   private fit(task: ChartTask, layer: LayerDefinition): ChartTask {
-    const chart = withOwnNames(structuredClone(task), layer.fields)
+    const chart = withLayerFieldNames(structuredClone(task), layer.fields)
     const isThere = (name: string) => !layer.fields?.length || !!fieldOf(layer.fields, name)
     const gone = fieldsOf(chart).filter((name) => !isThere(name))
     if (gone.length) {
@@ -151,7 +151,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       chart.description = `${text} ${chart.description ?? ''}`
       if (!chart.valueFields?.length || !fieldsOf(chart).every(isThere)) throw new Error(text)
     }
-    return wholeChart(chart, layer)
+    return completeChart(chart, layer)
   }
 
   private async readDefinition({ url }: ChartTask, signal: AbortSignal): Promise<LayerDefinition> {

@@ -1,5 +1,5 @@
 import type { ValueFormat } from 'corvane/layers/fieldText'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { isSameAddress } from 'corvane/urlUtils'
 
 interface PopupInfo {
@@ -27,7 +27,7 @@ export default function popupFormats(
         : null
     if (found?.fieldInfos)
       return Object.fromEntries(
-        withOwnNames(found.fieldInfos, fields).map(({ fieldName, format }) => [
+        withLayerFieldNames(found.fieldInfos, fields).map(({ fieldName, format }) => [
           fieldName,
           format ?? undefined,
         ]),

@@ -1,11 +1,11 @@
 import type Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
-import usual from './config.json'
+import defaults from './config.json'
 import type DarUzuzurConfig from './DarUzuzurConfig'
 import type { EnrichLayer } from './DarUzuzurConfig'
 import LayerQueryDetails from './layerQueryDetails'
@@ -48,7 +48,7 @@ export default class LookupLine extends Control<{ end: [] }> {
   start(points: Graphic[], signal: AbortSignal): void {
     const { intersectField, valueIn, cacheNumber } = this.config
     const size = Number.parseInt(String(cacheNumber), 10)
-    const batchSize = size >= 1 ? size : usual.cacheNumber
+    const batchSize = size >= 1 ? size : defaults.cacheNumber
     this.lookup = new LayerQueryDetails(this.layer, points, { batchSize, intersectField, valueIn })
     void this.goOn(this.lookup, points.length, signal)
   }
@@ -86,7 +86,7 @@ export default class LookupLine extends Control<{ end: [] }> {
     const counts = [requestComplete, total, numberOfHits].map((count) => numberFormat({}).format(count))
     const { recordsEnriched } = this.nls.results
     this.attached('textNode').textContent = substitute([...counts, this.layer.label], recordsEnriched)
-    tellPart(this.attached('partNode'), isWhole)
+    noteIncomplete(this.attached('partNode'), isWhole)
     showState(this.attached('stateNode'), this.state, this.nls)
     this.trouble?.remove()
   }

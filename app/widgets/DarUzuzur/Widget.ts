@@ -23,13 +23,13 @@ import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML } from 'toolkit/template'
 import CsvTable from './CsvTable'
 import type DarUzuzurConfig from './DarUzuzurConfig'
+import defaults from './defaults'
 import LookupLine from './LookupLine'
 import locate, { type Issue } from './locate'
 import makeLayer, { addedFields, idField, spareField, writtenOf } from './makeLayer'
 import { itemsOf, layersOf, namesOf } from './mapLayers'
 import type texts from './nls/strings.json'
 import showState from './showState'
-import usual from './usual'
 
 interface BadRecord {
   /** The heading is row 1. */
@@ -50,10 +50,10 @@ const part = 5000
 /** Shows the places of a file on the map, and gives each of them what the areas around it know. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'brightwell-widget-daruzuzur'
-  static override usual = usual
+  static override defaults = defaults
 
   declare config: DarUzuzurConfig
-  declare usual: typeof usual
+  declare defaults: typeof defaults
   featureLayer: FeatureLayer | null = null
   errorList: BadRecord[] = []
 

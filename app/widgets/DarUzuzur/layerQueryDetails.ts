@@ -5,7 +5,7 @@ import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import nextTask from 'corvane/layers/features/nextTask'
 import readPages from 'corvane/layers/features/readPages'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import Query from 'corvane/tasks/query'
 import type { EnrichLayer } from './DarUzuzurConfig'
@@ -54,7 +54,7 @@ export default class LayerQueryDetails {
 
   private apply({ features, fields }: FeatureSet, batch: Graphic[]): void {
     const { intersectField, valueIn } = this.options
-    const own = withOwnNames(this.layer, fields)
+    const own = withLayerFieldNames(this.layer, fields)
     const areas = features.flatMap(({ geometry, attributes }) =>
       geometry instanceof Polygon ? [{ holds: areaTest(geometry), attributes }] : [],
     )

@@ -7,7 +7,7 @@ import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import deliverReport from 'corvane/tasks/vettra/deliverReport'
-import { goOnWith } from 'corvane/tasks/vettra/goOn'
+import { resumeReport } from 'corvane/tasks/vettra/resumeReports'
 import { withoutQuery } from 'corvane/urlUtils'
 import MapManager from 'kesto/MapManager'
 import Control from 'toolkit/Control'
@@ -230,7 +230,7 @@ export default abstract class ReportDialog extends Control<Events> {
   }
 
   #offer(report: InfoWindowContent['report'], failure = new Error('')): void {
-    goOnWith(this.options.map, { ...report, address: withoutQuery(this.#url) }, failure)
+    resumeReport(this.options.map, { ...report, address: withoutQuery(this.#url) }, failure)
   }
 
   #tellSending(change: 1 | -1): void {

@@ -6,7 +6,7 @@ import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapService
 import IdentifyParameters from 'corvane/tasks/IdentifyParameters'
 import IdentifyTask from 'corvane/tasks/IdentifyTask'
 import DrawBox from 'kesto/controls/DrawBox'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type { ReportLayer } from './ReportConfig'
 import ReportDialog, { anchorOf, type DialogOptions } from './ReportDialog'
 import { pointSymbol, symbolOf } from './symbols'
@@ -86,7 +86,7 @@ export default class SelectFeatureDialog extends ReportDialog {
     this.#asking = asking
     this.attached('loadingFeaturesNode').hidden = false
     try {
-      const found = await within(patience, this.#featuresAt(point, layer))
+      const found = await withTimeout(patience, this.#featuresAt(point, layer))
       if (signal.aborted) return
       const [feature] = found.filter(({ geometry }) => geometry?.getExtent())
       if (!feature) this.emit('message', nls.noFeatureSelected, '')

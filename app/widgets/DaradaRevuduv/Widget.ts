@@ -6,7 +6,7 @@ import DrawBox from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
 import PanelManager from 'kesto/PanelManager'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -40,7 +40,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached('content').replaceWith(make('p', '', { textContent: nls.noService }))
       return
     }
-    tellGone(this.attached('goneNode'), goneLayers(map, config.layers))
+    showMissingLayers(this.attached('goneNode'), goneLayers(map, config.layers))
     const popup = this.own(new Popup())
     popup.on('show', () => appInfo.isRunInMobile && popup.maximize())
     const options = { config, nls, map, popup, waiting: new Map(), portalUrl: appConfig.portalUrl ?? '' }

@@ -11,7 +11,6 @@ import { isSameAddress } from 'corvane/urlUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
-import layersOutOfReach from 'kesto/layersOutOfReach'
 import allowsRouting from 'kesto/places/allowsRouting'
 import FeaturePane from 'kesto/places/FeaturePane'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
@@ -21,8 +20,9 @@ import PlaceFinder from 'kesto/places/PlaceFinder'
 import Source from 'kesto/places/Source'
 import showAround from 'kesto/places/showAround'
 import WayPane from 'kesto/places/WayPane'
+import unavailableLayers from 'kesto/unavailableLayers'
 import make from 'toolkit/make'
-import usual from './config.json'
+import defaults from './config.json'
 import type DistrictLookupConfig from './DistrictLookupConfig'
 import type { DistrictLayerInfo, SymbolKey } from './DistrictLookupConfig'
 import type texts from './nls/strings.json'
@@ -35,10 +35,10 @@ interface Found {
 /** Finds the district of a place, what belongs to it, and the way there. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-districtlookup'
-  static override usual = usual
+  static override defaults = defaults
 
   declare config: DistrictLookupConfig
-  declare usual: typeof usual
+  declare defaults: typeof defaults
   /** None where the configuration is of no use. */
   finder: PlaceFinder | null = null
   tabContainer: TabContainer | null = null
@@ -180,7 +180,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private whyNothing(): string {
     const { map, nls, precincts } = this
     if (asOnMap(map, [precincts.info])[0] !== precincts.info) return nls.allPopupsDisabledMsg
-    return layersOutOfReach(map).length ? kestoNls.layerChooserFromMap.failed : nls.invalidPolygonLayerMsg
+    return unavailableLayers(map).length ? kestoNls.layerChooserFromMap.failed : nls.invalidPolygonLayerMsg
   }
 
   _clearResults(): void {
@@ -266,7 +266,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private symbol(key: SymbolKey) {
-    return fromJson(this.config.symbols?.[key] ?? this.usual.symbols[key])
+    return fromJson(this.config.symbols?.[key] ?? this.defaults.symbols[key])
   }
 
   private tell(message: string): void {

@@ -11,13 +11,13 @@ import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import MapManager from 'kesto/MapManager'
 import type { PopupEvent } from 'kesto/PopupActions/PopupAction'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import { after } from 'toolkit/aspect'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import usual from './config.json'
+import defaults from './config.json'
 import type EditConfig from './EditConfig'
 import FilterEditor from './FilterEditor'
 import layersToEdit from './layersToEdit'
@@ -30,7 +30,7 @@ const moment = 1
 /** Adds features to the layers of the map, changes and deletes them. While it is active, clicks on the map are its own. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-edit'
-  static override usual = usual
+  static override defaults = defaults
 
   declare config: EditConfig
   editor: Editor | null = null
@@ -160,7 +160,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { map, config } = this
     const settings = structuredClone(config.editor)
     const layers = layersToEdit(settings.layerInfos, map, layerInfos)
-    tellGone(this.#gone, goneFrom(map, settings.layerInfos).map(nameOf))
+    showMissingLayers(this.#gone, goneFrom(map, settings.layerInfos).map(nameOf))
     for (const { featureLayer } of layers) {
       const title = layerInfos.getLayerInfoByTopLayerId(featureLayer.id)?.title
       if (title) featureLayer.name = title

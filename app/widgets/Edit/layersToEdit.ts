@@ -1,6 +1,6 @@
 import type { LayerInfo } from 'corvane/controls/editing/EditorSettings'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import editedLayers from 'kesto/editedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -42,7 +42,7 @@ function completed(entry: LayerEntry, id: string | undefined, layerInfos: LayerI
   const ofWebMap = (id && getFieldInfosFromWebmap(id, layerInfos)) || []
   const { fields } = (layerInfos.getLayerInfoByTopLayerId(id ?? '')?.layerObject ??
     {}) as Partial<FeatureLayer>
-  const { fieldInfos: configured } = withOwnNames(entry, fields)
+  const { fieldInfos: configured } = withLayerFieldNames(entry, fields)
   const fieldInfos = (configured ?? []).flatMap((field) => {
     const known = ofWebMap.find(({ fieldName }) => fieldName === field.fieldName)
     const { label, isEditable } = field

@@ -86,11 +86,11 @@ export default class BaseEditor extends Control<{ change: [] }> {
   }
 
   /** Marks what can't be read, and fails with words for the user. */
-  insist(): void {}
+  reportValidity(): void {}
 
   /** What the task gets; null where there is nothing. Fails with words for the user, and stops when told to. */
   async getGPValue(_signal?: AbortSignal): Promise<unknown> {
-    this.insist()
+    this.reportValidity()
     return this.getValue() ?? null
   }
 

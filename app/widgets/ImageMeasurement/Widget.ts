@@ -4,7 +4,7 @@ import type Layer from 'corvane/layers/layer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import BaseWidget from 'kesto/BaseWidget'
 import make from 'toolkit/make'
-import usual from './config.json'
+import defaults from './config.json'
 import measuredLayer, { type MeasuredLayer } from './measuredLayer'
 import type texts from './nls/strings.json'
 
@@ -19,11 +19,11 @@ export interface ImageMeasurementConfig extends Record<string, unknown> {
 /** Measures in the pictures of one of the map's layers: places, distances, areas, and how high things are. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-ImageMeasurement'
-  static override usual = usual
+  static override defaults = defaults
 
   override name = 'ImageMeasurement'
   declare config: ImageMeasurementConfig
-  declare usual: typeof usual
+  declare defaults: typeof defaults
   /** There once its layer has loaded. */
   imageServiceMeasureWidget: ImageServiceMeasure | null = null
 
@@ -61,7 +61,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private build(layer: ImageServiceLayerMixin | undefined): void {
-    const configured = { ...this.usual.ImageMeasurement, ...this.config.ImageMeasurement }
+    const configured = { ...this.defaults.ImageMeasurement, ...this.config.ImageMeasurement }
     const { layerTitle: _title, layerId: _id, layerUrl: _url, ...options } = configured
     this.imageServiceMeasureWidget?.destroy()
     const control = new ImageServiceMeasure(

@@ -1,10 +1,10 @@
 import IncidentWidget from 'kesto/incident/IncidentWidget'
 import { analysis } from 'kesto/incident/twins'
-import usual from './config.json'
+import defaults from './config.json'
 
 /** Tells what an incident touches. */
 export default class Widget extends IncidentWidget {
   static override baseClass = 'kesto-widget-IMT'
   static override twin = analysis
-  static override usual = usual
+  static override defaults = defaults
 }

@@ -11,7 +11,7 @@ import { handles } from 'toolkit/Handle'
 import { sanitizeLabel } from 'toolkit/html'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
-import usual from './config.json'
+import defaults from './config.json'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
 import ClusterLayer from './js/ClusterLayer'
@@ -31,7 +31,7 @@ const UNIQUE_APPEND_VAL_CL = '_infoSummaryClusters'
 /** Lists layers with the number of their features in what the map shows, always up to date. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-InfoSummary'
-  static override usual = usual
+  static override defaults = defaults
 
   declare config: InfoSummaryConfig
   /** In the order of the configuration. */

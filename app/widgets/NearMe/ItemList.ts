@@ -16,12 +16,12 @@ import type PlaceFinder from 'kesto/places/PlaceFinder'
 import type Source from 'kesto/places/Source'
 import showAround from 'kesto/places/showAround'
 import type WayPane from 'kesto/places/WayPane'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import findNear, { type NearFeature, type Surroundings } from './findNear'
 import highlightOf from './highlightOf'
 import template from './ItemList.html?raw'
@@ -134,7 +134,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
       const counting = [...missing].map(async (entry) => {
         try {
           const counted = abortable(entry.source.layer.queryCount({ geometry: area }), signal)
-          const count = await within(patience, counted)
+          const count = await withTimeout(patience, counted)
           if (signal.aborted) return
           entry.count.textContent = numberFormat({}).format(count)
           entry.button.disabled = !count
@@ -182,7 +182,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     const show = ({ found, isWhole }: Awaited<ReturnType<typeof findNear>>) => {
       const popup = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!))
       this.attached('features').replaceChildren(...found.map((near) => this.featureRow(source, popup, near)))
-      const note = found.length ? tellPart(make('p'), isWhole) : this.nothing(nls.noFeatureFoundText)
+      const note = found.length ? noteIncomplete(make('p'), isWhole) : this.nothing(nls.noFeatureFoundText)
       this.attached('featuresStatus').replaceChildren(note)
     }
     void this.load(ask, show, this.attached('featuresStatus'))

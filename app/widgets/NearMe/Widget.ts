@@ -19,8 +19,8 @@ import showAround from 'kesto/places/showAround'
 import WayPane from 'kesto/places/WayPane'
 import portalUtils from 'kesto/portalUtils'
 import { numberFormat } from 'toolkit/formats'
-import within from 'toolkit/within'
-import usual from './config.json'
+import withTimeout from 'toolkit/withTimeout'
+import defaults from './config.json'
 import ItemList, { unitNames } from './ItemList'
 import type NearMeConfig from './NearMeConfig'
 import type { NearMeUnit, SymbolKey } from './NearMeConfig'
@@ -39,10 +39,10 @@ const ground = new SimpleFillSymbol(
 /** Finds what is near a place, and the way there. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-nearme'
-  static override usual = usual
+  static override defaults = defaults
 
-  declare config: NearMeConfig & Pick<typeof usual, 'defaultBufferDistance' | 'maxBufferDistance'>
-  declare usual: typeof usual
+  declare config: NearMeConfig & Pick<typeof defaults, 'defaultBufferDistance' | 'maxBufferDistance'>
+  declare defaults: typeof defaults
   /** None until the portal has named its services, and where the configuration is of no use. */
   finder: PlaceFinder | null = null
   itemList: ItemList | null = null
@@ -93,7 +93,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private async findGeometryService(): Promise<string> {
-    const answer = within(patience, portalUtils.getPortalSelfInfo(this.appConfig.portalUrl!.trim()))
+    const answer = withTimeout(patience, portalUtils.getPortalSelfInfo(this.appConfig.portalUrl!.trim()))
     const self = await answer.catch((error) => console.error(error))
     const url = self?.helperServices?.['geometry']?.url
     if (!url) throw new Error(this.nls.geometryServicesNotFound)
@@ -246,7 +246,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private symbol(key: SymbolKey) {
-    return fromJson(this.config.symbols?.[key] ?? this.usual.symbols[key])
+    return fromJson(this.config.symbols?.[key] ?? this.defaults.symbols[key])
   }
 
   private tell(message: string): void {

@@ -214,7 +214,7 @@ export default class Print extends Control {
     if (!wrong) return true
     const settingsButton = this.attached('settingsButton')
     if (wrong !== this.title && !this.#dialog.isOpen) this.#dialog.open(settingsButton)
-    wrong.insist()
+    wrong.reportValidity()
     wrong.focus()
     return false
   }

@@ -1,7 +1,7 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import goTo from 'corvane/map/goTo'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -10,13 +10,14 @@ import DrawBox from 'kesto/controls/DrawBox'
 import FilterParameters from 'kesto/controls/FilterParameters'
 import Message from 'kesto/controls/Message'
 import FilterUtils from 'kesto/filterUtils'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import { hidePopupOf } from 'kesto/utils/popups'
-import tellPart from 'kesto/utils/tellPart'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
 import { reCreateObject } from 'kesto/utils/values'
 import { controlOf } from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import completeQuery from './defaults'
 import describeResult, { formatsOf } from './describeResult'
 import makeLastingLayer from './makeLastingLayer'
 import type texts from './nls/strings.json'
@@ -25,7 +26,6 @@ import { isSound, type QueryConfig } from './QueryConfig'
 import ResultItem from './ResultItem'
 import SingleTask, { kindOf, type QueryResult, type TaskEntry, type TaskState } from './SingleTask'
 import showResult from './showResult'
-import wholeQuery from './usual'
 
 type Page = 'queryList' | 'queryParams' | 'queryResults'
 const pages: Page[] = ['queryList', 'queryParams', 'queryResults']
@@ -154,7 +154,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.explain(error)),
       (layerInfo) => {
         queryTr.layerInfo = state.layerInfo = layerInfo
-        state.config = wholeQuery(withOwnNames(config, layerInfo.fields), layerInfo)
+        state.config = completeQuery(withLayerFieldNames(config, layerInfo.fields), layerInfo)
         state.askForValues = new FilterUtils().isAskForValues(state.config.filter)
         state.queryType = kindOf(layerInfo)
         this._fromQueryListToQueryParams()
@@ -270,7 +270,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { resultCount, noResults } = this.nls
     const number = localizeNumber(count) ?? String(count)
     this.resultsNumberDiv.textContent = count ? resultCount.replace('${count}', () => number) : noResults
-    this.resultsNumberDiv.append(tellPart(make('span'), isWhole))
+    this.resultsNumberDiv.append(noteIncomplete(make('span'), isWhole))
   }
 
   _createQueryResultLayer(): void {

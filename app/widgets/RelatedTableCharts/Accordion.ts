@@ -1,5 +1,5 @@
 import type Graphic from 'corvane/graphic'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import Control from 'toolkit/Control'
 import { sanitizeLabel, stripHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
@@ -102,7 +102,7 @@ export default class Accordion extends Control<Events> {
       this.listen(title, 'click', () => this.press(index))
       const layout = this.own(new ChartLayout(this.nls, { ...entry, ...result, chartData }))
       layout.placeAt(content)
-      content.append(tellPart(make('p', 'note'), result.isWhole))
+      content.append(noteIncomplete(make('p', 'note'), result.isWhole))
       return { title, content, layout }
     }
     row.classList.add('corvaneCTDisabledRow')

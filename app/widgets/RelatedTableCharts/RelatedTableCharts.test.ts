@@ -8,13 +8,13 @@ import { page, userEvent } from 'vitest/browser'
 import openWidget, { openSetting } from '../openWidget.fixture'
 import ChartLayout from './ChartLayout'
 import chartDataOf from './chartDataOf'
+import completeChart from './defaults'
 import example from './example.fixture'
 import fillTokens from './fillTokens'
 import nls from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
 import type { ChartConfig, ChartEntry } from './RelatedTableChartsConfig'
 import type Setting from './setting/Setting'
-import wholeChart from './usual'
 import type Widget from './Widget'
 
 const services = inject('services')
@@ -290,5 +290,5 @@ test('a chart that says no more than what it is of has bars, as its settings pag
   const config = { charts: [{ layerDetails, chartConfig: {} }] }
   const setting = await openSetting<Setting>('RelatedTableCharts', { map, config })
   const [saved] = (setting.getConfig() as RelatedTableChartsConfig).charts!
-  expect(saved!.chartConfig).toEqual(wholeChart(layerDetails))
+  expect(saved!.chartConfig).toEqual(completeChart(layerDetails))
 })

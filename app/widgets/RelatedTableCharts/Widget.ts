@@ -19,11 +19,11 @@ import repeat from 'toolkit/repeat'
 import Accordion, { type ChartResult, type PanesState } from './Accordion'
 import chartDataOf from './chartDataOf'
 import chartsOnMap from './chartsOnMap'
+import completeChart from './defaults'
 import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
 import type { ChartEntry, PolygonLayerInfo } from './RelatedTableChartsConfig'
-import wholeChart from './usual'
 
 /** How much larger than a chart's feature the view of the map is. */
 const expand = 1.5
@@ -109,7 +109,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** The web map knows best what its layers are called and show. */
   private _updateConfig(): void {
     this.charts = chartsOnMap(this.map, this.config.charts ?? []).map(({ layerDetails, chartConfig }) => {
-      return { layerDetails, chartConfig: wholeChart(layerDetails, chartConfig) }
+      return { layerDetails, chartConfig: completeChart(layerDetails, chartConfig) }
     })
   }
 

@@ -1,6 +1,6 @@
 import type { Attributes } from 'corvane/graphic'
 import { type CodedDomain, dateText, nameOf, numberText } from 'corvane/layers/fieldText'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { locale } from 'toolkit/i18n'
 import type ChartData from './ChartData'
 import { colorsOfTheme } from './chartThemes'
@@ -17,7 +17,7 @@ const unlistedColor = '#9aa3ad'
 
 /** Bars or slices of related records: in the order of their labels, or without labels as they came. */
 export default function chartDataOf(entry: ChartEntry, records: { attributes: Attributes }[]): ChartData {
-  const { chartConfig, layerDetails } = withOwnNames(entry, Object.keys(records[0]?.attributes ?? {}))
+  const { chartConfig, layerDetails } = withLayerFieldNames(entry, Object.keys(records[0]?.attributes ?? {}))
   const { dataSeriesField = '', labelField = noField, chartColor } = chartConfig
   const hasLabels = labelField !== noField
   const field = layerDetails.relatedLayerInfo.fields?.find(({ name }) => name === labelField)

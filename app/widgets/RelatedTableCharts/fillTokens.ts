@@ -1,6 +1,6 @@
 import type { Attributes } from 'corvane/graphic'
 import fieldText, { type DescribedFields } from 'corvane/layers/fieldText'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 
 /**
  * A text with the values of a feature in the place of its "{FIELD}" tokens; what the feature doesn't have leaves
@@ -12,7 +12,7 @@ export default function fillTokens(
   fields: DescribedFields['fields'],
   write: (value: string, markup: string, at: number) => string = (value) => value,
 ): string {
-  return withOwnNames(text, Object.keys(attributes)).replace(
+  return withLayerFieldNames(text, Object.keys(attributes)).replace(
     /\{([^{}]*)\}/g,
     (_, name: string, at: number, whole: string) => write(fieldText(attributes, name, { fields }), whole, at),
   )

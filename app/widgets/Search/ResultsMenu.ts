@@ -1,11 +1,11 @@
 import type { SearchAnswer, SearchResult, SearchSource, SourceIndex } from 'corvane/controls/Search'
 import { failureNote, suggestionGroups } from 'corvane/controls/search/menus'
 import Control from 'toolkit/Control'
-import goByKeys, { alongColumn } from 'toolkit/goByKeys'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongColumn } from 'toolkit/navigateWithArrows'
 import type texts from './nls/strings.json'
-import { usual } from './SearchConfig'
+import { defaults } from './SearchConfig'
 
 interface Events {
   choose: [result: SearchResult]
@@ -34,7 +34,7 @@ export default class ResultsMenu extends Control<Events> {
     node: HTMLElement,
   ) {
     super({ template, texts: nls }, node)
-    this.own(goByKeys(this.#menu, items, alongColumn))
+    this.own(navigateWithArrows(this.#menu, items, alongColumn))
     this.listen(this.#line, 'click', () => {
       this.fold(false)
       this.#menu.querySelector<HTMLElement>(`${items}[tabindex="0"]`)?.focus()
@@ -63,7 +63,7 @@ export default class ResultsMenu extends Control<Events> {
         sources,
         role: 'menuitem',
         hasHeaders: sources.length > 1 && activeSourceIndex === 'all',
-        limitOf: ({ maxResults }) => maxResults || usual.maxResults,
+        limitOf: ({ maxResults }) => maxResults || defaults.maxResults,
       }),
     )
     for (const [index, item] of list.querySelectorAll<HTMLElement>(items).entries()) {

@@ -43,4 +43,4 @@ export interface SearchConfig extends Record<string, unknown> {
 }
 
 /** Hold where a source says nothing, or 0. */
-export const usual = { zoomScale: 50_000, maxSuggestions: 6, maxResults: 6 }
+export const defaults = { zoomScale: 50_000, maxSuggestions: 6, maxResults: 6 }

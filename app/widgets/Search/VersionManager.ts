@@ -1,6 +1,6 @@
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import BaseVersionManager from 'kesto/shared/BaseVersionManager'
-import { type ConfiguredSource, type LocatorSource, type SearchConfig, usual } from './SearchConfig'
+import { type ConfiguredSource, defaults, type LocatorSource, type SearchConfig } from './SearchConfig'
 
 type Geocoder = Partial<LocatorSource> & { sourceCountry?: string }
 
@@ -41,7 +41,7 @@ function fromGeocoders({ geocoder }: SearchConfig & { geocoder?: GeocoderSetting
     ({
       ...settings,
       countryCode: settings.sourceCountry || settings.countryCode || '',
-      maxResults: maxLocations || usual.maxResults,
+      maxResults: maxLocations || defaults.maxResults,
       type: settings.type || 'locator',
     }) as LocatorSource
   const name = 'Corvane World Geocoder'
@@ -62,7 +62,7 @@ function withNumbers<Source extends ConfiguredSource>(source: Source): Source {
   const { maxSuggestions, zoomScale } = source
   return {
     ...source,
-    maxSuggestions: maxSuggestions || usual.maxSuggestions,
-    zoomScale: zoomScale || usual.zoomScale,
+    maxSuggestions: maxSuggestions || defaults.maxSuggestions,
+    zoomScale: zoomScale || defaults.zoomScale,
   }
 }

@@ -6,12 +6,12 @@ import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import room from 'kesto/room'
-import tellFailure from 'kesto/utils/tellFailure'
+import showFailure from 'kesto/utils/showFailure'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type texts from './nls/strings.json'
 import ResultsMenu from './ResultsMenu'
 import roomAround from './roomAround'
@@ -132,7 +132,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       const layer = source?.featureLayer
       if (!layer) return source
       try {
-        await within(patience, whenLoaded(layer))
+        await withTimeout(patience, whenLoaded(layer))
       } catch (error) {
         console.error(error)
         const name = stripHTML(configured.name) || configured.url
@@ -153,7 +153,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private tellSilent(silent: string[] = []): void {
     this.#silent = silent
-    tellFailure(this.attached('noticeNode'), silent.length ? this.describe(silent) : '', () => this.begin())
+    showFailure(this.attached('noticeNode'), silent.length ? this.describe(silent) : '', () => this.begin())
   }
 
   private describe(silent: string[]): string {

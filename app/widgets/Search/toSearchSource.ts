@@ -7,7 +7,7 @@ import Locator from 'corvane/tasks/locator'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { popupTemplateOf } from 'kesto/LayerInfos/popups'
 import { stripHTML } from 'toolkit/html'
-import { type ConfiguredSource, type LayerSource, type LocatorSource, usual } from './SearchConfig'
+import { type ConfiguredSource, defaults, type LayerSource, type LocatorSource } from './SearchConfig'
 import utils, { patience } from './utils'
 
 /** A source as the search control takes it, which waits for its layer. Null for what isn't one. */
@@ -25,8 +25,8 @@ function common({ name, placeholder, ...source }: ConfiguredSource): SearchSourc
     name: stripHTML(name),
     placeholder: stripHTML(placeholder),
     outFields: ['*'],
-    maxResults: source.maxResults || usual.maxResults,
-    zoomScale: source.zoomScale || usual.zoomScale,
+    maxResults: source.maxResults || defaults.maxResults,
+    zoomScale: source.zoomScale || defaults.zoomScale,
     useMapExtent: !!source.searchInCurrentMapExtent,
   }
 }
@@ -59,7 +59,7 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
     },
     displayField,
     exactMatch: !!source.exactMatch,
-    maxSuggestions: source.maxSuggestions || usual.maxSuggestions,
+    maxSuggestions: source.maxSuggestions || defaults.maxSuggestions,
   }
   const describe = (layer: FeatureLayer) => {
     found.name ||= layer.name

@@ -4,8 +4,8 @@ import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import portalUtils from 'kesto/portalUtils'
-import within from 'toolkit/within'
-import { type LayerSource, type LocatorSource, type SearchConfig, usual } from './SearchConfig'
+import withTimeout from 'toolkit/withTimeout'
+import { defaults, type LayerSource, type LocatorSource, type SearchConfig } from './SearchConfig'
 
 /** Milliseconds that anybody has to say what there is to search. */
 export const patience = 5000
@@ -98,7 +98,7 @@ async function defaultSources(surroundings: Surroundings) {
   const known = utils.searchLayer(surroundings.map) ? webMapSources(surroundings) : []
   const { appConfig, onPortalFailure } = surroundings
   try {
-    const self = await within(patience, portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''))
+    const self = await withTimeout(patience, portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''))
     const geocoders = (self.helperServices?.['geocode'] ?? []) as unknown as Geocoder[]
     const found = await Promise.all(geocoders.filter((geocoder) => geocoder?.url).map(toLocatorSource))
     return [...known, ...found.filter((source) => source !== null)]
@@ -126,7 +126,7 @@ function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
       searchFields: [field.name],
       displayField: field.name,
       exactMatch: !!field.exactMatch,
-      maxResults: usual.maxResults,
+      maxResults: defaults.maxResults,
       searchInCurrentMapExtent: false,
       type: 'query' as const,
     }
@@ -143,7 +143,7 @@ async function toLocatorSource(geocoder: Geocoder): Promise<LocatorSource | null
     url,
     singleLineFieldName,
     placeholder,
-    maxResults: usual.maxResults,
+    maxResults: defaults.maxResults,
     searchInCurrentMapExtent: false,
     type: 'locator',
   }

@@ -1,6 +1,6 @@
 import AttributeInspector from 'corvane/controls/AttributeInspector'
+import EditSaver from 'corvane/controls/editing/saving/EditSaver'
 import type LayerEdit from 'corvane/controls/editing/saving/LayerEdit'
-import Saves from 'corvane/controls/editing/saving/Saves'
 import TypedValues from 'corvane/controls/editing/saving/TypedValues'
 import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import Graphic, { type Attributes } from 'corvane/graphic'
@@ -108,7 +108,7 @@ export default class FeatureEditor extends Control {
   /** Whether it is saved by now; else it waits on the map. */
   private async send(edit: LayerEdit): Promise<boolean> {
     const { map, layer } = this.options
-    const saving = new Saves(map).save([{ layer, ...edit }])
+    const saving = new EditSaver(map).save([{ layer, ...edit }])
     // From here on it is kept there.
     this.take()
     return (await saving).length > 0

@@ -1,4 +1,4 @@
-import Saves from 'corvane/controls/editing/saving/Saves'
+import EditSaver from 'corvane/controls/editing/saving/EditSaver'
 import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type Geometry from 'corvane/geometry/Geometry'
 import { equals } from 'corvane/geometry/geometryEngine'
@@ -6,9 +6,9 @@ import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { mayHaveArrived, traceOf } from 'corvane/layers/features/arrivals'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { openPopupFor } from 'corvane/map/showFeatures'
-import tellWhile from 'corvane/map/tellWhile'
+import showNoticeWhile from 'corvane/map/showNoticeWhile'
 import jsapi from 'corvane/nls/jsapi'
 import Message from 'kesto/controls/Message'
 import { namesBeside } from 'kesto/findLayersOnMap'
@@ -19,8 +19,8 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
-import within from 'toolkit/within'
-import usual from './config.json'
+import withTimeout from 'toolkit/withTimeout'
+import defaults from './config.json'
 import FeatureEditor from './FeatureEditor'
 import type strings from './nls/strings.json'
 
@@ -32,7 +32,7 @@ const patience = 5000
 export default class Widget extends IncidentWidget {
   static override baseClass = 'kesto-widget-SAT'
   static override twin = awareness
-  static override usual = usual
+  static override defaults = defaults
 
   declare nls: typeof strings
   /** While the widget is open, its pop-ups are for editing. */
@@ -114,7 +114,7 @@ export default class Widget extends IncidentWidget {
       new Message({ text: lyrEdit ? nls.notPolySave : nls.noEditLayer })
       return
     }
-    const { attributes = {} } = withOwnNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
+    const { attributes = {} } = withLayerFieldNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
     const { geometry } = lyrBuffer.graphics[0]!
     const feature = new Graphic(geometry, null, structuredClone(attributes))
     // Once more makes no second one, also from the next page.
@@ -130,7 +130,7 @@ export default class Widget extends IncidentWidget {
       if (isSaved && isMarked()) this.savedAs ??= idOf() - 1
       saveButton.disabled = !this.incident
     }
-    const saved = await new Saves(this.map).save([{ layer: lyrEdit, adds: [feature], ended }])
+    const saved = await new EditSaver(this.map).save([{ layer: lyrEdit, adds: [feature], ended }])
     if (!saved.length) return
     // Who marks the next incident meanwhile isn't to be led back to this one.
     if (isMarked()) await this._updatePopup(idOf())
@@ -150,8 +150,8 @@ export default class Widget extends IncidentWidget {
   private readAnew(feature: Graphic, layer: FeatureLayer): Promise<boolean> {
     const read = async () => {
       const objectIds = [feature.attributes[layer.objectIdField] as number]
-      const asked = within(patience, layer.queryFeatures({ objectIds, outFields: ['*'] }))
-      const answer = await tellWhile(this.map, texts.NLS_selecting, asked).catch(() => null)
+      const asked = withTimeout(patience, layer.queryFeatures({ objectIds, outFields: ['*'] }))
+      const answer = await showNoticeWhile(this.map, texts.NLS_selecting, asked).catch(() => null)
       const [now] = answer?.features ?? [feature]
       if (now) feature.setAttributes({ ...feature.attributes, ...now.attributes }).setGeometry(now.geometry)
       else layer.refresh()

@@ -7,7 +7,7 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import CheckBox from 'kesto/controls/CheckBox'
 import DrawBox from 'kesto/controls/DrawBox'
 import FilterUtils from 'kesto/filterUtils'
-import tellFailure from 'kesto/utils/tellFailure'
+import showFailure from 'kesto/utils/showFailure'
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import NumberBox from 'toolkit/NumberBox'
@@ -154,8 +154,8 @@ export default class StreamControl extends Control {
     const { filterRefused, filterUnusable, connectionLost } = this.nls
     const node = this.attached('statusNode')
     if (refusal) console.warn(refusal)
-    if (drawingError && !connected) tellFailure(node, connectionLost, () => this.startStreaming())
-    else tellFailure(node, drawingError ? filterUnusable : refusal && filterRefused)
+    if (drawingError && !connected) showFailure(node, connectionLost, () => this.startStreaming())
+    else showFailure(node, drawingError ? filterUnusable : refusal && filterRefused)
   }
 
   // Areas

@@ -5,7 +5,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { extentShown } from 'corvane/layers/features/shownFeatures'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import Retry from 'corvane/layers/Retry'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import { areClicksTaken } from 'corvane/map/takeClicks'
@@ -13,8 +13,8 @@ import type { LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import styleColor from 'kesto/styleColor'
-import tellFailure from 'kesto/utils/tellFailure'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
+import showFailure from 'kesto/utils/showFailure'
 import textColorOn from 'kesto/utils/textColorOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -173,7 +173,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _setLayer(layer: FeatureLayer): void {
     this.targetLayer = layer
-    this.summaryLayer = withOwnNames(this.config.summaryLayer!, layer.fields)
+    this.summaryLayer = withLayerFieldNames(this.config.summaryLayer!, layer.fields)
     this.tell()
     this._configureFields(layer)
     this._loadPages()
@@ -196,7 +196,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private tell(message = '', tryAgain?: () => void): void {
-    tellFailure(this.attached('messageNode'), message, tryAgain)
+    showFailure(this.attached('messageNode'), message, tryAgain)
     this.containerNode.hidden = !this.targetLayer
   }
 
@@ -324,7 +324,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.tell()
       if (!error) {
         retry.stop()
-        tellPart(this.attached('messageNode'), isWhole)
+        noteIncomplete(this.attached('messageNode'), isWhole)
         return
       }
       retry.schedule()

@@ -1,7 +1,7 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
-import { addressBelow } from 'corvane/urlUtils'
+import { appendPath } from 'corvane/urlUtils'
 
 const ids = ['reviewerPointLayer', 'reviewerLineLayer', 'reviewerPolygonLayer']
 
@@ -20,7 +20,7 @@ export default class ResultLayers {
   show(renderers: UniqueValueRenderer[], definitionExpression: string): void {
     this.remove()
     this.#layers = ids.map((id, index) => {
-      const url = addressBelow(this.serviceUrl, index)
+      const url = appendPath(this.serviceUrl, index)
       const mode = FeatureLayer.MODE_ONDEMAND
       const layer = new FeatureLayer(url, { id, mode, outFields: ['*'], definitionExpression })
       layer.setRenderer(renderers[index]!)

@@ -6,7 +6,7 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import type DashboardResult from 'corvane/tasks/vettra/DashboardResult'
-import { addressBelow } from 'corvane/urlUtils'
+import { appendPath } from 'corvane/urlUtils'
 
 /** Colours by the text of a value. */
 export type ColorMap = Map<string, string>
@@ -65,9 +65,7 @@ export default class ReviewerMapHelper {
   }
 
   async #readFieldNames(): Promise<string[]> {
-    const { fields } = await readDescription<{ fields?: { name: string }[] }>(
-      addressBelow(this.serviceUrl, 0),
-    )
+    const { fields } = await readDescription<{ fields?: { name: string }[] }>(appendPath(this.serviceUrl, 0))
     const names = (fields ?? []).map(({ name }) => name)
     if (names.some((name) => /severity/i.test(name))) return names
     throw new ServiceError('Unexpected response received from server', 500)

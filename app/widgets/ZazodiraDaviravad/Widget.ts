@@ -7,10 +7,10 @@ import type ReviewerSession from 'corvane/tasks/vettra/ReviewerSession'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
 import TabContainer from 'kesto/controls/TabContainer'
-import tellFailure from 'kesto/utils/tellFailure'
+import showFailure from 'kesto/utils/showFailure'
 import make from 'toolkit/make'
 import AreaChoice from './AreaChoice'
-import usual from './config.json'
+import defaults from './config.json'
 import countedFields from './countedFields'
 import countPhases from './countPhases'
 import DashboardCharts from './DashboardCharts'
@@ -35,7 +35,7 @@ interface Answer {
 /** Counts the reports about errors in the data, as charts, and shows them on the map in the same colours. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'vqs-widget-dashboard'
-  static override usual = usual
+  static override defaults = defaults
 
   declare config: DashboardConfig
   /** None where no service takes reports. */
@@ -66,9 +66,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.reviewerResultsTask = new ReviewerResultsTask(url)
     this.reviewerHelper = new ReviewerMapHelper(service)
     this.#layers = new ResultLayers(map, service, (isIncomplete) =>
-      tellFailure(this.attached('mapNote'), isIncomplete ? nls.incompleteMap : ''),
+      showFailure(this.attached('mapNote'), isIncomplete ? nls.incompleteMap : ''),
     )
-    const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || usual.numberChartSections)
+    const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || defaults.numberChartSections)
     this.charts = this.own(new DashboardCharts(size, nls, this.attached('chartsNode')))
     this.areaChoice = this.own(new AreaChoice(map, config, nls, this.attached('spatialFilterList')))
     this.areaChoice.on('change', () => this.#count())

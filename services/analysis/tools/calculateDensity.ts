@@ -5,11 +5,11 @@ import { usualRadius, type Weighted } from '../kernelDensity'
 import {
   areaUnits,
   dimensionOf,
-  ground,
   lengthUnits,
   metresIn,
   readDistances,
   squareMetresIn,
+  toGeography,
 } from '../places'
 import { wordsOf } from '../summarize'
 import { areasOf, besides, classInputs, type Extent, extentOf, gridOver } from '../surface'
@@ -53,7 +53,7 @@ export default tool({
     const places =
       dimension === 1
         ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM part`
-        : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${ground('piece')}) / 1000 AS weight
+        : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${toGeography('piece')}) / 1000 AS weight
           FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${step}))).geom AS piece, ${weight} AS weight FROM part) AS pieces`
     const found = await work.select<Weighted & Record<string, unknown>>(
       input,

@@ -54,13 +54,13 @@ export default tool({
         wantsMore ? 'There are no possible new facilities to select from.' : 'There are no facilities.',
       )
     if (wantsMore && values.candidateCount < 1) throw new ServiceFault(400, 'Add at least one facility.')
-    const manner = readTravel(work, values.travelMode)
+    const travelOptions = readTravel(work, values.travelMode)
     const most =
-      (values.maxTravelRange ?? Number.POSITIVE_INFINITY) * costIn(values.maxTravelRangeUnits, manner)
+      (values.maxTravelRange ?? Number.POSITIVE_INFINITY) * costIn(values.maxTravelRangeUnits, travelOptions)
     if (values.goal === 'MaximizeCoverage' && !Number.isFinite(most))
       throw new ServiceFault(400, 'Enter a maximum distance or time.')
     const measured = await routerFor(work).measureWays({
-      manner,
+      travelOptions,
       from: facilities.map(({ at }) => at),
       to: places.map(({ at }) => at),
     })
@@ -77,7 +77,7 @@ export default tool({
       count: wantsMore ? values.candidateCount : 0,
       penalty: 10 * farthest + 1,
     })
-    const unit = costIn(values.maxTravelRangeUnits, manner)
+    const unit = costIn(values.maxTravelRangeUnits, travelOptions)
     const served = places.flatMap(({ id, at }, place) => {
       const best = chosen.reduce(
         (best, one) => (costs[one][place] < costs[best][place] ? one : best),

@@ -46,15 +46,15 @@ export default tool({
       own && its
         ? byKey(from, await keysIn(work, origins, own), to, await keysIn(work, destinations, its))
         : inOrder(from, to)
-    const manner = readTravel(work, values.travelMode)
+    const travelOptions = readTravel(work, values.travelMode)
     const answers = await connect(
       work,
       pairs.map(([a, b]) => [a.at, b.at]),
-      manner,
+      travelOptions,
     )
     const routes = answers.flatMap((answer, index) => {
       const [a, b] = pairs[index]
-      const { line, minutes, kilometres } = routeOf(answer, manner)
+      const { line, minutes, kilometres } = routeOf(answer, travelOptions)
       return answer.legs.length ? [[line, `${a.name} – ${b.name}`, minutes, kilometres, a.id, b.id]] : []
     })
     // One start may have many destinations.

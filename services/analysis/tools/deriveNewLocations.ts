@@ -2,7 +2,7 @@ import ServiceFault from '../../ServiceFault'
 import { commonBuffers } from '../buffers'
 import { conditionFor, type Expression, expressionsInput, readExpressions } from '../expressions'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, leftBy, once, piecesOf } from '../places'
+import { coverOf, dimensionOf, lateral, leftBy, piecesOf } from '../places'
 import type Sheet from '../Sheet'
 import tool, { layer, layers } from '../tool'
 import type Workspace from '../Workspace'
@@ -49,7 +49,7 @@ async function cut(work: Workspace, input: Sheet, condition: Expression): Promis
   const place = (isNegated ? leftBy : coverOf)(pieces, dimensionOf(input))
   return work.make({
     ...common,
-    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${once(place, 'place')}
+    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${lateral(place, 'place')}
       WHERE NOT ST_IsEmpty(place) ORDER BY "OBJECTID"`,
   })
 }

@@ -3,7 +3,7 @@ import { integer } from '../../database/fields'
 import { withoutHairlines } from '../../geometry/united'
 import { findField } from '../../layers/parameters'
 import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
-import { needAreas, soundArea } from '../places'
+import { needAreas, validArea } from '../places'
 import { renamed } from '../readLayer'
 import tool, { layer } from '../tool'
 
@@ -48,7 +48,7 @@ export default tool({
         ...summaries.map(({ field }) => field),
       ]),
       select:
-        () => `SELECT ${withoutHairlines(soundArea(`ST_Union(areas.shape, ${seam})`), 2 * seam)}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
+        () => `SELECT ${withoutHairlines(validArea(`ST_Union(areas.shape, ${seam})`), 2 * seam)}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
         FROM (SELECT *, ${group} AS "group" FROM ${input.table} WHERE shape IS NOT NULL) AS areas
         GROUP BY "group"${columnsIn('areas', same)} ORDER BY ${[...same.map(({ name }) => `areas.${quote(name)}`), 'min("OBJECTID")'].join(', ')}`,
     })

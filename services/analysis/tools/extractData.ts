@@ -5,9 +5,9 @@ import { formula } from '../../../rules/texts/formula'
 import { type GeometryJson, toGeoJson } from '../../geometry/json'
 import task from '../../processing/Task'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, needAreas, once, piecesOf } from '../places'
+import { coverOf, dimensionOf, lateral, needAreas, piecesOf } from '../places'
 import { itemFor, readFeatures } from '../results'
-import { usual } from '../rights'
+import { basicPrivileges } from '../rights'
 import type Sheet from '../Sheet'
 import { common, inWorkspace, layer, layers } from '../tool'
 import type Workspace from '../Workspace'
@@ -50,7 +50,7 @@ export default task({
   label: 'Extract Data',
   description:
     'Saves the records of layers to a file, for the whole map or for some areas. Several layers are put in a zip file.',
-  privileges: usual,
+  privileges: basicPrivileges,
   inputs: {
     inputLayers: layers('Layers'),
     extent: { ...layer('Limit to these areas'), optional: true },
@@ -105,7 +105,7 @@ function within(work: Workspace, sheet: Sheet, pieces: Sheet, clip: boolean): Pr
     fields,
     from: sheet,
     select: () =>
-      `SELECT ${clip ? 'common' : 'part.shape'}${columnsIn('part', fields)} FROM part, ${once(coverOf(pieces, dimensionOf(sheet)), 'common')}
+      `SELECT ${clip ? 'common' : 'part.shape'}${columnsIn('part', fields)} FROM part, ${lateral(coverOf(pieces, dimensionOf(sheet)), 'common')}
       WHERE NOT ST_IsEmpty(common) ORDER BY "OBJECTID"`,
   })
 }

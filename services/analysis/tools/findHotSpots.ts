@@ -5,7 +5,15 @@ import inWorld from '../../geometry/inWorld'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
 import { levelOf } from '../giStar'
-import { dimensionOf, ground, halfWorld, lengthUnits, needAreas, once, readDistances } from '../places'
+import {
+  dimensionOf,
+  halfWorld,
+  lateral,
+  lengthUnits,
+  needAreas,
+  readDistances,
+  toGeography,
+} from '../places'
 import { renamed } from '../readLayer'
 import type Sheet from '../Sheet'
 import summarize from '../summarize'
@@ -101,7 +109,7 @@ export default tool({
 
 /** Of a shape on both sides of the date line it lies there, too. */
 const middle = `CASE WHEN ST_XMax(shape) - ST_XMin(shape) < ${halfWorld} THEN ST_Transform(ST_Centroid(shape), 4326)
-  ELSE ST_Centroid(${ground('shape')})::geometry END`
+  ELSE ST_Centroid(${toGeography('shape')})::geometry END`
 
 /** Points in areas: given ones, or cells that are as large as the points lie apart. */
 async function countPoints(
@@ -125,7 +133,7 @@ async function countPoints(
     select: () => `SELECT ${inWorld('cell.geom', halfWorld)}
       FROM (SELECT ST_MakeEnvelope(${[xmin, ymin, xmax, ymax]}, 3857) AS extent) AS whole,
       LATERAL ST_HexagonGrid(greatest(1, sqrt(ST_Area(ST_Expand(extent, 1)) / ${usualCells} / 2.6)), extent) AS cell,
-      ${once('ST_Centroid(cell.geom)', 'middle')}
+      ${lateral('ST_Centroid(cell.geom)', 'middle')}
       ${bounds ? `WHERE EXISTS (SELECT FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, ${inWorld('middle', halfWorld)}))` : ''}`,
   })
   return summarize(work, cells, points, { name: points.name, keepsEmpty: !!bounds })

@@ -2,7 +2,15 @@ import { decimal, integer } from '../../database/fields'
 import type Values from '../../layers/Values'
 import type { Point } from '../../routes/Network'
 import { columnsIn, dataFields } from '../fields'
-import { dimensionOf, ground, lineBetween, mayLieNear, metresIn, once, readDistances } from '../places'
+import {
+  dimensionOf,
+  lateral,
+  lineBetween,
+  mayLieNear,
+  metresIn,
+  readDistances,
+  toGeography,
+} from '../places'
 import { renamed } from '../readLayer'
 import { routeOf } from '../routeLines'
 import type Sheet from '../Sheet'
@@ -75,12 +83,12 @@ export default tool({
         select: (
           values,
         ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, part."OBJECTID", rank, found.id, metres / ${metresIn(units)}
-        FROM part, ${once(
-          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${ground('part.shape')}, ${ground('close.shape')})))
+        FROM part, ${lateral(
+          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${toGeography('part.shape')}, ${toGeography('close.shape')})))
             FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${most}) AS close)`,
           'reach',
         )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, metres, row_number() OVER (ORDER BY metres, near."OBJECTID") AS rank
-          FROM ${near.table} AS near, ${once(`ST_Distance(${ground('part.shape')}, ${ground('near.shape')})`, 'metres')}
+          FROM ${near.table} AS near, ${lateral(`ST_Distance(${toGeography('part.shape')}, ${toGeography('near.shape')})`, 'metres')}
           WHERE ${mayLieNear('near.shape', 'part.shape', '(reach + 1)')} AND metres <= reach
           ORDER BY metres, near."OBJECTID" LIMIT ${most}) AS found
         ORDER BY part."OBJECTID", rank`,
@@ -103,11 +111,11 @@ async function routesTo(
   near: Sheet,
   { most, searchCutoff, units, measurementType }: Wanted,
 ) {
-  const manner = readTravel(work, measurementType)
-  const unit = costIn(units, manner)
+  const travelOptions = readTravel(work, measurementType)
+  const unit = costIn(units, travelOptions)
   const [from, to] = [await stopsIn(work, places, mostPlaces), await stopsIn(work, near, mostNear)]
   const costs = await routerFor(work).measureWays({
-    manner,
+    travelOptions,
     from: from.map(({ at }) => at),
     to: to.map(({ at }) => at),
   })
@@ -124,9 +132,9 @@ async function routesTo(
       .map((goal, rank) => ({ start: from[index], goal: to[goal], rank: rank + 1, cost: row[goal] / unit })),
   )
   const pairs = found.map(({ start, goal }): [Point, Point] => [start.at, goal.at])
-  const answers = await connect(work, pairs, manner)
+  const answers = await connect(work, pairs, travelOptions)
   const rows = found.map(({ start, goal, rank, cost }, index) => [
-    routeOf(answers[index], manner).line,
+    routeOf(answers[index], travelOptions).line,
     start.id,
     rank,
     goal.id,

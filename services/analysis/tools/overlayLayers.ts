@@ -1,6 +1,6 @@
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, leftBy, needAreas, once, piecesOf } from '../places'
+import { coverOf, dimensionOf, lateral, leftBy, needAreas, piecesOf } from '../places'
 import { renamed } from '../readLayer'
 import type Sheet from '../Sheet'
 import tool, { layer } from '../tool'
@@ -50,7 +50,7 @@ export default tool({
       select: () => `SELECT common${columnsIn('part', own)}${columnsIn('other', its)}
         FROM part, LATERAL (SELECT DISTINCT "PIECE_OF" AS id FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape)) AS met
           JOIN ${overlay.table} AS other ON other."OBJECTID" = met.id,
-          ${once(coverOf(pieces, dimension, 'piece."PIECE_OF" = other."OBJECTID"'), 'common')}
+          ${lateral(coverOf(pieces, dimension, 'piece."PIECE_OF" = other."OBJECTID"'), 'common')}
         WHERE NOT ST_IsEmpty(common) ORDER BY part."OBJECTID", other."OBJECTID"`,
     })
     if (overlayType === 'Intersect') return { outputLayer: common }
@@ -81,6 +81,6 @@ function restsOf(input: Sheet, pieces: Sheet): Pick<Made, 'geometryType' | 'from
     geometryType: input.geometryType,
     from: input,
     select: () => `SELECT rest${columnsIn('part', dataFields(input))} FROM part,
-      ${once(leftBy(pieces, dimensionOf(input)), 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
+      ${lateral(leftBy(pieces, dimensionOf(input)), 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
   }
 }

@@ -75,7 +75,7 @@ export default tool({
       )
     if (stops.length > routeCount * maxStopsPerRoute)
       throw new ServiceFault(400, `There are too few vehicles to visit all ${stops.length} stops.`)
-    const manner = readTravel(work, values.travelMode)
+    const travelOptions = readTravel(work, values.travelMode)
     const routes: unknown[] = []
     const names: string[] = []
     const assigned: unknown[] = []
@@ -83,12 +83,12 @@ export default tool({
       work.run.signal.throwIfAborted()
       const all = [start, ...own, ...(end ? [end] : [])]
       const answer = await routerFor(work).solve({
-        manner,
+        travelOptions,
         barriers: [],
         avoidsClosed: true,
         stops: all.map(({ at }) => ({ at, curb: 0 })),
         order: { keepsFirst: true, keepsLast: !!end },
-        counts: ['Kilometers', manner.time],
+        counts: ['Kilometers', travelOptions.time],
       })
       // A tour that leaves its depot out is none.
       if (answer.states[0] !== 'reached') throw offStreets(startLayer)
@@ -104,7 +104,7 @@ export default tool({
           work.run.warn(`No route was found for ${visited.length} of ${stops.length} stops.`)
         continue
       }
-      const { line: way, minutes, kilometres } = routeOf(answer, manner)
+      const { line: way, minutes, kilometres } = routeOf(answer, travelOptions)
       names.push(name)
       routes.push([way, name, minutes, kilometres, visited.length])
       assigned.push(...visited.map((place, turn) => [all[place].id, name, turn + 1]))

@@ -1,6 +1,6 @@
 import { decimal, objectId, smallInteger } from '../fields'
 import type Table from '../Table'
-import { Chance } from '../town'
+import { Random } from '../town'
 import { districts } from './districts'
 
 /** In dollars for each resident. */
@@ -19,13 +19,13 @@ const table: Table = {
     decimal('SAFETY', 'Safety (million $)'),
   ],
   *records() {
-    const chance = new Chance(131)
+    const random = new Random(131)
     for (const { number, residents } of districts) {
       for (let year = 2019; year <= 2025; year++) {
         const growth = 1 + (year - 2019) * 0.035
         const amounts = Object.entries(purposes).map(([purpose, perHead]): [string, number] => [
           purpose,
-          inMillions(residents * perHead * growth * chance.between(0.75, 1.25)),
+          inMillions(residents * perHead * growth * random.between(0.75, 1.25)),
         ])
         const total = amounts.reduce((sum, [, amount]) => sum + amount, 0)
         const TOTAL = inMillions(total * 1e6)

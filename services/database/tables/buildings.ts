@@ -1,6 +1,6 @@
 import { coded, integer, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, type Lot, lots, rectangle } from '../town'
+import { type Lot, lots, Random, rectangle } from '../town'
 
 export interface Building {
   number: number
@@ -13,12 +13,12 @@ export interface Building {
 
 /** The houses of the town; some lots are empty. */
 export function buildings(): Building[] {
-  const chance = new Chance(41)
+  const random = new Random(41)
   const found: Building[] = []
   for (const lot of lots()) {
-    const [storeys, width, depth] = sizeOf(lot, chance)
-    const built = chance.whole(1890, 2024)
-    if (chance.next() < 0.07) continue
+    const [storeys, width, depth] = sizeOf(lot, random)
+    const built = random.whole(1890, 2024)
+    if (random.next() < 0.07) continue
     found.push({ number: 10_000 + found.length, lot, storeys, built, width, depth })
   }
   return found
@@ -32,12 +32,12 @@ export function footprintOf({ lot, width, depth }: Building) {
 
 function sizeOf(
   { zone, width, height }: Lot,
-  chance: Chance,
+  random: Random,
 ): [storeys: number, width: number, depth: number] {
-  if (zone === 'B-4') return [chance.whole(3, 14), width * 0.95, height * 0.85]
-  if (zone === 'I-1') return [chance.whole(1, 2), width * 0.9, height * 0.8]
-  if (zone === 'R-6') return [chance.whole(2, 4), width * 0.75, height * chance.between(0.45, 0.6)]
-  return [chance.whole(1, 2), chance.between(8, width * 0.7), chance.between(9, 16)]
+  if (zone === 'B-4') return [random.whole(3, 14), width * 0.95, height * 0.85]
+  if (zone === 'I-1') return [random.whole(1, 2), width * 0.9, height * 0.8]
+  if (zone === 'R-6') return [random.whole(2, 4), width * 0.75, height * random.between(0.45, 0.6)]
+  return [random.whole(1, 2), random.between(8, width * 0.7), random.between(9, 16)]
 }
 
 const uses: Record<string, string> = { 'B-4': 'office', 'B-1': 'shop', 'I-1': 'industry' }

@@ -1,6 +1,6 @@
 import { objectId, text } from '../fields'
 import type Table from '../Table'
-import { Chance, lots, middleOf, person } from '../town'
+import { lots, middleOf, person, Random } from '../town'
 
 const fields = ['General practice', 'Pediatrics', 'Dentistry', 'Eye care', 'General practice', 'Cardiology']
 
@@ -16,16 +16,16 @@ const table: Table = {
     text('PHONE', 'Phone', 20),
   ],
   *records() {
-    const chance = new Chance(223)
+    const random = new Random(223)
     const houses = lots().filter(({ zone }) => zone !== 'I-1' && zone !== 'R-2')
     for (let index = 0; index < 30; index++) {
-      const lot = chance.pick(houses)
+      const lot = random.pick(houses)
       yield {
         geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
-          DOCTOR: `Dr. ${person(chance)}`,
+          DOCTOR: `Dr. ${person(random)}`,
           FIELD: fields[index % fields.length],
-          HOURS: `Monday to Friday, ${chance.whole(7, 9)} am to ${chance.whole(4, 7)} pm`,
+          HOURS: `Monday to Friday, ${random.whole(7, 9)} am to ${random.whole(4, 7)} pm`,
           ADDRESS: lot.address,
           PHONE: `402-555-03${index + 10}`,
         },

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { Chance, place, streets } from '../town'
+import { place, Random, streets } from '../town'
 
 const table: Table = {
   name: 'closures',
@@ -21,27 +21,27 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    const chance = new Chance(163)
+    const random = new Random(163)
     const reasons = ['Street market', 'Crane on the road', 'New water main', 'Marathon', 'Facade repairs']
     const all = streets()
     for (let i = 0; i < 24; i++) {
-      const { from, to } = chance.pick(all)
-      const start = chance.between(0.3, 0.62)
-      const closed = chance.pick(['lane', 'sidewalk', 'road'])
-      const first = Date.UTC(2026, chance.whole(0, 11), chance.whole(1, 28), 13)
+      const { from, to } = random.pick(all)
+      const start = random.between(0.3, 0.62)
+      const closed = random.pick(['lane', 'sidewalk', 'road'])
+      const first = Date.UTC(2026, random.whole(0, 11), random.whole(1, 28), 13)
       yield {
         geometry: {
           type: 'LineString',
-          coordinates: [start, start + chance.between(0.02, 0.06)].map((part) =>
+          coordinates: [start, start + random.between(0.02, 0.06)].map((part) =>
             place(from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part),
           ),
         },
         attributes: {
           CLOSED: closed,
-          REASON: chance.pick(reasons),
+          REASON: random.pick(reasons),
           DETOUR: closed === 'road' ? 'signed' : 'none',
           FROM_DATE: first,
-          TO_DATE: first + chance.whole(1, 40) * 86_400_000,
+          TO_DATE: first + random.whole(1, 40) * 86_400_000,
         },
       }
     }

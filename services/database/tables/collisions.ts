@@ -1,6 +1,6 @@
 import { coded, date, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place } from '../town'
+import { place, Random } from '../town'
 
 const table: Table = {
   name: 'collisions',
@@ -15,19 +15,19 @@ const table: Table = {
     text('WEATHER', 'Weather', 20),
   ],
   *records() {
-    const chance = new Chance(89)
+    const random = new Random(89)
     for (let i = 0; i < 1800; i++) {
-      const [column, row] = [chance.whole(-20, 20), chance.whole(-15, 15)]
+      const [column, row] = [random.whole(-20, 20), random.whole(-15, 15)]
       yield {
         geometry: {
           type: 'Point',
-          coordinates: place(column * 120 + chance.between(-9, 9), row * 120 + chance.between(-9, 9)),
+          coordinates: place(column * 120 + random.between(-9, 9), row * 120 + random.between(-9, 9)),
         },
         attributes: {
-          HAPPENED: Date.UTC(2025, 0, chance.whole(1, 365), chance.whole(0, 23), chance.whole(0, 59)),
-          SEVERITY: chance.next() < 0.01 ? 'fatal' : chance.next() < 0.25 ? 'injury' : 'damage',
-          VEHICLES: chance.whole(1, 3),
-          WEATHER: chance.pick(['Clear', 'Clear', 'Rain', 'Snow', 'Fog'], 0.7),
+          HAPPENED: Date.UTC(2025, 0, random.whole(1, 365), random.whole(0, 23), random.whole(0, 59)),
+          SEVERITY: random.next() < 0.01 ? 'fatal' : random.next() < 0.25 ? 'injury' : 'damage',
+          VEHICLES: random.whole(1, 3),
+          WEATHER: random.pick(['Clear', 'Clear', 'Rain', 'Snow', 'Fog'], 0.7),
         },
       }
     }

@@ -1,6 +1,6 @@
 import { date, globalId, integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { Chance, person } from '../town'
+import { person, Random } from '../town'
 
 const texts = [
   'I saw this, too',
@@ -21,15 +21,15 @@ const table: Table = {
     date('WRITTEN', 'Written on'),
   ],
   *records() {
-    const chance = new Chance(73)
+    const random = new Random(73)
     for (let request = 1; request <= 400; request++) {
-      for (let i = chance.whole(0, 5) - 2; i > 0; i--) {
+      for (let i = random.whole(0, 5) - 2; i > 0; i--) {
         yield {
           attributes: {
             REQUEST_ID: request,
-            AUTHOR: person(chance),
-            COMMENT: chance.pick(texts),
-            WRITTEN: Date.UTC(2026, 0, chance.whole(1, 28), chance.whole(12, 23), chance.whole(0, 59)),
+            AUTHOR: person(random),
+            COMMENT: random.pick(texts),
+            WRITTEN: Date.UTC(2026, 0, random.whole(1, 28), random.whole(12, 23), random.whole(0, 59)),
           },
         }
       }

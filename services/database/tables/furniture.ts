@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { blocks, Chance, place } from '../town'
+import { blocks, place, Random } from '../town'
 
 /** The same number stands for another model in each kind. */
 export const furnitureKinds = {
@@ -37,28 +37,28 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    const chance = new Chance(151)
+    const random = new Random(151)
     for (const { zone, west, south } of blocks()) {
       const count = zone === 'P' ? 4 : zone.startsWith('B') ? 2 : 0
       for (let i = 0; i < count; i++) {
-        const kind = chance.pick([1, 2, 3, 4, 5] as const, 0.8)
+        const kind = random.pick([1, 2, 3, 4, 5] as const, 0.8)
         const { models, places } = furnitureKinds[kind]
-        const state = chance.pick(['good', 'good', 'worn', 'broken'], 0.7)
+        const state = random.pick(['good', 'good', 'worn', 'broken'], 0.7)
         yield {
           geometry: {
             type: 'Point',
             coordinates: place(
-              west + chance.whole(14, 106),
-              south + (zone === 'P' ? chance.whole(14, 106) : 12),
+              west + random.whole(14, 106),
+              south + (zone === 'P' ? random.whole(14, 106) : 12),
             ),
           },
           attributes: {
             KIND: kind,
-            MODEL: chance.whole(1, models.length),
-            PLACES: places && chance.whole(places[0], places[1] / 2),
+            MODEL: random.whole(1, models.length),
+            PLACES: places && random.whole(places[0], places[1] / 2),
             STATE: state,
-            REMARK: state === 'broken' ? chance.pick(['Hit by a car', 'Graffiti', 'Vandalized']) : null,
-            INSPECTED: Date.UTC(2025, chance.whole(0, 11), chance.whole(1, 28), 15),
+            REMARK: state === 'broken' ? random.pick(['Hit by a car', 'Graffiti', 'Vandalized']) : null,
+            INSPECTED: Date.UTC(2025, random.whole(0, 11), random.whole(1, 28), 15),
           },
         }
       }

@@ -1,6 +1,6 @@
 import { coded, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { blocks, Chance, rectangle } from '../town'
+import { blocks, Random, rectangle } from '../town'
 
 export const greeneryKinds = {
   lawn: 'Lawn',
@@ -28,15 +28,15 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    const chance = new Chance(167)
+    const random = new Random(167)
     for (const { zone, west, south } of blocks()) {
       if (zone !== 'P') continue
-      const [wide, high] = [chance.whole(30, 70), chance.whole(30, 70)]
+      const [wide, high] = [random.whole(30, 70), random.whole(30, 70)]
       const beds: [string, [number, number, number, number]][] = [
         ['lawn', [west + 10, south + 10, wide, 100]],
-        [chance.pick(['flowers', 'shrubs']), [west + 10 + wide, south + 10, 100 - wide, high]],
+        [random.pick(['flowers', 'shrubs']), [west + 10 + wide, south + 10, 100 - wide, high]],
         [
-          chance.pick(['playground', 'shrubs']),
+          random.pick(['playground', 'shrubs']),
           [west + 10 + wide, south + 10 + high, 100 - wide, 100 - high],
         ],
       ]
@@ -46,8 +46,8 @@ const table: Table = {
           attributes: {
             KIND: kind,
             CARE: null,
-            ROUNDS: chance.whole(2, 20),
-            GARDENER: chance.pick(['Clara Svoboda', 'Hugo Okafor', "Nora D'Angelo", 'Samuel Tran']),
+            ROUNDS: random.whole(2, 20),
+            GARDENER: random.pick(['Clara Svoboda', 'Hugo Okafor', "Nora D'Angelo", 'Samuel Tran']),
           },
         }
     }

@@ -1,6 +1,6 @@
 import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blocks, Chance, place } from '../town'
+import { blocks, place, Random } from '../town'
 
 const table: Table = {
   name: 'hydrants',
@@ -12,12 +12,12 @@ const table: Table = {
     smallInteger('PRESSURE_KPA', 'Pressure (kPa)'),
   ],
   *records() {
-    const chance = new Chance(101)
+    const random = new Random(101)
     for (const { column, row, west, south } of blocks()) {
       if ((column + row) % 2) continue
       yield {
         geometry: { type: 'Point', coordinates: place(west + 11, south + 11) },
-        attributes: { HYDRANT_NO: `H-${row * 100 + column + 1000}`, PRESSURE_KPA: chance.whole(280, 620) },
+        attributes: { HYDRANT_NO: `H-${row * 100 + column + 1000}`, PRESSURE_KPA: random.whole(280, 620) },
       }
     }
   },

@@ -1,6 +1,6 @@
 import { coded, date, decimal, integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { Chance, person } from '../town'
+import { person, Random } from '../town'
 import { buildings } from './buildings'
 
 const notes = [
@@ -38,26 +38,26 @@ const table: Table = {
     text('NOTE', 'Note', 250),
   ],
   *records() {
-    const chance = new Chance(53)
-    const inspectors = Array.from({ length: 8 }, () => person(chance))
+    const random = new Random(53)
+    const inspectors = Array.from({ length: 8 }, () => person(random))
     for (const { number } of buildings()) {
-      const count = chance.next() < 0.4 ? chance.whole(1, 4) : 0
+      const count = random.next() < 0.4 ? random.whole(1, 4) : 0
       for (let i = 0; i < count; i++) {
         yield {
           attributes: {
             BUILDING_NO: number,
-            KIND: chance.pick(['fire', 'electric', 'structure', 'plumbing']),
-            RESULT: chance.pick(['passed', 'passed', 'passed', 'remarks', 'failed'], 0.9),
-            INSPECTOR: chance.pick(inspectors),
+            KIND: random.pick(['fire', 'electric', 'structure', 'plumbing']),
+            RESULT: random.pick(['passed', 'passed', 'passed', 'remarks', 'failed'], 0.9),
+            INSPECTOR: random.pick(inspectors),
             INSPECTED: Date.UTC(
               2022,
               0,
-              chance.whole(1, 1400),
-              chance.whole(14, 22),
-              chance.pick([0, 15, 30, 45]),
+              random.whole(1, 1400),
+              random.whole(14, 22),
+              random.pick([0, 15, 30, 45]),
             ),
-            FEE: chance.whole(8, 40) * 5 + 0.5,
-            NOTE: chance.pick(notes) || null,
+            FEE: random.whole(8, 40) * 5 + 0.5,
+            NOTE: random.pick(notes) || null,
           },
         }
       }

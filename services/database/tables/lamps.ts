@@ -1,6 +1,6 @@
 import { coded, date, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place, streets } from '../town'
+import { place, Random, streets } from '../town'
 
 const table: Table = {
   name: 'lamps',
@@ -20,7 +20,7 @@ const table: Table = {
     date('CHECKED', 'Checked on'),
   ],
   *records() {
-    const chance = new Chance(157)
+    const random = new Random(157)
     let number = 1000
     for (const { name, kind, from, to } of streets()) {
       if (kind !== 'arterial') continue
@@ -28,7 +28,7 @@ const table: Table = {
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
       for (let along = 20; along < length; along += 50) {
         const side = number % 2 ? 9 : -9
-        const light = chance.pick(['led', 'led', 'sodium', 'halide'], 0.8)
+        const light = random.pick(['led', 'led', 'sodium', 'halide'], 0.8)
         yield {
           geometry: {
             type: 'Point',
@@ -38,9 +38,9 @@ const table: Table = {
             LAMP_NO: `L-${number++}`,
             STREET: name,
             LIGHT: light,
-            WATTS: light === 'led' ? chance.pick([40, 60, 80]) : chance.pick([100, 150, 250]),
+            WATTS: light === 'led' ? random.pick([40, 60, 80]) : random.pick([100, 150, 250]),
             ROUND: null,
-            CHECKED: Date.UTC(chance.whole(2022, 2025), chance.whole(0, 11), chance.whole(1, 28), 15),
+            CHECKED: Date.UTC(random.whole(2022, 2025), random.whole(0, 11), random.whole(1, 28), 15),
           },
         }
       }

@@ -1,6 +1,6 @@
 import { coded, date, integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place } from '../town'
+import { place, Random } from '../town'
 
 const kinds = { house: 'House', bridge: 'Bridge', mill: 'Mill', church: 'Church', memorial: 'Memorial' }
 const names = ['Miller', 'Prairie', 'Salt Creek', 'Haymarket', 'Union', 'Old Capitol', 'Weber', 'Riverside']
@@ -19,21 +19,21 @@ const table: Table = {
     text('PAGE', 'Web page', 120),
   ],
   *records() {
-    const chance = new Chance(131)
+    const random = new Random(131)
     for (let i = 1; i <= 2600; i++) {
-      const kind = chance.pick(Object.keys(kinds) as (keyof typeof kinds)[], 0.8)
-      const built = chance.whole(1856, 1978)
+      const kind = random.pick(Object.keys(kinds) as (keyof typeof kinds)[], 0.8)
+      const built = random.whole(1856, 1978)
       yield {
         geometry: {
           type: 'Point',
-          coordinates: place(chance.between(-2400, 2400), chance.between(-1800, 1800)),
+          coordinates: place(random.between(-2400, 2400), random.between(-1800, 1800)),
         },
         attributes: {
-          NAME: `${chance.pick(names)} ${kinds[kind]}`,
+          NAME: `${random.pick(names)} ${kinds[kind]}`,
           KIND: kind,
-          BUILT: Date.UTC(built, chance.whole(0, 11), chance.whole(1, 28), 15),
-          LISTED: chance.next() < 0.2 ? null : Date.UTC(chance.whole(Math.max(built, 1931), 2024), 5, 1, 15),
-          VISITORS: chance.next() < 0.3 ? null : chance.whole(20, 40_000),
+          BUILT: Date.UTC(built, random.whole(0, 11), random.whole(1, 28), 15),
+          LISTED: random.next() < 0.2 ? null : Date.UTC(random.whole(Math.max(built, 1931), 2024), 5, 1, 15),
+          VISITORS: random.next() < 0.3 ? null : random.whole(20, 40_000),
           PAGE: i % 5 ? null : `https://example.com/monuments/${i}`,
         },
       }

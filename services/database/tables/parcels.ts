@@ -1,6 +1,6 @@
 import { integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { Chance, lots, rectangle } from '../town'
+import { lots, Random, rectangle } from '../town'
 import { zones } from './zoning'
 
 const table: Table = {
@@ -16,7 +16,7 @@ const table: Table = {
     integer('LAND_VALUE', 'Land value ($)'),
   ],
   *records() {
-    const chance = new Chance(31)
+    const random = new Random(31)
     for (const lot of lots()) {
       const nearness = 1 + 8 / (1 + Math.hypot(lot.west, lot.south) / 400)
       yield {
@@ -27,7 +27,7 @@ const table: Table = {
           OWNER: lot.owner,
           ZONE: lot.zone,
           AREA_M2: Math.round(lot.width * lot.height),
-          LAND_VALUE: Math.round(nearness * chance.between(18, 30)) * 1000,
+          LAND_VALUE: Math.round(nearness * random.between(18, 30)) * 1000,
         },
       }
     }

@@ -1,6 +1,6 @@
 import { objectId, text } from '../fields'
 import type Table from '../Table'
-import { blocks, Chance, rectangle } from '../town'
+import { blocks, Random, rectangle } from '../town'
 
 export const parkNames =
   'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'
@@ -13,7 +13,7 @@ const table: Table = {
   geometryType: 'corvaneGeometryPolygon',
   fields: [objectId, text('NAME', 'Name', 60), text('OFFERS', 'Features', 80), text('OPEN', 'Hours', 40)],
   *records() {
-    const chance = new Chance(227)
+    const random = new Random(227)
     const parks = blocks().filter(({ zone }) => zone === 'P')
     for (const [index, { west, south }] of parks.entries()) {
       const name = parkNames[index] ?? parkNames[index % parkNames.length].replace('Park', 'Gardens')
@@ -21,7 +21,7 @@ const table: Table = {
         geometry: rectangle(west + 10, south + 10, 100, 100),
         attributes: {
           NAME: name,
-          OFFERS: chance.pick(offers),
+          OFFERS: random.pick(offers),
           OPEN: 'Dawn to dusk',
         },
       }

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { Chance, place } from '../town'
+import { place, Random } from '../town'
 
 /** What citizens report; each kind has texts of its own. */
 export const requestKinds = {
@@ -42,7 +42,7 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    const chance = new Chance(71)
+    const random = new Random(71)
     const reporters = [
       "Sean O'Brien",
       'Linh Nguyen',
@@ -52,26 +52,26 @@ const table: Table = {
       'José Muñoz',
     ]
     for (let i = 0; i < 400; i++) {
-      const kind = chance.pick([1, 2, 3, 4] as const, 0.8)
+      const kind = random.pick([1, 2, 3, 4] as const, 0.8)
       const reported = Date.UTC(
         2025,
-        chance.whole(0, 11),
-        chance.whole(1, 28),
-        chance.whole(12, 23),
-        chance.whole(0, 59),
+        random.whole(0, 11),
+        random.whole(1, 28),
+        random.whole(12, 23),
+        random.whole(0, 59),
       )
-      const status = chance.pick(kind === 4 ? ['done', 'new'] : ['done', 'done', 'assigned', 'new'])
+      const status = random.pick(kind === 4 ? ['done', 'new'] : ['done', 'done', 'assigned', 'new'])
       yield {
         geometry: {
           type: 'Point',
-          coordinates: place(chance.between(-2300, 2300), chance.between(-1750, 1750)),
+          coordinates: place(random.between(-2300, 2300), random.between(-1750, 1750)),
         },
         attributes: {
           KIND: kind,
           STATUS: status,
-          PRIORITY: chance.whole(1, 5),
-          DESCRIPTION: chance.pick(requestKinds[kind][1]),
-          REPORTED_BY: chance.pick(reporters),
+          PRIORITY: random.whole(1, 5),
+          DESCRIPTION: random.pick(requestKinds[kind][1]),
+          REPORTED_BY: random.pick(reporters),
           REPORTED: reported,
           [tracking.creatorField]: 'publisher',
           [tracking.creationDateField]: reported,

@@ -1,7 +1,7 @@
 import madeUpReport, { type Finding } from '../madeUpReport'
 import reportTable from '../reportTable'
 import type { TableRecord } from '../Table'
-import { Chance } from '../town'
+import { Random } from '../town'
 import greenery from './greenery'
 import parcels from './parcels'
 
@@ -28,13 +28,13 @@ const bed: Omit<Finding, 'feature'> = {
 }
 
 function* records(): Iterable<TableRecord> {
-  const chance = new Chance(313)
+  const random = new Random(313)
   const features = { Parcels: [...parcels.records()], Greenery: [...greenery.records()] }
   for (let i = 0; i < 58; i++) {
-    const finding = chance.pick([overlap, noOwner, bed])
+    const finding = random.pick([overlap, noOwner, bed])
     const list = features[finding.layer as keyof typeof features]
-    const feature = chance.whole(1, list.length)
-    const attributes = madeUpReport(chance, { ...finding, feature })
+    const feature = random.whole(1, list.length)
+    const attributes = madeUpReport(random, { ...finding, feature })
     yield { geometry: list[feature - 1].geometry, attributes }
   }
 }

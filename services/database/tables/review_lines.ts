@@ -1,7 +1,7 @@
 import madeUpReport, { type Finding } from '../madeUpReport'
 import reportTable from '../reportTable'
 import type { TableRecord } from '../Table'
-import { Chance } from '../town'
+import { Random } from '../town'
 import streets from './streets'
 
 const findings: Omit<Finding, 'feature'>[] = [
@@ -30,11 +30,11 @@ const findings: Omit<Finding, 'feature'>[] = [
 ]
 
 function* records(): Iterable<TableRecord> {
-  const chance = new Chance(311)
+  const random = new Random(311)
   const features = [...streets.records()]
   for (let i = 0; i < 36; i++) {
-    const feature = chance.whole(1, features.length)
-    const attributes = madeUpReport(chance, { ...chance.pick(findings), feature })
+    const feature = random.whole(1, features.length)
+    const attributes = madeUpReport(random, { ...random.pick(findings), feature })
     yield { geometry: features[feature - 1].geometry, attributes }
   }
 }

@@ -2,7 +2,7 @@ import madeUpReport, { type Finding } from '../madeUpReport'
 import reportTable from '../reportTable'
 import type Table from '../Table'
 import type { TableRecord } from '../Table'
-import { Chance, metresTo, place } from '../town'
+import { metresTo, place, Random } from '../town'
 import hydrants from './hydrants'
 import lamps from './lamps'
 import signs from './signs'
@@ -44,23 +44,23 @@ const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][]
 ]
 
 function* records(): Iterable<TableRecord> {
-  const chance = new Chance(307)
+  const random = new Random(307)
   for (const [layer, table, reports, faults] of sources) {
     const features = [...table.records()]
     for (let i = 0; i < reports; i++) {
-      const feature = chance.whole(1, features.length)
+      const feature = random.whole(1, features.length)
       const { geometry } = features[feature - 1]
       if (geometry?.type !== 'Point') continue
-      const [wrong, notes, severity] = chance.pick(faults)
+      const [wrong, notes, severity] = random.pick(faults)
       const isNew = wrong.startsWith('Missing')
       const [east, north] = metresTo(geometry.coordinates)
-      const finding: Finding = { session: chance.pick([1, 2]), layer, wrong, notes, severity }
+      const finding: Finding = { session: random.pick([1, 2]), layer, wrong, notes, severity }
       yield {
         geometry: {
           type: 'Point',
-          coordinates: isNew ? place(east + chance.whole(8, 25), north) : geometry.coordinates,
+          coordinates: isNew ? place(east + random.whole(8, 25), north) : geometry.coordinates,
         },
-        attributes: madeUpReport(chance, { ...finding, ...(!isNew && { feature }) }),
+        attributes: madeUpReport(random, { ...finding, ...(!isNew && { feature }) }),
       }
     }
   }

@@ -1,6 +1,6 @@
 import { coded, date, objectId, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place, streets } from '../town'
+import { place, Random, streets } from '../town'
 
 const table: Table = {
   name: 'roadworks',
@@ -21,14 +21,14 @@ const table: Table = {
     date('END_DATE', 'To'),
   ],
   *records() {
-    const chance = new Chance(83)
+    const random = new Random(83)
     const all = streets()
     const firms = ["O'Brien & Sons", 'Platte Paving', 'Prairie Utilities', 'Keller Bridgeworks']
     for (let i = 0; i < 180; i++) {
-      const { name, from, to } = chance.pick(all)
-      const start = chance.between(0.02, 0.85)
-      const length = chance.between(0.03, 0.12)
-      const first = Date.UTC(2025, 0, chance.whole(1, 330), 13)
+      const { name, from, to } = random.pick(all)
+      const start = random.between(0.02, 0.85)
+      const length = random.between(0.03, 0.12)
+      const first = Date.UTC(2025, 0, random.whole(1, 330), 13)
       const ends = [start, start + length].map((part) =>
         place(from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part),
       )
@@ -36,10 +36,10 @@ const table: Table = {
         geometry: { type: 'LineString', coordinates: ends },
         attributes: {
           STREET: name,
-          WORK: chance.pick(['paving', 'water', 'signals', 'bridge'], 0.8),
-          CONTRACTOR: chance.pick(firms),
+          WORK: random.pick(['paving', 'water', 'signals', 'bridge'], 0.8),
+          CONTRACTOR: random.pick(firms),
           START_DATE: first,
-          END_DATE: first + chance.whole(5, 60) * 86_400_000,
+          END_DATE: first + random.whole(5, 60) * 86_400_000,
         },
       }
     }

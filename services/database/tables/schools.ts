@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, lots, middleOf, person } from '../town'
+import { lots, middleOf, person, Random } from '../town'
 
 const kinds = { primary: 'Elementary School', middle: 'Middle School', high: 'High School' }
 const names =
@@ -21,18 +21,18 @@ const table: Table = {
     text('PHONE', 'Phone', 20),
   ],
   *records() {
-    const chance = new Chance(211)
+    const random = new Random(211)
     const houses = lots().filter(({ zone }) => zone.startsWith('R'))
     for (const [index, name] of names.entries()) {
       const kind = (['primary', 'middle', 'primary', 'high'] as const)[index % 4]
-      const lot = chance.pick(houses)
+      const lot = random.pick(houses)
       yield {
         geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
           NAME: `${name} ${kinds[kind]}`,
           KIND: kind,
-          PUPILS: chance.whole(180, 1400),
-          HEAD: person(chance),
+          PUPILS: random.whole(180, 1400),
+          HEAD: person(random),
           ADDRESS: lot.address,
           PHONE: `402-555-02${index + 10}`,
         },

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { Chance, place, streets } from '../town'
+import { place, Random, streets } from '../town'
 
 /** What stands on a sign and what people call it. */
 export const signs = {
@@ -44,21 +44,21 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    const chance = new Chance(149)
+    const random = new Random(149)
     const record = (sign: Sign, east: number, north: number) => ({
       geometry: { type: 'Point' as const, coordinates: place(east, north) },
       attributes: {
         SIGN: sign,
-        STANDS_ON: chance.pick(['post', 'post', 'lamp'], 0.9),
-        STATE: chance.pick(['good', 'good', 'good', 'faded', 'bent'], 0.8),
-        MOUNTED: Date.UTC(chance.whole(2004, 2025), chance.whole(0, 11), chance.whole(1, 28), 15),
+        STANDS_ON: random.pick(['post', 'post', 'lamp'], 0.9),
+        STATE: random.pick(['good', 'good', 'good', 'faded', 'bent'], 0.8),
+        MOUNTED: Date.UTC(random.whole(2004, 2025), random.whole(0, 11), random.whole(1, 28), 15),
       },
     })
     for (const { kind, from, to } of streets()) {
       const isLevel = from[1] === to[1]
-      const sign = kind === 'local' ? chance.pick(['stop', 'stop', 'yield'] as const) : speedSigns[kind]
-      for (const end of kind === 'local' ? [chance.pick([-1, 1])] : [-1, 1]) {
-        const along = end * chance.whole(1, 9) * 120 + (kind === 'local' ? -12 : 45)
+      const sign = kind === 'local' ? random.pick(['stop', 'stop', 'yield'] as const) : speedSigns[kind]
+      for (const end of kind === 'local' ? [random.pick([-1, 1])] : [-1, 1]) {
+        const along = end * random.whole(1, 9) * 120 + (kind === 'local' ? -12 : 45)
         yield isLevel ? record(sign, along, from[1] - 9) : record(sign, from[0] + 9, along)
       }
     }
@@ -70,7 +70,7 @@ const table: Table = {
     ]
     for (const [sign, count] of places)
       for (let i = 0; i < count; i++)
-        yield record(sign, chance.whole(-9, 9) * 120 + 60, chance.whole(-7, 7) * 120 + 11)
+        yield record(sign, random.whole(-9, 9) * 120 + 60, random.whole(-7, 7) * 120 + 11)
   },
 }
 export default table

@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place } from '../town'
+import { place, Random } from '../town'
 
 const lines = [
   [1, 'Автобус'],
@@ -31,15 +31,15 @@ const table: Table = {
     smallInteger('LINE', 'Вид транспорта', { domain: coded('StopLine', lines) }),
   ],
   *records() {
-    const chance = new Chance(113)
+    const random = new Random(113)
     for (const DISTRICT of districts) {
       for (const NAME of names) {
         yield {
           geometry: {
             type: 'Point',
-            coordinates: place(chance.between(-2300, 2300), chance.between(-1750, 1750)),
+            coordinates: place(random.between(-2300, 2300), random.between(-1750, 1750)),
           },
-          attributes: { NAME, DISTRICT, LINE: chance.pick(lines)[0] },
+          attributes: { NAME, DISTRICT, LINE: random.pick(lines)[0] },
         }
       }
     }

@@ -1,6 +1,6 @@
 import { coded, decimal, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place, streets } from '../town'
+import { place, Random, streets } from '../town'
 
 const table: Table = {
   name: 'trees',
@@ -16,7 +16,7 @@ const table: Table = {
     }),
   ],
   *records() {
-    const chance = new Chance(61)
+    const random = new Random(61)
     const species = [
       'Hackberry',
       'Bur Oak',
@@ -29,24 +29,24 @@ const table: Table = {
     for (const { from, to } of streets()) {
       const length = Math.hypot(to[0] - from[0], to[1] - from[1])
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
-      const kind = chance.pick(species, 0.8)
+      const kind = random.pick(species, 0.8)
       for (let along = 20; along < length; along += 15) {
         // No tree stands in a crossing, and many are missing.
-        if (along % 120 < 12 || along % 120 > 108 || chance.next() < 0.75) continue
-        const side = chance.next() < 0.5 ? 8 : -8
-        const age = chance.whole(2, 90)
-        const trunk = Math.round(age * chance.between(0.8, 1.3)) + 4
+        if (along % 120 < 12 || along % 120 > 108 || random.next() < 0.75) continue
+        const side = random.next() < 0.5 ? 8 : -8
+        const age = random.whole(2, 90)
+        const trunk = Math.round(age * random.between(0.8, 1.3)) + 4
         yield {
           geometry: {
             type: 'Point',
             coordinates: place(from[0] + x * along - y * side, from[1] + y * along + x * side),
           },
           attributes: {
-            SPECIES: chance.next() < 0.7 ? kind : chance.pick(species),
+            SPECIES: random.next() < 0.7 ? kind : random.pick(species),
             PLANTED: 2025 - age,
             TRUNK_CM: trunk,
-            HEIGHT_M: Math.round((3 + Math.sqrt(trunk) * chance.between(1.6, 2.2)) * 10) / 10,
-            HEALTH: chance.pick(['good', 'good', 'fair', 'fair', 'poor'], 0.7),
+            HEIGHT_M: Math.round((3 + Math.sqrt(trunk) * random.between(1.6, 2.2)) * 10) / 10,
+            HEALTH: random.pick(['good', 'good', 'fair', 'fair', 'poor'], 0.7),
           },
         }
       }

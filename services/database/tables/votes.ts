@@ -1,6 +1,6 @@
 import { date, integer, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance } from '../town'
+import { Random } from '../town'
 import { districts } from './districts'
 
 const lists = ['Citizens for Lincoln', 'Green Prairie', 'Homes First', 'Main Street', 'Free List']
@@ -17,12 +17,12 @@ const table: Table = {
     smallInteger('TURNOUT', 'Turnout (%)'),
   ],
   *records() {
-    const chance = new Chance(139)
+    const random = new Random(139)
     for (const { number, residents } of districts) {
       for (const day of elections) {
-        const turnout = chance.whole(38, 71)
+        const turnout = random.whole(38, 71)
         const voters = (residents * 0.72 * turnout) / 100
-        const shares = lists.map((_, index) => chance.between(0.4, 1.6) / (1 + index * 0.25))
+        const shares = lists.map((_, index) => random.between(0.4, 1.6) / (1 + index * 0.25))
         const all = shares.reduce((sum, share) => sum + share, 0)
         for (const [index, list] of lists.entries()) {
           const votes = Math.round((voters * shares[index]) / all)

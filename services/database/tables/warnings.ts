@@ -3,7 +3,7 @@ import { readUnitedStates } from '../atlas'
 import { date, decimal, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
 import type { Position, Shape } from '../Table'
-import { Chance } from '../town'
+import { Random } from '../town'
 
 type Circle = [longitude: number, latitude: number, reach: number]
 
@@ -74,7 +74,7 @@ const table: Table = {
     decimal('st_length_shape_', 'st_length_shape_'),
   ],
   *records() {
-    const chance = new Chance(318)
+    const random = new Random(318)
     const atlas = readUnitedStates()
     const counties = feature(atlas, atlas.objects.counties).features.map(({ geometry }) => geometry as Shape)
     for (const [products, places] of [
@@ -84,8 +84,8 @@ const table: Table = {
       for (const [product, letters, ...circles] of products) {
         const [phenom, sig] = letters.split('.')
         for (const circle of circles) {
-          const [number, office] = [chance.whole(1, 99), `K${chance.whole(100, 999)}`]
-          const [from, hours] = [issued - chance.whole(0, 9) * hour, chance.whole(6, 48)]
+          const [number, office] = [random.whole(1, 99), `K${random.whole(100, 999)}`]
+          const [from, hours] = [issued - random.whole(0, 9) * hour, random.whole(6, 48)]
           for (const geometry of places.filter((place) => isWithin(place, circle))) {
             yield {
               geometry,
@@ -98,7 +98,7 @@ const table: Table = {
                 issuance: new Date(from).toISOString(),
                 expiration: new Date(from + hours * hour).toISOString(),
                 url: `https://warnings.example.org/${office}/${letters}/${number}`,
-                msg_type: chance.pick(['NEW', 'CON', 'EXT']),
+                msg_type: random.pick(['NEW', 'CON', 'EXT']),
                 prod_type: product,
                 IDP_Source: source,
                 IDP_Subset: products === atSea ? 'sea' : 'land',

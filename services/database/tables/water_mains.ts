@@ -1,6 +1,6 @@
 import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Chance, place, streets } from '../town'
+import { place, Random, streets } from '../town'
 
 const table: Table = {
   name: 'water_mains',
@@ -14,16 +14,16 @@ const table: Table = {
     smallInteger('LAID', 'Year installed'),
   ],
   *records() {
-    const chance = new Chance(97)
+    const random = new Random(97)
     const widths = { arterial: 600, collector: 300, local: 150 }
     for (const { name, kind, from, to } of streets()) {
       yield {
         geometry: { type: 'LineString', coordinates: [from, to].map(([x, y]) => place(x + 3, y + 3)) },
         attributes: {
           STREET: name,
-          MATERIAL: chance.pick(['Cast iron', 'Ductile iron', 'PVC']),
+          MATERIAL: random.pick(['Cast iron', 'Ductile iron', 'PVC']),
           DIAMETER_MM: widths[kind],
-          LAID: chance.whole(1910, 2020),
+          LAID: random.whole(1910, 2020),
         },
       }
     }

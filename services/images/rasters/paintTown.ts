@@ -1,7 +1,7 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import type { AerialPicture, Flight } from '../../database/tables/aerial_pictures'
 import trees from '../../database/tables/trees'
-import { Chance, metresTo, streets } from '../../database/town'
+import { metresTo, Random, streets } from '../../database/town'
 import { blocksIn, roadWidths, type Standing, storeyHeight } from './town'
 
 /** How much of each kind of light a material throws back. */
@@ -132,9 +132,9 @@ function draw(picture: AerialPicture, width: number, height: number, colourOf: C
   )
   const groves = near.filter(({ block }) => block.zone === 'P').flatMap(({ block }) => grove(block))
   drawShadows(context, houses, [...wood, ...groves], shadowOf(flight))
-  const chance = new Chance(picture.id)
+  const random = new Random(picture.id)
   for (const { east: x, north: y, size } of [...wood, ...groves]) {
-    fill(green.tree, chance.between(0.8, 1.2))
+    fill(green.tree, random.between(0.8, 1.2))
     disc(context, x, y, size * 0.28)
   }
   drawHouses(context, houses, leanOf(flight), fill)
@@ -152,11 +152,11 @@ function grove({
   west: number
   south: number
 }): Tree[] {
-  const chance = new Chance(column * 100 + row)
+  const random = new Random(column * 100 + row)
   return Array.from({ length: 45 }, () => ({
-    east: west + chance.between(16, 104),
-    north: south + chance.between(16, 104),
-    size: chance.between(6, 18),
+    east: west + random.between(16, 104),
+    north: south + random.between(16, 104),
+    size: random.between(6, 18),
   }))
 }
 

@@ -1,6 +1,6 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import type { Archive } from '../../stores/Store'
-import { type Asker, askFor, currentAsker } from '../../turns/askers'
+import { currentRequester, type Requester, runFor } from '../../turns/requesters'
 import type { StyleName } from './styles'
 import TilePainter from './TilePainter'
 
@@ -14,7 +14,7 @@ type TilePlace = [style: StyleName, level: number, row: number, column: number]
 /** The base map's pictures; what was drawn once is kept as a file. */
 export default class Tiles {
   /** What is on its way, and all who wait for it. */
-  #drawing = new Map<string, { tile: Promise<Buffer>; askers: (Asker | undefined)[] }>()
+  #drawing = new Map<string, { tile: Promise<Buffer>; requesters: (Requester | undefined)[] }>()
   #kept = 0
   #painter = new TilePainter()
 
@@ -38,24 +38,24 @@ export default class Tiles {
   }
 
   #find(file: string, make: () => Promise<Buffer>): Promise<Buffer> {
-    const asker = currentAsker()
+    const requester = currentRequester()
     const drawing = this.#drawing.get(file)
     if (drawing) {
-      drawing.askers.push(asker)
+      drawing.requesters.push(requester)
       return drawing.tile
     }
-    const askers = [asker]
-    const all: Asker = {
-      visitor: asker?.visitor,
+    const requesters = [requester]
+    const all: Requester = {
+      visitor: requester?.visitor,
       get isGone() {
-        return askers.every((each) => each?.isGone)
+        return requesters.every((each) => each?.isGone)
       },
     }
-    const tile = askFor(all, async () => {
+    const tile = runFor(all, async () => {
       const kept = await this.store.get(file).catch(() => undefined)
       return kept?.data ?? this.#keep(file, await make())
     })
-    this.#drawing.set(file, { tile, askers })
+    this.#drawing.set(file, { tile, requesters })
     tile.finally(() => this.#drawing.delete(file)).catch(() => {})
     return tile
   }

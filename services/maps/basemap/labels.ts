@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas'
-import Taken, { type Box, cellRows, cellsOf } from '../../../rules/labels/Taken'
+import CollisionIndex, { type Box, cellRows, cellsOf } from '../../../rules/labels/CollisionIndex'
 import addTo from '../../addTo'
 import { readCities, sampleCity } from '../../database/atlas'
 import { type Font, fontText } from '../drawing/fonts'
@@ -223,7 +223,7 @@ function broken(name: string, longest: number): string[] {
 }
 
 function place(candidates: Candidate[], size: number): Labels {
-  const taken = new Taken()
+  const taken = new CollisionIndex()
   const labels: Labels = new Map()
   for (const { place, dot, ...candidate } of candidates) {
     const { font, lines, spacing } = candidate

@@ -1,3 +1,4 @@
+import CollisionIndex, { type Box } from '../../../rules/labels/CollisionIndex'
 import type { TakeRoom } from '../../../rules/labels/placeNames'
 import placesFor, {
   boxOf,
@@ -6,7 +7,6 @@ import placesFor, {
   type Placed,
   type Spot,
 } from '../../../rules/labels/placesFor'
-import Taken, { type Box } from '../../../rules/labels/Taken'
 import type Symbols from './symbols'
 import type { LabelClass, TextSymbol } from './types'
 
@@ -23,7 +23,7 @@ export default class Labels {
   #entries: Entry[] = []
   #measured: LabelClass | undefined
   #height = 0
-  readonly taken = new Taken()
+  readonly taken = new CollisionIndex()
 
   constructor(
     private symbols: Symbols,

@@ -1,10 +1,10 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { DescribedFields } from '../../../rules/fields/codeName'
-import { usualSizes } from '../../../rules/drawing/symbols'
+import { defaultSizes } from '../../../rules/drawing/symbols'
 import { weigherBySize } from '../../../rules/drawing/variables'
 import placeNames from '../../../rules/labels/placeNames'
 import readLabel from '../../../rules/labels/readLabel'
-import type { Wording } from '../../../rules/texts/formats'
+import type { LocaleOptions } from '../../../rules/texts/formats'
 import type { View } from '../readMap'
 import Labels from './Labels'
 import paintDots from './paintDots'
@@ -22,7 +22,7 @@ export interface ReadLayer {
   drawingInfo: DrawingInfo
   /** What its names are written with. */
   described: DescribedFields
-  wording: Wording
+  localeOptions: LocaleOptions
   hasPoints: boolean
   /** Whether its features lie upon each other in their order, and not the largest on top. */
   isInOrder?: boolean
@@ -112,10 +112,10 @@ export async function paintTexts(context: SKRSContext2D, view: View, drawn: Draw
   labels.draw(context)
 }
 
-function namesOf({ drawingInfo, described, wording }: ReadLayer): Name[] {
+function namesOf({ drawingInfo, described, localeOptions }: ReadLayer): Name[] {
   return (drawingInfo.labelingInfo ?? []).flatMap((label) => {
     try {
-      return { label, textOf: readLabel(label, described, wording) }
+      return { label, textOf: readLabel(label, described, localeOptions) }
     } catch {
       // A condition that nobody can read leaves the other names where they are.
       return []
@@ -177,8 +177,8 @@ function widthOf({ kind, lines }: Shape): number {
 /** How far a symbol reaches out of its place, in points. */
 export function reachOf(symbol: MapSymbol): number {
   if (symbol.type === 'corvaneSMS')
-    return (symbol.size ?? usualSizes.marker) / 2 + (symbol.outline?.width ?? 0) / 2
+    return (symbol.size ?? defaultSizes.marker) / 2 + (symbol.outline?.width ?? 0) / 2
   if (symbol.type === 'corvanePMS')
-    return Math.max(symbol.width ?? usualSizes.picture, symbol.height ?? 0) / 2
-  return symbol.type === 'corvaneSLS' ? (symbol.width ?? usualSizes.line) / 2 : 1
+    return Math.max(symbol.width ?? defaultSizes.picture, symbol.height ?? 0) / 2
+  return symbol.type === 'corvaneSLS' ? (symbol.width ?? defaultSizes.line) / 2 : 1
 }

@@ -1,7 +1,7 @@
 import { type Canvas, createCanvas, DOMMatrix, type Image, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
 import { dashes, hatches, hatchSide, isOpen, markerPath, styleOf } from '../../../rules/drawing/forms'
 import layText from '../../../rules/drawing/layText'
-import { usualSizes } from '../../../rules/drawing/symbols'
+import { defaultSizes } from '../../../rules/drawing/symbols'
 import openPicture from '../../formats/openPicture'
 import ServiceFault from '../../ServiceFault'
 import { fontText } from './fonts'
@@ -74,7 +74,7 @@ export default class Symbols {
     }
   }
 
-  #simpleMarker({ size = usualSizes.marker, path, color, outline, ...symbol }: MarkerSymbol) {
+  #simpleMarker({ size = defaultSizes.marker, path, color, outline, ...symbol }: MarkerSymbol) {
     const { context } = this
     const style = styleOf(symbol.style, 'circle')
     const form = formOf(style, size * this.point, path)
@@ -97,7 +97,7 @@ export default class Symbols {
     this.context.drawImage(picture, -width / 2, -height / 2, width, height)
   }
 
-  #sidesOf({ width = usualSizes.picture, height = width }: PictureSymbol | PictureFillSymbol) {
+  #sidesOf({ width = defaultSizes.picture, height = width }: PictureSymbol | PictureFillSymbol) {
     return [width * this.point, height * this.point]
   }
 
@@ -155,7 +155,7 @@ export default class Symbols {
 
   #stroke(line: Omit<LineSymbol, 'type'> | null | undefined, form?: Path2D) {
     const { context } = this
-    const { color, width = usualSizes.line, style: name, opacity = 1 } = line ?? {}
+    const { color, width = defaultSizes.line, style: name, opacity = 1 } = line ?? {}
     const style = styleOf(name, 'solid')
     if (!color || color[3] === 0 || !(width > 0) || style === 'null') return
     const pixels = width * this.point
@@ -173,7 +173,7 @@ export default class Symbols {
 
   /** The font of a text symbol, set on the context. */
   setFont({ font }: TextSymbol): number {
-    const size = (font?.size ?? usualSizes.text) * this.point
+    const size = (font?.size ?? defaultSizes.text) * this.point
     this.context.font = fontText({
       size,
       bold: font?.weight === 'bold' || font?.weight === 'bolder',

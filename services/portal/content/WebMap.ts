@@ -1,6 +1,6 @@
 import type { Field } from '../../database/Table'
 import toMercator from '../../geometry/toMercator'
-import { home } from '../Items'
+import { placeholderOrigin } from '../Items'
 
 /** A web map that comes with the portal. */
 export default interface WebMap {
@@ -30,8 +30,8 @@ export default interface WebMap {
   spatialReference?: object
 }
 
-export const server = `${home}/server/rest/services`
-export const hosted = `${home}/demo/server/rest/services`
+export const server = `${placeholderOrigin}/server/rest/services`
+export const hosted = `${placeholderOrigin}/demo/server/rest/services`
 
 /** The middle of the made-up town that the city's services show. */
 export const town: WebMap['extent'] = [

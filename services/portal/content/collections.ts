@@ -1,6 +1,6 @@
 import { line, simple } from '../../catalog/symbols'
 import { objectId, text } from '../../database/fields'
-import { home } from '../Items'
+import { placeholderOrigin } from '../Items'
 import { layer, popup, type default as WebMap } from './WebMap'
 
 const rangers = [
@@ -10,7 +10,7 @@ const rangers = [
   ['Coast Office', -124.0, 41.21, 'Closed in winter'],
 ] as const
 
-const pictures = `${home}/server/services/UnitedStates/MapServer/WMSServer`
+const pictures = `${placeholderOrigin}/server/services/UnitedStates/MapServer/WMSServer`
 
 const fields = [objectId, text('NAME', 'Name', 60), text('HOURS', 'Hours', 60)]
 
@@ -42,8 +42,8 @@ const map: WebMap = {
       ],
       opacity: 0.8,
     }),
-    layer('parks', 'National Parks', 'KML', `${home}/files/nationalParks.kml`),
-    layer('events', 'Events', 'GeoRSS', `${home}/files/events.xml`),
+    layer('parks', 'National Parks', 'KML', `${placeholderOrigin}/files/nationalParks.kml`),
+    layer('events', 'Events', 'GeoRSS', `${placeholderOrigin}/files/events.xml`),
     {
       id: 'rangers',
       title: 'Ranger Stations',

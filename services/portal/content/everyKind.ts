@@ -2,7 +2,7 @@ import { objectId, text } from '../../database/fields'
 import comments from '../../database/tables/comments'
 import parcels from '../../database/tables/parcels'
 import requests from '../../database/tables/requests'
-import { home } from '../Items'
+import { placeholderOrigin } from '../Items'
 import {
   featureLayer,
   hosted,
@@ -34,15 +34,21 @@ const map: WebMap = {
       opacity: 0.5,
       visibility: false,
     }),
-    layer('states', 'States', 'WMS', `${home}/server/services/UnitedStates/MapServer/WMSServer`, {
-      version: '1.3.0',
-      format: 'png',
-      visibleLayers: ['0'],
-      opacity: 0.4,
-    }),
-    layer('parks', 'National Parks', 'KML', `${home}/files/nationalParks.kml`),
-    layer('events', 'Events', 'GeoRSS', `${home}/files/events.xml`),
-    layer('counts', 'Bicycle Counts', 'CSV', `${home}/files/bicycleCounts.csv`, {
+    layer(
+      'states',
+      'States',
+      'WMS',
+      `${placeholderOrigin}/server/services/UnitedStates/MapServer/WMSServer`,
+      {
+        version: '1.3.0',
+        format: 'png',
+        visibleLayers: ['0'],
+        opacity: 0.4,
+      },
+    ),
+    layer('parks', 'National Parks', 'KML', `${placeholderOrigin}/files/nationalParks.kml`),
+    layer('events', 'Events', 'GeoRSS', `${placeholderOrigin}/files/events.xml`),
+    layer('counts', 'Bicycle Counts', 'CSV', `${placeholderOrigin}/files/bicycleCounts.csv`, {
       columnDelimiter: ',',
       locationInfo: {
         locationType: 'coordinates',

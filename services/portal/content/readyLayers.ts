@@ -1,4 +1,4 @@
-import { home, type Item } from '../Items'
+import { type Item, placeholderOrigin } from '../Items'
 import { town } from './WebMap'
 
 const unitedStates: Item['extent'] = [
@@ -53,7 +53,7 @@ const items = layers.map(([id, title, snippet, service, kind, extent]) => ({
   type: 'Feature Service',
   typeKeywords: ['Data', 'Service', 'Feature Service', 'Analysis Ready'],
   tags: ['analysis ready', kind],
-  url: `${home}/server/rest/services/${service}/FeatureServer`,
+  url: `${placeholderOrigin}/server/rest/services/${service}/FeatureServer`,
   groups: ['analysis-layers'],
   ...(extent && { extent }),
 }))

@@ -3,7 +3,7 @@ import locators from '../../geocode/locators'
 import { kindNames, wordsOf } from '../../pages/names'
 import processing from '../../processing/services'
 import { networkService } from '../../routes/addresses'
-import { home, type Item } from '../Items'
+import { type Item, placeholderOrigin } from '../Items'
 
 type Described = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
 
@@ -20,7 +20,7 @@ export default function serviceItems(published: ServiceEntry[]): Described[] {
       snippet: description,
       type: kindNames[kind],
       typeKeywords: ['Data', 'Service', kindNames[kind], ...(hosted ? ['Hosted Service'] : [])],
-      url: `${home}${hosted ? '/demo' : ''}/server/rest/services/${name}/${kind}`,
+      url: `${placeholderOrigin}${hosted ? '/demo' : ''}/server/rest/services/${name}/${kind}`,
       access: secured ? ('org' as const) : ('public' as const),
     })),
   )

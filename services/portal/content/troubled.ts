@@ -1,7 +1,8 @@
-import { home } from '../Items'
+import { placeholderOrigin } from '../Items'
 import { featureLayer, mapService, server, type default as WebMap } from './WebMap'
 
-const troubled = (what: string, path: string) => `${home}/switch/${what}${server.slice(home.length)}/${path}`
+const troubled = (what: string, path: string) =>
+  `${placeholderOrigin}/switch/${what}${server.slice(placeholderOrigin.length)}/${path}`
 
 /** Each layer fails in its own way, and the others must not suffer from it. */
 const map: WebMap = {

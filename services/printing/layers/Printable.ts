@@ -1,5 +1,5 @@
 import type { Image, SKRSContext2D } from '@napi-rs/canvas'
-import type { Wording } from '../../../rules/texts/formats'
+import type { LocaleOptions } from '../../../rules/texts/formats'
 import type { ServiceEntry } from '../../catalog/types'
 import type Database from '../../database/Database'
 import type { DrawnLayer } from '../../maps/drawing/paintLayers'
@@ -24,7 +24,7 @@ export interface Help {
 export interface Print extends Help {
   view: View
   time?: [from: number | null, to: number | null]
-  wording: Wording
+  localeOptions: LocaleOptions
 }
 
 export interface LegendItem {

@@ -25,7 +25,7 @@ export default collection
 
 /** Features with the symbols or the renderers that come with them, the lowest kind first. */
 export async function printable(features: FeatureLayer[], print: Print): Promise<Printable> {
-  const { database, view, wording } = print
+  const { database, view, localeOptions } = print
   const symbols = features.flatMap(({ drawingInfo, features }) => [
     ...symbolsOf(drawingInfo?.renderer ?? {}),
     ...features.map(({ symbol }) => symbol),
@@ -33,7 +33,7 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
   await fetchPictures(symbols, print)
   const { layers, read } = await placeFeatures(database, features, view)
   return {
-    ...drawnByPage({ view, layers, wording }, read),
+    ...drawnByPage({ view, layers, localeOptions }, read),
     legend: () =>
       layers.map(({ id, layer: { name, fields }, drawingInfo }) => ({
         id,

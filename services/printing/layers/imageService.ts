@@ -3,7 +3,7 @@ import type { Kind } from './Printable'
 
 const imageService: Kind = async (
   { url = '', token, format, bandIds, mosaicRule, renderingRule, ...layer },
-  { reader, view, time, wording },
+  { reader, view, time, localeOptions },
 ) => {
   if (!/\/ImageServer\/?$/i.test(url)) return
   const look = {
@@ -20,7 +20,7 @@ const imageService: Kind = async (
   const picture = await drawnBy(reader, `${url}/exportImage`, parameters, view)
   return {
     paint: (context) => context.drawImage(picture, 0, 0, view.width, view.height),
-    legend: () => legendOf({ ...layer, url, token }, reader, wording, look),
+    legend: () => legendOf({ ...layer, url, token }, reader, localeOptions, look),
   }
 }
 export default imageService

@@ -1,4 +1,4 @@
-import type { Wording } from '../../../rules/texts/formats'
+import type { LocaleOptions } from '../../../rules/texts/formats'
 import ownNotation from '../../../rules/texts/ownNotation'
 import type { View } from '../../maps/readMap'
 import type AnswerReader from '../AnswerReader'
@@ -8,7 +8,7 @@ import exportParameters, { type ServiceDescription } from './exportParameters'
 import type { Kind, LegendGroup, LegendItem, Print } from './Printable'
 
 /** A map service draws its layers itself. */
-const mapService: Kind = async (layer, { reader, view, time, wording }) => {
+const mapService: Kind = async (layer, { reader, view, time, localeOptions }) => {
   if (!/\/MapServer\/?$/i.test(layer.url ?? '')) return
   const { url, token } = layer
   const description = await reader.json<ServiceDescription>(url!, { token })
@@ -18,14 +18,14 @@ const mapService: Kind = async (layer, { reader, view, time, wording }) => {
     format: 'png32',
     token,
     time: timeText(time),
-    locale: wording.language,
-    timeZone: wording.timeZone,
+    locale: localeOptions.language,
+    timeZone: localeOptions.timeZone,
   }
   const picture = await drawnBy(reader, `${url}/export`, parameters, view)
   return {
     source: description.copyrightText,
     paint: (context) => context.drawImage(picture, 0, 0, view.width, view.height),
-    legend: () => legendOf(layer, reader, wording),
+    legend: () => legendOf(layer, reader, localeOptions),
   }
 }
 export default mapService
@@ -65,14 +65,14 @@ interface Legend {
 export async function legendOf(
   { url, token, visibleLayers }: LayerJson,
   reader: AnswerReader,
-  wording: Wording,
+  localeOptions: LocaleOptions,
   parameters: Parameters = {},
 ): Promise<LegendGroup[]> {
   const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { ...parameters, token })
   // What a picture's colours stand for are plain numbers.
   const isImage = /\/ImageServer\/?$/i.test(url!)
   const labelled = (items: LegendItem[]) =>
-    items.map((item) => ({ ...item, label: ownNotation(String(item.label ?? ''), wording) }))
+    items.map((item) => ({ ...item, label: ownNotation(String(item.label ?? ''), localeOptions) }))
   return layers
     .filter(({ layerId }) => !visibleLayers || visibleLayers.includes(layerId))
     .map(({ layerId, layerName, layerType, legend }) => ({

@@ -11,7 +11,7 @@ import { legendOf as serviceLegend } from './mapService'
 import type { Kind, LegendGroup } from './Printable'
 
 /** Map and feature services of this server are drawn straight from their data: on paper their lines stay lines. */
-const ownService: Kind = async (layer, { database, reader, view, time, wording, ...help }) => {
+const ownService: Kind = async (layer, { database, reader, view, time, localeOptions, ...help }) => {
   const path = layer.url && reader.ownPath(layer.url)
   const [, hosted, name, id] =
     /^(\/demo)?\/server\/rest\/services\/(.+)\/(?:Map|Feature)Server(?:\/(\d+))?\/?$/i.exec(
@@ -28,12 +28,12 @@ const ownService: Kind = async (layer, { database, reader, view, time, wording, 
     return {
       source,
       paint: (context) => paintGround(context, view, service.tiled!),
-      legend: () => serviceLegend(layer, reader, wording),
+      legend: () => serviceLegend(layer, reader, localeOptions),
     }
   }
   const parameters = id ? asDynamicLayer(Number(id), layer) : exportParameters(layer, description)
   const layers = chooseLayers(service, parameters, view.scale)
-  const picture = { view, layers, time: time ?? undefined, wording }
+  const picture = { view, layers, time: time ?? undefined, localeOptions }
   const read = createReader(database)
   return {
     source,

@@ -10,7 +10,7 @@ import type { Kind } from './Printable'
 const atOnce = 12
 
 /** Tiles of another server, of the level whose texts are as large as on the screen. */
-const tiles: Kind = async (layer, { database, reader, view, wording }) => {
+const tiles: Kind = async (layer, { database, reader, view, localeOptions }) => {
   const { url, token, templateUrl } = layer
   const isTiled = templateUrl ? layer.tileInfo : layer.layerType === 'OrluneTiledMapServiceLayer'
   if (!isTiled) return
@@ -47,7 +47,7 @@ const tiles: Kind = async (layer, { database, reader, view, wording }) => {
   if (reason && !pictures.length) throw reason
   return {
     source: description.copyrightText,
-    ...(!templateUrl && { legend: () => legendOf(layer, reader, wording) }),
+    ...(!templateUrl && { legend: () => legendOf(layer, reader, localeOptions) }),
     paint: (context) => {
       for (const [{ place }, picture] of pictures) {
         const [left, top, right, bottom] = place.map(Math.round)

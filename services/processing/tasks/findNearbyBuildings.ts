@@ -1,5 +1,5 @@
 import { fill, simple } from '../../catalog/symbols'
-import type { Context } from '../../Family'
+import type { Context } from '../../Endpoints'
 import buffer from '../../geometry/buffer'
 import { describeField } from '../../layers/describe'
 import query from '../../layers/query'

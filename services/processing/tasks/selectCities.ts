@@ -1,5 +1,5 @@
 import cities from '../../database/tables/cities'
-import inSlices, { writing } from '../../layers/inSlices'
+import inSlices, { writeCost } from '../../layers/inSlices'
 import metresOf from '../metresOf'
 import { fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
@@ -136,7 +136,7 @@ export default task({
     add(values.East, (p) => `longitude <= ${p}::float8`)
     run.signal.throwIfAborted()
     run.say(`Searching all cities.`)
-    const found = await inSlices(database, 'cities', writing, (first, last) =>
+    const found = await inSlices(database, 'cities', writeCost, (first, last) =>
       database.query<{ x: number; y: number } & Record<string, string | number | null>>(
         `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y
         FROM (SELECT *, ST_X(degrees) AS longitude, ST_Y(degrees) AS latitude,

@@ -1,19 +1,19 @@
 import { type Colour, classBreaks, marker } from '../../catalog/symbols'
 import { date, smallInteger, text } from '../../database/fields'
-import { Chance } from '../../database/town'
+import { Random } from '../../database/town'
 import along from '../rides'
 import { roundTrip } from '../roundTrips'
 import type Stream from '../Stream'
 
-const chance = new Chance(97)
+const random = new Random(97)
 const cars = Array.from({ length: 1000 }, (_, index) => ({
   name: String(index + 1),
   ride: {
-    corners: roundTrip(chance, 20),
+    corners: roundTrip(random, 20),
     leg: 120,
-    drive: chance.whole(9, 16),
-    rest: chance.whole(0, 8),
-    ahead: chance.whole(0, 9000),
+    drive: random.whole(9, 16),
+    rest: random.whole(0, 8),
+    ahead: random.whole(0, 9000),
   },
 }))
 

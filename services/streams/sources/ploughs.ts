@@ -1,14 +1,14 @@
 import { type Colour, marker, uniqueValues } from '../../catalog/symbols'
 import { coded, date, smallInteger, text } from '../../database/fields'
-import { Chance } from '../../database/town'
+import { Random } from '../../database/town'
 import along from '../rides'
 import { roundTrip } from '../roundTrips'
 import type Stream from '../Stream'
 
-const chance = new Chance(71)
+const random = new Random(71)
 const ploughs = Array.from({ length: 14 }, (_, index) => ({
   name: `P-${String(index + 1).padStart(2, '0')}`,
-  ride: { corners: roundTrip(chance, 9), leg: 120, drive: 18, rest: 1, ahead: chance.whole(0, 9000) },
+  ride: { corners: roundTrip(random, 9), leg: 120, drive: 18, rest: 1, ahead: random.whole(0, 9000) },
 }))
 
 /** Seconds for which a load of salt lasts, and those before it in which only snow is cleared. */

@@ -1,5 +1,5 @@
 import type { Image, SKRSContext2D } from '@napi-rs/canvas'
-import Taken, { type Box } from '../../../rules/labels/Taken'
+import CollisionIndex, { type Box } from '../../../rules/labels/CollisionIndex'
 import { fontText } from '../../maps/drawing/fonts'
 import type { PlacedTile } from './readDrawing'
 import type StyleLayer from './StyleLayer'
@@ -26,7 +26,7 @@ const anchors: Record<string, [x: number, y: number]> = {
 
 /** Writes names and draws icons, so that none covers another; the first keep their places. */
 export default class Names {
-  #taken = new Taken()
+  #taken = new CollisionIndex()
 
   constructor(
     private context: SKRSContext2D,

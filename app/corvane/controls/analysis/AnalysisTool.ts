@@ -228,7 +228,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   /** Sends the answers as a job, unless one of them won't do. The job goes on when the form is gone. */
   async run(): Promise<void> {
-    if (this.#runButton.disabled || !this.#insist()) return
+    if (this.#runButton.disabled || !this.#reportValidity()) return
     this.#runButton.disabled = true
     this.stopDrawing()
     this.emit('start', {})
@@ -313,9 +313,9 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   }
 
   /** Whether all can be sent; else the first field that can't is where the user goes on. */
-  #insist(): boolean {
+  #reportValidity(): boolean {
     const fields = [...this.#fields.values(), ...(this.#result ? [this.#result] : [])]
-    const wrong = fields.filter((field) => !field.insist())
+    const wrong = fields.filter((field) => !field.reportValidity())
     wrong[0]?.focus()
     const lacking = this.#lacking()
     this.#fail(lacking)

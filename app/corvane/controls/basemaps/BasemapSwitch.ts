@@ -2,7 +2,7 @@ import Extent from '../../geometry/Extent'
 import type Layer from '../../layers/layer'
 import type CorvaneMap from '../../map'
 import holdPicture from '../../map/holdPicture'
-import { inReference, whenKnown } from '../../map/inReference'
+import { inReference, whenProjectable } from '../../map/inReference'
 import jsapi from '../../nls/jsapi'
 import { secure } from '../../orlune/sharingUrl'
 import { isKnown } from '../../orlune/webMap/kinds'
@@ -74,7 +74,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     })
     if (!extents.length || !map.extent) return
     const reference = map.spatialReference
-    const known = whenKnown(
+    const known = whenProjectable(
       extents.map((extent) => extent.spatialReference),
       () =>
         extents.map((extent) => inReference(extent, reference)).reduce((all, extent) => all.union(extent)),

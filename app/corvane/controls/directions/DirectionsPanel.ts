@@ -257,7 +257,7 @@ export default abstract class DirectionsPanel extends Settings {
   }
 
   /** A way out of a failure of the start. */
-  protected offerAgain(again: () => void): void {
+  protected offerRetry(again: () => void): void {
     const button = make('button', 'corvaneLinkButton', { type: 'button', textContent: loadingTexts.tryAgain })
     this.listen(button, 'click', again)
     this._errorNode.append(button)

@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
 import type SpatialReference from '../../SpatialReference'
@@ -52,7 +52,7 @@ export default class RouteService {
 
   async #describe(travelModesUrl?: string, onlyOwnModes?: boolean): Promise<ServiceDescription> {
     const ask = (time: number, isOnlyOwn?: boolean) =>
-      within(time, this.task.getServiceDescription(travelModesUrl, isOnlyOwn))
+      withTimeout(time, this.task.getServiceDescription(travelModesUrl, isOnlyOwn))
     // Routes can be had without the travel modes of another service.
     const description = await ask(patience.description, onlyOwnModes).catch((error) => {
       if (onlyOwnModes) throw error
@@ -123,7 +123,7 @@ export default class RouteService {
       startTime: how.usesTraffic ? new Date() : null,
       startTimeIsUTC: how.usesTraffic ? true : null,
     })
-    return { answer: within(patience.route, this.task.solve(this.parameters)), sent }
+    return { answer: withTimeout(patience.route, this.task.solve(this.parameters)), sent }
   }
 
   /** The line alone, while somebody is still dragging. */
@@ -135,7 +135,7 @@ export default class RouteService {
       findBestSequence: false,
       stops: this.#featuresOf(stops, []),
     })
-    const { routeResults } = await within(patience.route, this.task.solve(parameters))
+    const { routeResults } = await withTimeout(patience.route, this.task.solve(parameters))
     return routeResults[0]?.route ?? null
   }
 

@@ -1,10 +1,10 @@
 import { geodesicDistance } from '../../geometry/geodesicUtils'
 import Point from '../../geometry/Point'
-import pointIn from '../../geometry/pointIn'
 import { project } from '../../geometry/projection'
+import representativePoint from '../../geometry/representativePoint'
 import Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
-import { whenKnown } from '../../map/inReference'
+import { whenProjectable } from '../../map/inReference'
 import jsapi from '../../nls/jsapi'
 import type AddressCandidate from '../../tasks/AddressCandidate'
 import type Search from '../Search'
@@ -100,7 +100,7 @@ async function ask(search: Search, request: SearchRequest, distance?: number): P
 }
 
 function stopOf(result: SearchResult, asked: unknown): DirectionsStop {
-  const place = pointIn(result.feature?.geometry ?? null)
+  const place = representativePoint(result.feature?.geometry ?? null)
   if (!place) throw new Error(texts.locator)
   const feature = new Graphic(place, null, { ...result.feature!.attributes })
   return { name: nameOf(result) || String(asked), feature, extent: result.extent }
@@ -122,7 +122,7 @@ function nameOf({ name, feature }: SearchResult): string {
 
 function nearest(results: SearchResult[], to: Point): SearchResult | undefined {
   const far = (result: SearchResult) => {
-    const place = pointIn(result.feature?.geometry ?? null)
+    const place = representativePoint(result.feature?.geometry ?? null)
     return place ? geodesicDistance(to, place) : Number.POSITIVE_INFINITY
   }
   return results.toSorted((a, b) => far(a) - far(b))[0]
@@ -149,12 +149,12 @@ function graphicOf(value: Graphic | Point | [number, number]): Graphic {
 
 /** A copy of a feature as one point in the map's system. */
 async function onMap({ geometry, attributes }: Graphic, map: CorvaneMap): Promise<Graphic> {
-  const place = pointIn(geometry)
+  const place = representativePoint(geometry)
   const reference = map.spatialReference
   const isThere = !place || place.spatialReference.equals(reference)
   const shown = isThere
     ? place
-    : await whenKnown([place.spatialReference, reference], () => project(place, reference))
+    : await whenProjectable([place.spatialReference, reference], () => project(place, reference))
   return new Graphic(shown, null, { ...attributes })
 }
 

@@ -1,6 +1,6 @@
 import { listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import listStyle from '../../css/DirectionsPrint.css?inline'
 import type Extent from '../../geometry/Extent'
 import { inOneWorld } from '../../geometry/worlds'
@@ -106,9 +106,9 @@ async function printed({ map, extent }: MapPicture, url: string): Promise<HTMLIm
   })
   const print = task.execute(Object.assign(new PrintParameters(), wish))
   try {
-    const file = await within(patience.service, print)
+    const file = await withTimeout(patience.service, print)
     const image = make('img', '', { src: file.url ?? '', alt: jsapi.map.title })
-    await within(patience.service, image.decode())
+    await withTimeout(patience.service, image.decode())
     return image
   } catch (error) {
     print.cancel()

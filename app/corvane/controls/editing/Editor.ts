@@ -3,7 +3,7 @@ import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import type Point from '../../geometry/Point'
 import Polygon from '../../geometry/Polygon'
-import pointIn from '../../geometry/pointIn'
+import representativePoint from '../../geometry/representativePoint'
 import type ScreenPoint from '../../geometry/ScreenPoint'
 import Graphic from '../../graphic'
 import kernel from '../../kernel'
@@ -14,7 +14,7 @@ import fitKind from '../../layers/features/fitKind'
 import whenLoaded from '../../layers/whenLoaded'
 import type { MapPointerEvent } from '../../map/events'
 import takeClicks, { areClicksTaken, type Clicks } from '../../map/takeClicks'
-import tellOnMap from '../../map/tellOnMap'
+import showMapNotice from '../../map/showMapNotice'
 import jsapi from '../../nls/jsapi'
 import type Query from '../../tasks/query'
 import type { DrawType } from '../../toolbars/draw'
@@ -37,7 +37,7 @@ import InspectorWindow from './inspection/InspectorWindow'
 import SelectionHelper from './SelectionHelper'
 import eachOnce from './selection/eachOnce'
 import type LayerEdit from './saving/LayerEdit'
-import Saves from './saving/Saves'
+import EditSaver from './saving/EditSaver'
 import { isAwaited } from './saving/unattended'
 import TemplatePicker from './TemplatePicker'
 import Drawing from './toolbars/Drawing'
@@ -89,7 +89,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   onLoad = this.hook('load')
 
   #window!: InspectorWindow
-  #saves!: Saves
+  #saves!: EditSaver
   #new: NewFeatures
   #reshaping: Reshaping
   #clicked!: ClickedFeatures
@@ -141,7 +141,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     prepareLayers(settings)
     this.#createUndoManager()
     this.#window = new InspectorWindow(settings, () => this.#saves.tellLeft())
-    this.#saves = new Saves(settings.map, this.undoManager, this.#window)
+    this.#saves = new EditSaver(settings.map, this.undoManager, this.#window)
     this._selectionHelper = new SelectionHelper(settings)
     this.#clicked = new ClickedFeatures(settings, this._selectionHelper, this.#saves)
     this.#connect()
@@ -440,7 +440,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
         if (error instanceof ChangedByOthers) this.#askWhether(way, error.message)
         else {
           const text = way === 'undo' ? texts.NLS_notUndone : texts.NLS_notRedone
-          tellOnMap(settings.map, substitute({ reason: (error as Error).message }, text))
+          showMapNotice(settings.map, substitute({ reason: (error as Error).message }, text))
         }
       }
       this._undoRedo = false
@@ -451,7 +451,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** It would replace what somebody else has done. The question is void once there is something else to undo. */
   #askWhether(way: 'undo' | 'redo', text: string): void {
     const { NLS_undoLbl, NLS_redoLbl } = jsapi.widgets.editor.tools
-    const notice = tellOnMap(this.settings.map, text, {
+    const notice = showMapNotice(this.settings.map, text, {
       actions: {
         [way === 'undo' ? NLS_undoLbl : NLS_redoLbl]: () => void this.#step(way, true),
         [jsapi.common.cancel]: () => {},
@@ -493,7 +493,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** Asks for the values of a new feature that can't be changed later: it is saved when the window closes. */
   _showUnsaved(feature: Graphic, layer: FeatureLayer): void {
     this._createAttributeInspector(true)
-    this.#window.show(feature, layer, pointIn(feature.geometry))
+    this.#window.show(feature, layer, representativePoint(feature.geometry))
     this.#followKeyboard()
     this.#window.onceHidden(() => {
       this.#new.saveUnsaved()
@@ -568,7 +568,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (!feature) return
     if (!this.#window.isCustom && !this._updateAttributeDisabled(feature)) {
       const stays = !place && this.#window.isShowing && !this.drawingToolbar
-      this.#window.show(feature, layerOf(feature), stays ? null : (place ?? pointIn(feature.geometry)))
+      this.#window.show(
+        feature,
+        layerOf(feature),
+        stays ? null : (place ?? representativePoint(feature.geometry)),
+      )
     }
     if (feature === this._currentGraphic) return
     void this._updateCurrentFeature()
@@ -618,7 +622,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (geometry instanceof Polygon && !isValuesOnly) {
       const sound = soundOf(geometry)
       // Pressed flat it would be gone.
-      if (!sound) tellOnMap(this.settings.map, texts.NLS_nothingLeft)
+      if (!sound) showMapNotice(this.settings.map, texts.NLS_nothingLeft)
       feature.setGeometry(sound ?? layer.getSavedState(feature)?.geometry ?? geometry)
       if (sound !== geometry) this.editToolbar.refresh()
     }

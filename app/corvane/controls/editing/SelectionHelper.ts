@@ -9,8 +9,8 @@ import FeatureLayer from '../../layers/FeatureLayer'
 import type Layer from '../../layers/layer'
 import type MapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from '../../map'
-import tellOnMap from '../../map/tellOnMap'
-import tellWhile from '../../map/tellWhile'
+import showMapNotice from '../../map/showMapNotice'
+import showNoticeWhile from '../../map/showNoticeWhile'
 import jsapi from '../../nls/jsapi'
 import type Query from '../../tasks/query'
 import LeftOut from './selection/LeftOut'
@@ -84,7 +84,7 @@ export default class SelectionHelper {
     const { turn } = this
     const asked = layers.filter((layer) => layer.visible && layer._isMapAtVisibleScale)
     const asking = Promise.all(asked.map((layer) => this.#select(layer, query, method)))
-    const answers = await tellWhile(this.#settings.map, texts.NLS_selecting, asking)
+    const answers = await showNoticeWhile(this.#settings.map, texts.NLS_selecting, asking)
     this.silent = asked.filter((_, index) => answers[index] instanceof Error)
     // Nobody deletes with what was chosen now what was chosen before, in a layer that can't be seen or doesn't answer.
     if (isNew && turn === this.turn)
@@ -162,7 +162,7 @@ export default class SelectionHelper {
 
   #tell({ message: reason }: Error): void {
     const layer = this.silent.map(({ name }) => name).join(', ')
-    this.#told = tellOnMap(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
+    this.#told = showMapNotice(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
   }
 
   #standIn(features: Graphic[], layer: FeatureLayer): void {

@@ -4,7 +4,7 @@ import readDescription from '../../readDescription'
 import { fromJson } from '../../renderers/jsonUtils'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type MapSymbol from '../../symbols/MapSymbol'
-import { addressBelow } from '../../urlUtils'
+import { appendPath } from '../../urlUtils'
 import classRows from './classRows'
 import swatch from './swatch'
 
@@ -15,7 +15,7 @@ interface Description {
 
 /** For a service that has no legend to give: the symbols that its layers say they are drawn with. */
 export default async function drawnLegend(url: string): Promise<ServiceLegend[]> {
-  const { layers = [] } = await readDescription<{ layers?: Description[] }>(addressBelow(url, 'layers'))
+  const { layers = [] } = await readDescription<{ layers?: Description[] }>(appendPath(url, 'layers'))
   return layers.map(({ id, drawingInfo }) => ({ layerId: id, legend: entriesOf(drawingInfo?.renderer) }))
 }
 

@@ -1,6 +1,6 @@
 import type Geometry from '../../geometry/Geometry'
 import Point from '../../geometry/Point'
-import pointIn from '../../geometry/pointIn'
+import representativePoint from '../../geometry/representativePoint'
 import type CorvaneMap from '../../map'
 import type AddressCandidate from '../../tasks/AddressCandidate'
 import type { Suggestion } from '../../tasks/locator'
@@ -86,7 +86,7 @@ export function searchExtentOf({ searchExtent, useMapExtent }: SearchSource, map
 }
 
 function placeIn(geometry: Geometry): Point {
-  const place = pointIn(geometry)
+  const place = representativePoint(geometry)
   if (!place) throw new Error('Invalid point to reverse geocode')
   return place
 }

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import Point from '../../geometry/Point'
 import Polygon from '../../geometry/Polygon'
 import Polyline from '../../geometry/Polyline'
-import pointIn from '../../geometry/pointIn'
+import representativePoint from '../../geometry/representativePoint'
 import Graphic from '../../graphic'
 import FeatureLayer from '../../layers/FeatureLayer'
 import { getAvailableThemes, getSchemes } from '../../styles/basic'
@@ -176,11 +176,11 @@ it('takes a place on a shape for all of it', () => {
     [0, 9],
     [0, 0],
   ]
-  const at = (rings: number[][][]) => pointIn(new Polygon({ rings }))
+  const at = (rings: number[][][]) => representativePoint(new Polygon({ rings }))
   expect(at([square(20, 1), square(0, 4)])).toMatchObject({ x: 2, y: 2 })
   expect(at([bay, square(20, 1)])).toMatchObject({ x: 0.5 })
   expect(
-    pointIn(
+    representativePoint(
       new Polyline({
         paths: [
           [
@@ -192,7 +192,7 @@ it('takes a place on a shape for all of it', () => {
       }),
     ),
   ).toMatchObject({ x: 5, y: 5 })
-  expect(pointIn(new Polygon({ rings: [] }))).toBe(null)
+  expect(representativePoint(new Polygon({ rings: [] }))).toBe(null)
 })
 
 it('keeps the answers of sources apart', () => {

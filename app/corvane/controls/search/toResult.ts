@@ -1,4 +1,4 @@
-import around from '../../geometry/around'
+import commonExtent from '../../geometry/commonExtent'
 import Extent from '../../geometry/Extent'
 import type Geometry from '../../geometry/Geometry'
 import type { ExtentJSON, PointJSON } from '../../geometry/Geometry'
@@ -57,7 +57,7 @@ export default function toResult(answer: Answer, context: Context): AnySuggestio
     ? nameOfRecord(attributes, source, isSuggestion)
     : nameOfPlace(answer, attributes, geometry, source)
   const own = ownExtent(answer.extent, reference)
-  if (own || !(geometry instanceof Point)) return { feature, extent: own ?? around([geometry]), name }
+  if (own || !(geometry instanceof Point)) return { feature, extent: own ?? commonExtent([geometry]), name }
   const scale = source?.zoomScale || context.zoomScale
   return { feature, extent: extentAround(geometry, scale, map), name, scale }
 }

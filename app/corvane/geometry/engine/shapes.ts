@@ -4,7 +4,7 @@ import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js'
 import Polygonizer from 'jsts/org/locationtech/jts/operation/polygonize/Polygonizer.js'
 import UnaryUnionOp from 'jsts/org/locationtech/jts/operation/union/UnaryUnionOp.js'
 import IsValidOp from 'jsts/org/locationtech/jts/operation/valid/IsValidOp.js'
-import nest from 'rules/shapes/nest'
+import groupRings from 'rules/shapes/groupRings'
 import type SpatialReference from '../../SpatialReference'
 import type Extent from '../Extent'
 import type Geometry from '../Geometry'
@@ -67,7 +67,7 @@ export function toOpenLines(paths: Position[][]): Shape {
 
 /** A sound area from rings of any order and direction, crossing ones too. */
 export function toArea(rings: Position[][]): Shape {
-  const nested = nest(rings.map(close).filter((ring) => ring.length > 3))
+  const nested = groupRings(rings.map(close).filter((ring) => ring.length > 3))
   const polygons = nested.map(([outer, ...holes]) =>
     factory.createPolygon(
       factory.createLinearRing(coordinatesOf(outer!)),

@@ -6,7 +6,7 @@ import transform from '../../geometry/transform'
 import { worldWidth } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
-import type { Stand } from '../../map/Stand'
+import type { ViewState } from '../../map/ViewState'
 import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
 import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
 import type Renderer from '../../renderers/Renderer'
@@ -211,10 +211,10 @@ export default class Drawing {
   // The frames
 
   /** What the map shows now, or where it stands otherwise. */
-  frame(stand?: Stand): Frame {
+  frame(viewState?: ViewState): Frame {
     const map = this.map()
     const world = map?.wrapAround180 ? worldWidth(map.spatialReference) : 0
-    return { ...frameOf(this.engineLayer.getMapInternal(), world), ...stand }
+    return { ...frameOf(this.engineLayer.getMapInternal(), world), ...viewState }
   }
 
   #render({ viewHints, layerStatesArray, layerIndex }: FrameState): HTMLElement {

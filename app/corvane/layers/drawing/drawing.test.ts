@@ -14,7 +14,7 @@ import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
 import TextSymbol from '../../symbols/TextSymbol'
 import GraphicsLayer from '../GraphicsLayer'
-import Moveable from './Moveable'
+import GraphicDragging from './GraphicDragging'
 import { drawn, plainMap } from './plainMap.fixture'
 
 const mercator = { wkid: 102100 }
@@ -354,7 +354,7 @@ it('drags a graphic until release, also outside the map, while the map stays', a
     move: () => log.at(-1) === 'mouse-drag' && log.push('move'),
     release: () => log.push('release'),
   }
-  const moveable = new Moveable(map, (event) => (event.graphic === graphic ? grip : null))
+  const dragging = new GraphicDragging(map, (event) => (event.graphic === graphic ? grip : null))
 
   point(map, 'pointermove', 100, 100)
   point(map, 'pointerdown', 100, 100)
@@ -368,7 +368,7 @@ it('drags a graphic until release, also outside the map, while the map stays', a
   expect(map.extent).toBe(extent)
 
   // Let go of, the graphic no longer holds the map.
-  moveable.destroy()
+  dragging.destroy()
   graphic.getShape()!.setTransform(null)
   point(map, 'pointerdown', 100, 100)
   point(map, 'pointermove', 150, 100)

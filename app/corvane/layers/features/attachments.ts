@@ -1,7 +1,7 @@
 import addressWithToken from '../../io/addressWithToken'
 import { withParameters } from '../../io/parameters'
 import request, { type CancellablePromise, ServiceError } from '../../request'
-import { addressBelow } from '../../urlUtils'
+import { appendPath } from '../../urlUtils'
 import type FeatureLayer from '../FeatureLayer'
 
 export interface AttachmentInfo {
@@ -84,7 +84,7 @@ function resultOf(json: ResultJSON | undefined, objectId: number): AttachmentRes
 }
 
 function ask({ url, gdbVersion }: FeatureLayer, part: string) {
-  return { url: addressBelow(url!, part), content: { f: 'json', gdbVersion } }
+  return { url: appendPath(url!, part), content: { f: 'json', gdbVersion } }
 }
 
 /** What a link to the file needs, the token included. */
@@ -93,6 +93,6 @@ export function attachmentAddress(
   objectId: number,
   attachmentId: number,
 ): string {
-  const address = addressBelow(url!, `${objectId}/attachments/${attachmentId}`)
+  const address = appendPath(url!, `${objectId}/attachments/${attachmentId}`)
   return addressWithToken(withParameters(address, { gdbVersion }))
 }

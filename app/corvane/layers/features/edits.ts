@@ -1,7 +1,7 @@
 import { normalize } from '../../geometry/normalizeUtils'
 import type Graphic from '../../graphic'
 import request, { type CancellablePromise } from '../../request'
-import { addressBelow } from '../../urlUtils'
+import { appendPath } from '../../urlUtils'
 import FeatureEditResult, { type FeatureEditResultJSON } from '../FeatureEditResult'
 import type FeatureLayer from '../FeatureLayer'
 import { stampOf } from './readStored'
@@ -59,7 +59,7 @@ export function sendEdits(
     return stamp ? [[idOf(graphic), stamp]] : []
   })
   return request<EditAnswer>({
-    url: addressBelow(layer.url!, 'applyEdits'),
+    url: appendPath(layer.url!, 'applyEdits'),
     content: {
       f: 'json',
       adds: rows(adds, true),

@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import isSameShape from '../../geometry/isSameShape'
 import type Graphic from '../../graphic'
 import { isSameAddress } from '../../urlUtils'
@@ -92,7 +92,7 @@ export default async function saveEdits(
     layer.fields.some(({ type, editable }) => type === 'corvaneFieldTypeDouble' && !editable) &&
     [...edits.adds, ...edits.updates].some(({ geometry }) => geometry?.type === 'point')
   // A form that is open shows the feature anew at the end, and where it lies now. The next edit waits for that, too.
-  if (isPlaced) await within(3000, readTracked(layer, results)).catch(() => {})
+  if (isPlaced) await withTimeout(3000, readTracked(layer, results)).catch(() => {})
   layer.onEditsComplete(results.adds, results.updates, results.deletes)
   if (failure) {
     layer.onError(failure)

@@ -1,6 +1,6 @@
 import { withKey } from 'rules/records/keys'
 import { abortable } from '../../deferredUtils'
-import { narrowed } from '../../geometry/around'
+import { narrowed } from '../../geometry/commonExtent'
 import type Extent from '../../geometry/Extent'
 import { load, project } from '../../geometry/projection'
 import Graphic from '../../graphic'

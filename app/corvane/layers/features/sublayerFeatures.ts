@@ -2,7 +2,7 @@ import Extent from '../../geometry/Extent'
 import type Point from '../../geometry/Point'
 import { isInScale } from '../../geometry/scaleUtils'
 import type Graphic from '../../graphic'
-import { addressBelow } from '../../urlUtils'
+import { appendPath } from '../../urlUtils'
 import FeatureLayer from '../FeatureLayer'
 import type Layer from '../layer'
 import type { InfoTemplates } from '../OrluneDynamicMapServiceLayer'
@@ -55,7 +55,7 @@ export default function sublayerFeatures(
 export function sublayerOf(service: Service, id: number, layerUrl?: string | null): FeatureLayer {
   const known = sublayers.get(service) ?? new Map<string, FeatureLayer>()
   sublayers.set(service, known)
-  const url = layerUrl ?? addressBelow(service.url!, id)
+  const url = layerUrl ?? appendPath(service.url!, id)
   let layer = known.get(url)
   if (!layer || layer.loadError) {
     const drawnBy = { service, id }

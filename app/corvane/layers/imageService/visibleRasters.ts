@@ -8,7 +8,7 @@ import type TimeExtent from '../../TimeExtent'
 import ImageServiceIdentifyParameters from '../../tasks/ImageServiceIdentifyParameters'
 import type ImageServiceIdentifyResult from '../../tasks/ImageServiceIdentifyResult'
 import ImageServiceIdentifyTask from '../../tasks/ImageServiceIdentifyTask'
-import { addressBelow } from '../../urlUtils'
+import { appendPath } from '../../urlUtils'
 import { nameOf } from '../fieldText'
 import type ImageServiceLayerMixin from '../ImageServiceLayerMixin'
 import PixelBlock from '../PixelBlock'
@@ -196,7 +196,7 @@ async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | nu
     const { features } = await request<{
       features?: { attributes: Record<string, unknown>; geometry: { rings: number[][][] } }[]
     }>({
-      url: addressBelow(layer.url, 'query'),
+      url: appendPath(layer.url, 'query'),
       content: {
         f: 'json',
         objectIds: ids.join(),

@@ -4,10 +4,10 @@ import type { FrameState } from 'ol/Map'
 import { unByKey } from 'ol/Observable'
 import Source from 'ol/source/Source'
 import { weigherBySize } from 'rules/drawing/variables'
+import CollisionIndex from 'rules/labels/CollisionIndex'
 import placeNames, { mostKeptFree, type TakeRoom } from 'rules/labels/placeNames'
 import placesFor, { boxOf, markerBox, type Placed, type Spot } from 'rules/labels/placesFor'
 import readLabel from 'rules/labels/readLabel'
-import Taken from 'rules/labels/Taken'
 import type Handle from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
 import Color from '../../Color'
@@ -196,7 +196,7 @@ export default class MapLabels {
 
   /** The topmost layer's texts take their places first, in each layer those of what is largest. */
   *#place(frame: Frame): Generator<Label | null> {
-    const taken = new Taken()
+    const taken = new CollisionIndex()
     const scale = this.map.getScale()
     const order = this.map.graphicsLayerIds
     const layers = [...this.#layers.keys()]

@@ -1,7 +1,7 @@
 import Extent from '../../geometry/Extent'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import request from '../../request'
-import { absolute, addressBelow, withoutQuery } from '../../urlUtils'
+import { absolute, appendPath, withoutQuery } from '../../urlUtils'
 import TileInfo, { type TileInfoJSON } from '../TileInfo'
 import { webMercatorWorld } from '../webMercatorTiles'
 import type { Faces } from './loadFaces'
@@ -88,7 +88,7 @@ export default async function readStyle(address: string): Promise<VectorStyle> {
 async function styleOf(address: string): Promise<string> {
   if (!/\/VectorTileServer\/?$/i.test(withoutQuery(address))) return address
   const { defaultStyles = 'resources/styles' } = await ask<{ defaultStyles?: string }>(address, { f: 'json' })
-  return addressBelow(addressBelow(address, defaultStyles), 'root.json')
+  return appendPath(appendPath(address, defaultStyles), 'root.json')
 }
 
 async function readSource(id: string, source: SourceJSON, styleUrl: string): Promise<TileSource> {

@@ -8,7 +8,7 @@ import type Layer from '../../layers/layer'
 import { readMapService } from '../../layers/mapService'
 import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
 import type { WMSOptions } from '../../layers/WMSLayer'
-import withOwnNames from '../../layers/withOwnNames'
+import withLayerFieldNames from '../../layers/withLayerFieldNames'
 import classOf, { kindOf } from './kinds'
 import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
 
@@ -60,7 +60,7 @@ function serviceIn(url = ''): string | undefined {
 
 function collectionLayers(entry: OperationalLayerEntry, layers: CollectionLayerEntry[]): Layer[] {
   return layers.map((part, index) => {
-    Object.assign(part, withOwnNames(part, part.layerDefinition?.fields))
+    Object.assign(part, withLayerFieldNames(part, part.layerDefinition?.fields))
     part.id ||= `${entry.id}_${index}`
     const isVisible = (entry.visibility ?? true) && (part.visibility ?? true)
     const layer = new FeatureLayer(part, {
@@ -117,7 +117,7 @@ function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
 
 async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
   const resourceInfo = await readDefinition(url)
-  Object.assign(entry, withOwnNames(entry, resourceInfo.fields), { resourceInfo })
+  Object.assign(entry, withLayerFieldNames(entry, resourceInfo.fields), { resourceInfo })
   const { definitionExpression, drawingInfo } = entry.layerDefinition ?? {}
   const layer = new FeatureLayer(url, {
     ...commonOf(entry),

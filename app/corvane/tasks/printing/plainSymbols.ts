@@ -1,4 +1,4 @@
-import { liesHere } from 'toolkit/ownFile'
+import { isSameOrigin } from 'toolkit/appUrl'
 import { pictureAt } from '../../layers/drawing/pictures'
 import type { SymbolJSON } from '../../symbols/MapSymbol'
 import { pictureToJson } from '../../symbols/pictures'
@@ -33,7 +33,7 @@ export default function plainSymbols<T>(json: T, made: Made = new Map()): T {
 
 /** The page's own pictures travel along: a print service may not reach the page's server. */
 function sentPicture(url: string): object {
-  const image = liesHere(url) ? pictureAt(url, () => undefined) : null
+  const image = isSameOrigin(url) ? pictureAt(url, () => undefined) : null
   if (!image?.naturalWidth) return { url: absolute(url)?.href }
   const canvas = document.createElement('canvas')
   canvas.width = image.naturalWidth

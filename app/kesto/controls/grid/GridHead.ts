@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import type { GridColumn } from './GridColumn'
 import type { RowOrder } from './GridStore'
 
@@ -41,7 +41,7 @@ export default class GridHead extends Control<Events> {
     })
     // A finger that rests has taken hold of a title.
     this.listen(domNode, 'contextmenu', (event) => this.#drag && event.preventDefault())
-    this.own(goByKeys(domNode, '.title', alongLine))
+    this.own(navigateWithArrows(domNode, '.title', alongLine))
     this.own({ remove: () => this.#drag?.abort() })
   }
 

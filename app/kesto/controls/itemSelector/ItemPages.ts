@@ -2,8 +2,8 @@ import addressWithToken from 'corvane/io/addressWithToken'
 import lang from 'corvane/lang'
 import { dateText } from 'corvane/layers/fieldText'
 import Control from 'toolkit/Control'
-import goByKeys, { alongColumn, alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
 import type { PortalItem, PortalQuery, SearchResult } from '../../Portal'
 import portalUrlUtils from '../../portalUrlUtils'
 import portalUtils from '../../portalUtils'
@@ -38,7 +38,7 @@ export default class ItemPages extends Control<{ update: [] }> {
 
   constructor() {
     super({ template, texts: kestoNls.itemSelector, baseClass: 'kesto-item-pages' })
-    this.own(goByKeys(this.#items, '.choose', () => this.steps()))
+    this.own(navigateWithArrows(this.#items, '.choose', () => this.steps()))
     this.listen(this.#previous, 'click', () => {
       const { start = 1 } = this.#shown ?? {}
       if (start > 1) this.show(Math.max(1, start - this.#query.num!))

@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type LayerInfo from '../../LayerInfos/LayerInfo'
 import { getTypeByGeometryType } from '../../utils/fields'
 import { isFeaturelayerUrlSupportQuery, isImageServiceSupportQuery } from '../../utils/layers'
@@ -112,7 +112,7 @@ function isQueryable({ url, capabilities }: DescribedLayer): boolean {
 function logged(filter: LayerFilter): LayerFilter {
   return async (layerInfo) => {
     try {
-      return await within(patience, filter(layerInfo))
+      return await withTimeout(patience, filter(layerInfo))
     } catch (error) {
       console.error(error)
       throw error

@@ -1,7 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import symbolUtils from '../../symbolUtils'
 import type { SetEntry, SetName } from './symbolSets'
 
@@ -34,7 +34,11 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
     this.domNode.append(body)
     for (const item of this.#items.slice(1)) item.tabIndex = -1
     this.own(
-      goByKeys(this.domNode, 'button', () => ({ ...alongLine(), ArrowDown: columns, ArrowUp: -columns })),
+      navigateWithArrows(this.domNode, 'button', () => ({
+        ...alongLine(),
+        ArrowDown: columns,
+        ArrowUp: -columns,
+      })),
     )
   }
 

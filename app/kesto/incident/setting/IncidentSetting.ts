@@ -4,7 +4,7 @@ import type EntryEditor from 'kesto/EntryEditor'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import findLayers from '../findLayers'
 import type IncidentConfig from '../IncidentConfig'
 import type { DistanceUnit, TabConfig } from '../IncidentConfig'
@@ -122,7 +122,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   }
 
   private get whole(): IncidentConfig {
-    return { ...this.usual, ...this.config }
+    return { ...this.defaults, ...this.config }
   }
 
   protected takeLayers(infos: LayerInfo[]): void {
@@ -184,7 +184,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
     this.weather = { layers: tab.layers && titles.join(), ...(isKnown && { layerNames: names }) }
     const layers = titles.filter((title) => !gone.includes(title)).join()
     this.attached('currentlySelectedLayer').textContent = layers
-    tellGone(this.attached('goneWeatherLayers'), gone, () => this.showWeatherLayers({ layers }))
+    showMissingLayers(this.attached('goneWeatherLayers'), gone, () => this.showWeatherLayers({ layers }))
   }
 
   private openEditor(editor: EntryEditor<SettingTexts>, title: string, take: () => void): void {

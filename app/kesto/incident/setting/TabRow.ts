@@ -1,6 +1,6 @@
 import { namesOf } from 'kesto/findLayersOnMap'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import { goneOption } from 'kesto/tellGone'
+import { missingLayerOption } from 'kesto/showMissingLayers'
 import make from 'toolkit/make'
 import findLayers, { isTextOf } from '../findLayers'
 import type { TabConfig } from '../IncidentConfig'
@@ -56,7 +56,7 @@ export default class TabRow {
     const isAsStored = titles.length !== 1 && (!isKnown || isTextOf(names, tab.layers))
     const layers = isAsStored ? (tab.layers ?? '') : titles.join(', ')
     const single = titles.length === 1 && found[0] && this.selectLayers.options[infos.indexOf(found[0])]
-    const option = single || (gone.length ? goneOption(layers, layers) : new Option(layers))
+    const option = single || (gone.length ? missingLayerOption(layers, layers) : new Option(layers))
     if (!single) this.selectLayers.prepend(option)
     option.selected = true
     this.#chosen.set(option, { layers, ...(isKnown && { layerNames: names }) })

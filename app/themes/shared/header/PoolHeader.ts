@@ -6,9 +6,9 @@ import onPress from 'themes/shared/onPress'
 import PoolOpener, { hasContent, isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
 import standBesideIcon from 'themes/shared/standBesideIcon'
 import { after } from 'toolkit/aspect'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import showMarkup from 'toolkit/showMarkup'
 import type { GroupSetting } from './GroupSettingPage'
 import HeaderAccount from './HeaderAccount'
@@ -34,7 +34,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   override postCreate(): void {
     super.postCreate()
     this._processGroupSetting()
-    this.own(goByKeys(this.containerNode, ':scope > .icon-node', alongLine))
+    this.own(navigateWithArrows(this.containerNode, ':scope > .icon-node', alongLine))
     this.own(this.opener.on('change', () => this.showSelection()))
   }
 

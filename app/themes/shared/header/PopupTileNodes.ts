@@ -4,10 +4,10 @@ import nameButton from 'kesto/utils/nameButton'
 import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
 import Control from 'toolkit/Control'
-import goByKeys, { alongColumn, alongLine } from 'toolkit/goByKeys'
 import { stripHTML } from 'toolkit/html'
 import keepFocusInside from 'toolkit/keepFocusInside'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
 import './css/popupTileNodes.css'
 
 /** Stands for an element of the pool. */
@@ -70,8 +70,8 @@ export default class PopupTileNodes extends Control {
     this.own(keepFocusInside(this.domNode))
     const cols = () => this.oldGridParam?.cols ?? 1
     const steps = () => ({ ...alongLine(), ArrowDown: cols(), ArrowUp: -cols() })
-    this.own(goByKeys(this.domNode, '.pages button', steps))
-    this.own(goByKeys(this.pointsNode, 'button', () => ({ ...alongLine(), ...alongColumn() })))
+    this.own(navigateWithArrows(this.domNode, '.pages button', steps))
+    this.own(navigateWithArrows(this.pointsNode, 'button', () => ({ ...alongLine(), ...alongColumn() })))
   }
 
   override startup(): void {

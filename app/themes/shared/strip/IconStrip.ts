@@ -2,9 +2,9 @@ import type { ConfigElement } from 'kesto/AppConfig'
 import showIcon from 'kesto/utils/showIcon'
 import onPress from 'themes/shared/onPress'
 import Control from 'toolkit/Control'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import './css/style.css'
 
 interface Options {
@@ -35,7 +35,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
     super({ template, texts: options })
     this.cell = options.cell
     this.domNode.style.setProperty('--cell', `${this.cell}px`)
-    this.own(goByKeys(this.containerNode, '.icon-node', alongLine))
+    this.own(navigateWithArrows(this.containerNode, '.icon-node', alongLine))
     this.listen(this.containerNode, 'focusin', ({ target }) => this.reveal(target as HTMLButtonElement))
     this.watchSize(() => this.resize(), this.domNode)
   }

@@ -2,9 +2,9 @@ import type CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
+import unavailableLayers, { showUnavailableLayers } from 'kesto/unavailableLayers'
 import type { AttributeTableConfig, FieldRecord, LayerEntry, StoredEntry } from '../AttributeTableConfig'
 import completeEntries, { layersFor, readFields } from '../completeEntries'
 import utils from '../utils'
@@ -100,8 +100,8 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       const entries = await completeEntries(infos, stored)
       const layers = layersFor(stored, infos, this.map)
       this.#missing = stored.filter((_, index) => !layers[index])
-      tellOutOfReach(this.attached('missingNode'), layersOutOfReach(this.map))
-      this.tellGone(stored.filter((_, index) => layers[index] === undefined))
+      showUnavailableLayers(this.attached('missingNode'), unavailableLayers(this.map))
+      this.showMissingLayers(stored.filter((_, index) => layers[index] === undefined))
       const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
       if (stored.length && refused.length) {
         const names = refused.map(({ name }) => name).join()
@@ -123,11 +123,11 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return [...shown, ...this.#missing]
   }
 
-  private tellGone(gone: StoredEntry[]): void {
+  private showMissingLayers(gone: StoredEntry[]): void {
     const names = gone.map(({ name, id }) => name || id)
-    tellGone(this.attached('goneNode'), names, () => {
+    showMissingLayers(this.attached('goneNode'), names, () => {
       this.#missing = this.#missing.filter((entry) => !gone.includes(entry))
-      this.tellGone([])
+      this.showMissingLayers([])
     })
   }
 

@@ -4,7 +4,7 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolChooser from 'kesto/controls/SymbolChooser'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import make from 'toolkit/make'
 import type BatchConfig from '../BatchConfig'
@@ -248,17 +248,17 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     table.domNode.hidden = !listed.length
     this.attached('tableLayerInfosError').hidden = listed.length > 0
     if (isByQuery) for (const row of table.getRows()) this.#addQueryField(row)
-    this.#tellGone()
+    this.#showMissingLayers()
   }
 
-  #tellGone(): void {
+  #showMissingLayers(): void {
     const isStored = (record: LayerRecord) => this.#kept.includes(record) || record === this.#selectByLayer
     const forget = () => {
       this.#kept = this.#kept.filter((record) => !this.#gone.includes(record))
       if (this.#gone.includes(this.#selectedBy)) this.#selectedBy = {}
-      this.#tellGone()
+      this.#showMissingLayers()
     }
-    tellGone(this.attached('goneLayers'), this.#gone.filter(isStored).map(titleOf), forget)
+    showMissingLayers(this.attached('goneLayers'), this.#gone.filter(isStored).map(titleOf), forget)
   }
 
   #addQueryField(row: Row): void {

@@ -1,5 +1,5 @@
 import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
@@ -41,7 +41,7 @@ export function fieldRowsOf(layers: LayerRow[], configured: CommonField[]): Fiel
   const common = others.reduce(inBoth, first ?? [])
   const isCommon = ({ name }: CommonField) => common.some(({ fieldName }) => fieldName === name)
   const names = common.map(({ fieldName }) => fieldName)
-  const chosen = withOwnNames({ fields: configured }, names).fields.filter(isCommon)
+  const chosen = withLayerFieldNames({ fields: configured }, names).fields.filter(isCommon)
   const isChosen = ({ fieldName }: PopupFieldInfo) => chosen.some(({ name }) => name === fieldName)
   const labelOf = (field: string) => common.find(({ fieldName }) => fieldName === field)?.label || field
   return [

@@ -1,8 +1,8 @@
 import Color from 'corvane/Color'
 import { toRgb } from 'kesto/controls/color/hsv'
 import Control from 'toolkit/Control'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 
 const [rows, columns] = [7, 10]
 
@@ -20,7 +20,13 @@ export default class ColorGrid extends Control<{ change: string }> {
       button.style.backgroundColor = title
       domNode.append(button)
     }
-    this.own(goByKeys(domNode, 'button', () => ({ ...alongLine(), ArrowDown: columns, ArrowUp: -columns })))
+    this.own(
+      navigateWithArrows(domNode, 'button', () => ({
+        ...alongLine(),
+        ArrowDown: columns,
+        ArrowUp: -columns,
+      })),
+    )
     this.listen(domNode, 'click', ({ target }) => {
       if (target instanceof HTMLButtonElement) this.onChange(target.title)
     })

@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
 import describeRecords from 'corvane/layers/features/describeRecords'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
@@ -17,7 +17,7 @@ import openFilterDialog from 'kesto/filter/openFilterDialog'
 import type { FieldDescription } from 'kesto/filterUtils'
 import { stripHTML } from 'toolkit/html'
 import type { ChartTask } from '../ChartConfig'
-import wholeChart, { usualHighlight } from '../usual'
+import completeChart, { defaultHighlight } from '../defaults'
 import ChartKinds from './ChartKinds'
 import DataFields from './DataFields'
 import {
@@ -70,7 +70,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
   colorPicker = this.own(
     new ColorPicker(
-      { color: usualHighlight, label: this.nls.setHighLightColor },
+      { color: defaultHighlight, label: this.nls.setHighLightColor },
       this.attached('colorPicker'),
     ),
   )
@@ -185,7 +185,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   }
 
   private restore(stored: ChartEntry, definition: LayerFields): void {
-    const entry = wholeChart(withOwnNames(stored, definition.fields), definition)
+    const entry = completeChart(withLayerFieldNames(stored, definition.fields), definition)
     this.conceal()
     const { filter, name, description, mode, operation, sortOrder, valueFields = [] } = entry
     const { symbol, highLightColor } = entry

@@ -7,12 +7,12 @@ import SymbolField from 'kesto/controls/SymbolField'
 import findLayersOnMap from 'kesto/findLayersOnMap'
 import findStoredLayers from 'kesto/findStoredLayers'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
-import tellFailure from 'kesto/utils/tellFailure'
+import showMissingLayers from 'kesto/showMissingLayers'
+import showFailure from 'kesto/utils/showFailure'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type { EnrichLayer } from '../DarUzuzurConfig'
+import defaults from '../defaults'
 import { type LayerItem, layersOf, namesOf } from '../mapLayers'
-import usual from '../usual'
 import AdvancedSettings from './AdvancedSettings'
 import FieldsEditor from './FieldsEditor'
 import LayerDetails from './layerDetails'
@@ -20,9 +20,9 @@ import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> {
   static override baseClass = 'brightwell-widget-geolookup-setting'
-  static override usual = usual
+  static override defaults = defaults
 
-  declare usual: typeof usual
+  declare defaults: typeof defaults
   protected override needsMap = true
   private layers: LayerItem[] = []
   /** By the layer's id, also of layers that aren't ticked. */
@@ -132,14 +132,14 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
     )
     this.table.setValue(offered)
     this.gone = chosen.filter((_, index) => !offered.includes(found[index]!))
-    tellGone(
+    showMissingLayers(
       this.attached('goneNode'),
       this.gone.map(({ label, id }) => label || id),
     )
     const unread = this.layers.filter(({ geometryType }) => geometryType == null).map(({ label }) => label)
     this.attached('tableLayerInfosError').hidden = offered.length + unread.length > 0
     const trouble = unread.length ? substitute([unread.join(', ')], this.nls.unreadLayers) : ''
-    tellFailure(this.attached('unreadLayers'), trouble, () => this.describeAgain())
+    showFailure(this.attached('unreadLayers'), trouble, () => this.describeAgain())
   }
 
   private showLayerFields(layer: LayerItem): void {
@@ -163,14 +163,14 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
 
   /** Stored only where somebody chose one. */
   private bindSymbol(key: 'SymbolWithin' | 'SymbolOutside', place: string): void {
-    this.bound(key, this.own(new SymbolField(fromJson(this.usual[key]), this.attached(place))), {
+    this.bound(key, this.own(new SymbolField(fromJson(this.defaults[key]), this.attached(place))), {
       store: (symbol: SymbolJSON | null) => symbol ?? undefined,
     })
   }
 
   private showAdvSettings(): void {
-    const { nls, config, usual } = this
-    const page = new AdvancedSettings({ nls, config, usual })
+    const { nls, config, defaults } = this
+    const page = new AdvancedSettings({ nls, config, defaults })
     const save = () => {
       if (page.getConfig()) popup.close()
     }

@@ -3,7 +3,7 @@ import type ReviewerSession from 'corvane/tasks/vettra/ReviewerSession'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import onPage from 'kesto/utils/onPage'
 import type ReportConfig from '../ReportConfig'
 import type { ReportLayer } from '../ReportConfig'
@@ -119,7 +119,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   #keep(gone: ReportLayer[]): void {
     this.#gone = gone
     const names = gone.map(({ alias, label, id }) => label || alias || id)
-    tellGone(this.attached('goneNode'), names, () => this.#keep([]))
+    showMissingLayers(this.attached('goneNode'), names, () => this.#keep([]))
   }
 
   get #layers(): ReportLayer[] {

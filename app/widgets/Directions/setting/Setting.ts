@@ -64,7 +64,7 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
       (box) => (box.required || box.value) && box.getStatus() !== 'valid' && !this.isProposed(box),
     )
     if (!this.isFilled || !wrong) return super.getConfig()
-    wrong.insist()
+    wrong.reportValidity()
     wrong.focus()
     new Message({ text: `${this.nls.parametersTip}\n\n${wrong.inputNode.ariaLabel}` })
     return false

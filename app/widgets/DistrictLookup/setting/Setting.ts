@@ -9,7 +9,7 @@ import { undrawn } from 'kesto/places/layerDetails'
 import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
-import usual from '../config.json'
+import defaults from '../config.json'
 import type DistrictLookupConfig from '../DistrictLookupConfig'
 import type { DistrictLayerInfo, SymbolKey } from '../DistrictLookupConfig'
 import LayerChooser, { type LayerPair } from './LayerChooser'
@@ -17,9 +17,9 @@ import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<DistrictLookupConfig, typeof texts> {
   static override baseClass = 'kesto-widget-districtlookup-setting'
-  static override usual = usual
+  static override defaults = defaults
 
-  declare usual: typeof usual
+  declare defaults: typeof defaults
   private units = { MILES: this.nls.units.miles, KILOMETERS: this.nls.units.kilometers }
   private way = this.own(
     new RouteFields(
@@ -75,7 +75,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
   }
 
   private usualSymbol(key: SymbolKey) {
-    return fromJson(this.usual.symbols[key])
+    return fromJson(this.defaults.symbols[key])
   }
 
   /** The web map knows best what its layers are called. */

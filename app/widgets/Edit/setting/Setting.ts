@@ -1,9 +1,9 @@
 import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
-import usual from '../config.json'
+import showMissingLayers from 'kesto/showMissingLayers'
+import unavailableLayers, { showUnavailableLayers } from 'kesto/unavailableLayers'
+import defaults from '../config.json'
 import type EditConfig from '../EditConfig'
 import type { LayerEntry } from '../EditConfig'
 import { goneFrom, nameOf } from '../utils'
@@ -15,7 +15,7 @@ type Row = HTMLTableRowElement
 
 export default class Setting extends SettingForm<EditConfig, typeof texts> {
   static override baseClass = 'kesto-widget-edit-setting'
-  static override usual = usual
+  static override defaults = defaults
 
   protected override needsMap = true
   #missing: LayerEntry[] = []
@@ -82,16 +82,16 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       const rows = editableLayers(map, layerInfos, editor?.layerInfos)
       this.#missing = missingLayers(map, editor?.layerInfos)
-      tellOutOfReach(this.attached('missingNode'), layersOutOfReach(map))
-      this.#tellGone(goneFrom(map, editor?.layerInfos))
+      showUnavailableLayers(this.attached('missingNode'), unavailableLayers(map))
+      this.#showMissingLayers(goneFrom(map, editor?.layerInfos))
       return { ...config, editor: { ...editor, layerInfos: rows as never } }
     }
   }
 
-  #tellGone(gone: LayerEntry[]): void {
-    tellGone(this.attached('goneNode'), gone.map(nameOf), () => {
+  #showMissingLayers(gone: LayerEntry[]): void {
+    showMissingLayers(this.attached('goneNode'), gone.map(nameOf), () => {
       this.#missing = this.#missing.filter((entry) => !gone.includes(entry))
-      this.#tellGone([])
+      this.#showMissingLayers([])
     })
   }
 

@@ -1,5 +1,5 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import editedLayers from 'kesto/editedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -23,7 +23,7 @@ export function editableLayers(
   const layers = editedLayers(stored ?? [], map)
   return editableOn(map).map((layer) => {
     const { id, url } = layer
-    const known = withOwnNames(stored?.[layers.indexOf(layer)], layer.fields)
+    const known = withLayerFieldNames(stored?.[layers.indexOf(layer)], layer.fields)
     const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
     const title = layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id
     // What was stored for an address keeps that.

@@ -28,14 +28,14 @@ export default class DateTimeEditor extends BaseEditor {
     return this.#untouched ?? this.#box.getValue()
   }
 
-  override insist(): void {
+  override reportValidity(): void {
     const problem = this.#box.getProblem()
     this.#box.inputNode.ariaInvalid = String(!!problem)
     if (problem) throw new Error(problem)
   }
 
   override async getGPValue(): Promise<Date | null> {
-    this.insist()
+    this.reportValidity()
     const time = this.getValue()
     return time === null ? null : new Date(time)
   }

@@ -5,7 +5,7 @@ import { getRandomString } from 'kesto/utils/texts'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import insistOn from './insistOn'
+import requireValid from './requireValid'
 
 type Wrapped = CheckBox | FilteringSelect<string> | ValidationTextBox
 
@@ -36,12 +36,12 @@ export default class GeneralEditorWrapperEditor extends BaseEditor {
     this.domNode.append(this.#names)
   }
 
-  override insist(): void {
-    if ('value' in this.gEditor) insistOn(this.gEditor)
+  override reportValidity(): void {
+    if ('value' in this.gEditor) requireValid(this.gEditor)
   }
 
   override async getGPValue(): Promise<string | boolean | null> {
-    this.insist()
+    this.reportValidity()
     const value = this.getValue()
     return value === '' ? null : value
   }

@@ -2,7 +2,7 @@ import jsapi from 'corvane/nls/jsapi'
 import make from 'toolkit/make'
 import NumberBox from 'toolkit/NumberBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import insistOn from './insistOn'
+import requireValid from './requireValid'
 
 interface Distance {
   distance: number
@@ -48,8 +48,8 @@ export default class LinerUnitEditor extends BaseEditor {
     return distance === undefined ? undefined : { distance, units: this.#unit.value }
   }
 
-  override insist(): void {
-    insistOn(this.#box)
+  override reportValidity(): void {
+    requireValid(this.#box)
   }
 }
 

@@ -27,8 +27,8 @@ export default class MultiValueEditor extends BaseEditor {
     return this.#editors.map((editor) => editor.getValue()).filter(isGiven)
   }
 
-  override insist(): void {
-    for (const editor of this.#editors) editor.insist()
+  override reportValidity(): void {
+    for (const editor of this.#editors) editor.reportValidity()
   }
 
   override async getGPValue(): Promise<unknown[] | null> {

@@ -1,7 +1,7 @@
 import jsapi from 'corvane/nls/jsapi'
 import NumberBox from 'toolkit/NumberBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import insistOn from './insistOn'
+import requireValid from './requireValid'
 
 const texts = jsapi.widgets.attributeInspector
 
@@ -19,8 +19,8 @@ class NumberEditor extends BaseEditor {
     return this.#box.getValue() ?? null
   }
 
-  override insist(): void {
-    insistOn(this.#box)
+  override reportValidity(): void {
+    requireValid(this.#box)
   }
 }
 

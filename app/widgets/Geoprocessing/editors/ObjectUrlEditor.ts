@@ -1,7 +1,7 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import URLInput from 'kesto/controls/URLInput'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import insistOn from './insistOn'
+import requireValid from './requireValid'
 
 /** The address of something that the task's service reads itself. */
 export default class ObjectUrlEditor extends BaseEditor {
@@ -24,12 +24,12 @@ export default class ObjectUrlEditor extends BaseEditor {
     if (layer instanceof FeatureLayer && layer.url) this.#box.value = layer.url
   }
 
-  override insist(): void {
-    insistOn(this.#box)
+  override reportValidity(): void {
+    requireValid(this.#box)
   }
 
   override async getGPValue(): Promise<{ url: string } | null> {
-    this.insist()
+    this.reportValidity()
     const url = this.getValue()
     return url ? this.wrapGPValue({ url }) : null
   }

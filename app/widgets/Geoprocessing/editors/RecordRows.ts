@@ -6,7 +6,7 @@ import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import NumberBox from 'toolkit/NumberBox'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
-import insistOn from './insistOn'
+import requireValid from './requireValid'
 
 type Attributes = Record<string, unknown>
 
@@ -59,10 +59,10 @@ export default class RecordRows extends Control {
   }
 
   /** What can't be read would be missing in a record. */
-  insist(): void {
+  reportValidity(): void {
     const wrong = this.#rows.flatMap(({ boxes }) => boxes).find((box) => !box.isValid())
     wrong?.focus()
-    if (wrong) insistOn(wrong)
+    if (wrong) requireValid(wrong)
   }
 
   #addRow(record?: Attributes): Row {

@@ -40,8 +40,8 @@ export default class SimpleJsonEditor extends BaseEditor {
     }
   }
 
-  override insist(): void {
-    this.#rows?.insist()
+  override reportValidity(): void {
+    this.#rows?.reportValidity()
     try {
       this.#read()
     } catch (error) {
@@ -53,7 +53,7 @@ export default class SimpleJsonEditor extends BaseEditor {
 
   /** A set without records is none. */
   override async getGPValue(): Promise<unknown> {
-    this.insist()
+    this.reportValidity()
     const value = this.#read() as Records | undefined
     return value?.features?.length === 0 ? null : (value ?? null)
   }

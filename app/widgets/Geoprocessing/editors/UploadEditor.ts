@@ -1,5 +1,5 @@
 import request from 'corvane/request'
-import { addressBelow } from 'corvane/urlUtils'
+import { appendPath } from 'corvane/urlUtils'
 import Message from 'kesto/controls/Message'
 import { getRandomString } from 'kesto/utils/texts'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
@@ -104,7 +104,7 @@ export default abstract class UploadEditor extends BaseEditor {
   async #send(file: File, signal: AbortSignal): Promise<string> {
     const service = this.config!.serverInfo!.url
     await followMove(service, signal)
-    const url = addressBelow(service, 'uploads/upload')
+    const url = appendPath(service, 'uploads/upload')
     const answer = await request<UploadAnswer>({ url, form: formOf(file), timeout: uploadTime, signal })
     const { itemID } = answer.item ?? {}
     if (!answer.success || !itemID) throw new Error(this.nls.uploadFailed)

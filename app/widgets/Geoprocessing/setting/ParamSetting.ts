@@ -73,7 +73,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   acceptValue(): boolean {
     const { param, editor } = this
     if (!param || !editor) return true
-    if (this.#givesDefault && !this.#insist(editor)) return false
+    if (this.#givesDefault && !this.#reportValidity(editor)) return false
     param.label = this.#label.value
     param.tooltip = this.#tooltip.value
     param.visible = this.#visible.getValue()
@@ -100,9 +100,9 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
     return this.direction === 'input' && isOfValues && !(this.editor instanceof UnsupportEditor)
   }
 
-  #insist(editor: BaseEditor): boolean {
+  #reportValidity(editor: BaseEditor): boolean {
     try {
-      editor.insist()
+      editor.reportValidity()
       return true
     } catch (error) {
       // The user is back there once the message is closed.

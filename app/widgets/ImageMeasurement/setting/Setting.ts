@@ -4,17 +4,17 @@ import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import ImageServiceMeasureTool, { type MeasureUnits } from 'corvane/toolbars/ImageServiceMeasureTool'
 import CheckBox from 'kesto/controls/CheckBox'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
-import usual from '../config.json'
+import showMissingLayers from 'kesto/showMissingLayers'
+import defaults from '../config.json'
 import measuredLayer from '../measuredLayer'
 import type { ImageMeasurementConfig } from '../Widget'
 import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<ImageMeasurementConfig, typeof texts> {
   static override baseClass = 'kesto-widget-ImageMeasurement-setting'
-  static override usual = usual
+  static override defaults = defaults
 
-  declare usual: typeof usual
+  declare defaults: typeof defaults
 
   /** What can be measured, by the titles of the layers. */
   _supportedOperationMap: Record<string, string[]> = {}
@@ -44,7 +44,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   }
 
   protected override complete(config: ImageMeasurementConfig) {
-    const ImageMeasurement = { ...this.usual.ImageMeasurement, ...config.ImageMeasurement }
+    const ImageMeasurement = { ...this.defaults.ImageMeasurement, ...config.ImageMeasurement }
     return async () => {
       await this._populateLayers()
       this._populateUnitDropdowns()
@@ -94,7 +94,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     if (layerTitle && !this.#layers.includes(stored)) offer(displayOperations)
     this._hasSupportedLayer = !!this._supportedUnits
     const forget = this._hasSupportedLayer ? () => this.leaveMissing() : undefined
-    tellGone(this.attached('goneNode'), layerTitle && !stored ? [layerTitle] : [], forget)
+    showMissingLayers(this.attached('goneNode'), layerTitle && !stored ? [layerTitle] : [], forget)
     const section = this.attached('searchesSection')
     section.hidden = !this._hasSupportedLayer
     section.classList.toggle('settingsHidden', !this._hasSupportedLayer)
@@ -107,7 +107,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     if (place >= 0) {
       this.#layers.splice(place, 1)
       this.mapLayerSelect.remove(place)
-      tellGone(this.attached('goneNode'), [])
+      showMissingLayers(this.attached('goneNode'), [])
     }
     this._populateOperations()
   }

@@ -4,11 +4,11 @@ import saved from 'kesto/saved.fixture'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
-import usual from '../config.json'
+import defaults from '../config.json'
 import type Setting from './Setting'
 
 const item = (type: string, expression: string, label: string) => ({ value: 0, type, expression, label })
-const weather = { label: 'Weather', type: 'weather', layers: 'Closures', url: usual.special_layer.url }
+const weather = { label: 'Weather', type: 'weather', layers: 'Closures', url: defaults.special_layer.url }
 const houses = {
   label: '',
   type: 'summary',
@@ -16,7 +16,7 @@ const houses = {
   advConfig: { url: 'somewhere', fields: [item('count', 'OBJECTID', 'COUNT')] },
 }
 const gone = { label: 'Hospitals', type: 'closest', layers: 'Hospitals' }
-const stored = { ...usual, distanceUnits: 'yards', tabs: [houses, weather, gone], theirs: { kept: 1 } }
+const stored = { ...defaults, distanceUnits: 'yards', tabs: [houses, weather, gone], theirs: { kept: 1 } }
 
 async function open(config: object = {}): Promise<Setting> {
   const map = await openWebMap('incidents')
@@ -73,7 +73,7 @@ test.each([
   setting.buffer_max.value = maximum
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(/distance/i)
-  expect(setting.config.bufferRange).toEqual(usual.bufferRange)
+  expect(setting.config.bufferRange).toEqual(defaults.bufferRange)
 })
 
 test('a map without an item leaves all as it was', async () => {

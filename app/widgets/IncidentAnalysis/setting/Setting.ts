@@ -1,6 +1,6 @@
 import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
-import usual from '../config.json'
+import defaults from '../config.json'
 
 export default class Setting extends IncidentSetting {
-  static override usual = usual
+  static override defaults = defaults
 }

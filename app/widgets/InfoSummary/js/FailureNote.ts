@@ -1,5 +1,5 @@
 import Retry from 'corvane/layers/Retry'
-import tellFailure from 'kesto/utils/tellFailure'
+import showFailure from 'kesto/utils/showFailure'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
@@ -77,7 +77,7 @@ export default class FailureNote extends Evented<{ tryAgain: [] }> implements Ha
     const layers = new Intl.ListFormat(locale.current).format(new Set(labels.map(stripHTML)))
     const text = layers && this.nls.failed.replace('${layers}', () => layers)
     // Whoever is about to press the button finds it where it was.
-    if (text !== this.#told) tellFailure(this.node, text, () => this.emit('tryAgain'))
+    if (text !== this.#told) showFailure(this.node, text, () => this.emit('tryAgain'))
     this.#told = text
   }
 }

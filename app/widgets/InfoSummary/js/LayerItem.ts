@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
 import { drawSymbol } from 'corvane/symbols/preview'
-import tellPart from 'kesto/utils/tellPart'
+import noteIncomplete from 'kesto/utils/noteIncomplete'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { sanitizeLabel } from 'toolkit/html'
@@ -104,7 +104,7 @@ export default class LayerItem extends Control<{ toggle: [] }> {
   }
 
   showCount(count: number, isWhole?: boolean): void {
-    tellPart(this.attached('part'), isWhole)
+    noteIncomplete(this.attached('part'), isWhole)
     this.#count.ariaBusy = 'false'
     this.#count.textContent = numberFormat({}).format(count)
   }

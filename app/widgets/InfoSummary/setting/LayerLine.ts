@@ -1,6 +1,6 @@
 import { isSameAddress } from 'corvane/urlUtils'
 import CheckBox from 'kesto/controls/CheckBox'
-import { goneOption } from 'kesto/tellGone'
+import { missingLayerOption } from 'kesto/showMissingLayers'
 import asTyped from 'toolkit/asTyped'
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
@@ -48,7 +48,7 @@ export default class LayerLine extends Control<{ change: [] }> {
     this.#record = record ?? recordOf(this.option!)
     const { layer: title } = this.#record
     if (!this.option)
-      this.selectNode.prepend(isGone ? goneOption(title, '') : new Option(title, '', true, true))
+      this.selectNode.prepend(isGone ? missingLayerOption(title, '') : new Option(title, '', true, true))
     else this.selectNode.value = String(options.indexOf(this.option))
     const { label, layer } = record ?? {}
     // Left at the layer's name, it is plain text.

@@ -7,7 +7,7 @@ import asTyped from 'toolkit/asTyped'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
-import usual from '../config.json'
+import defaults from '../config.json'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import { findSources, type Source } from '../js/findSource'
@@ -21,7 +21,7 @@ type Row = HTMLTableRowElement
 /** Which layers the panel lists, how they look there, and its header. */
 export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts> {
   static override baseClass = 'kesto-widget-InfoSummary-setting'
-  static override usual = usual
+  static override defaults = defaults
 
   displayLayerTable = this.own(
     new SimpleTable<LayerLine>(
@@ -203,6 +203,6 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     const { invalidInterval, missingRefreshValue } = this.nls
     refreshInterval.invalidMessage = refreshInterval.value ? invalidInterval : missingRefreshValue
     // Who can't go on has to see why.
-    this.allowOk(!this.refreshes || refreshInterval.insist())
+    this.allowOk(!this.refreshes || refreshInterval.reportValidity())
   }
 }

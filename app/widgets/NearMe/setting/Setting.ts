@@ -12,7 +12,7 @@ import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
 import NumberBox from 'toolkit/NumberBox'
-import usual from '../config.json'
+import defaults from '../config.json'
 import type NearMeConfig from '../NearMeConfig'
 import type { NearMeSearchLayer, NearMeUnit, SymbolKey } from '../NearMeConfig'
 import checkDistances, { type Entered } from './checkDistances'
@@ -34,9 +34,9 @@ const icons: Record<string, string> = {
 
 export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   static override baseClass = 'kesto-widget-nearme-setting'
-  static override usual = usual
+  static override defaults = defaults
 
-  declare usual: typeof usual
+  declare defaults: typeof defaults
   _unitsDetails = unitsIn(this.nls)
   defaultBufferDistance = this.distance('defaultBufferDistance')
   maxBufferDistance = this.distance('maxBufferDistance')
@@ -124,7 +124,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   }
 
   private usualSymbol(key: SymbolKey) {
-    return fromJson(this.usual.symbols[key])
+    return fromJson(this.defaults.symbols[key])
   }
 
   private get unitLabels(): Record<string, string> {

@@ -1,6 +1,6 @@
 import describeRecords from 'corvane/layers/features/describeRecords'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Filter from 'kesto/controls/Filter'
@@ -11,8 +11,8 @@ import TabContainer3 from 'kesto/controls/TabContainer3'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import SettingForm from 'kesto/SettingForm'
 import { stripHTML } from 'toolkit/html'
+import completeQuery, { symbolTypeOf } from '../defaults'
 import type { PopupField, QueryTaskConfig, StoredQuery } from '../QueryConfig'
-import wholeQuery, { symbolTypeOf } from '../usual'
 import { readClause } from './newQuery'
 import type texts from './nls/strings.json'
 import template from './SingleQuerySetting.html?raw'
@@ -128,12 +128,12 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
       const layer = this.layers.get(url) ?? (await describeRecords(url, { signal }))
       this.layers.set(url, layer)
       this.layer = layer
-      const { filter, ...stored } = withOwnNames(config as StoredQuery, layer.fields)
+      const { filter, ...stored } = withLayerFieldNames(config as StoredQuery, layer.fields)
       // A condition may be written by hand.
       const isRead = !filter?.expr || filter.parts
       const read = isRead ? filter : readClause(filter.expr!, url, layer.fields)
       this.isUnread = !!filter && !read
-      return wholeQuery({ ...stored, filter: read ?? undefined }, layer) as Config
+      return completeQuery({ ...stored, filter: read ?? undefined }, layer) as Config
     }
   }
 

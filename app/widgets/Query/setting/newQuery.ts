@@ -5,8 +5,8 @@ import Message from 'kesto/controls/Message'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import FilterUtils, { type FieldDescription } from 'kesto/filterUtils'
 import shared from 'kesto/shared/utils'
+import completeQuery from '../defaults'
 import type { QueryTaskConfig } from '../QueryConfig'
-import wholeQuery from '../usual'
 
 /** A query as it begins with a layer: for all that the layer shows in the map, with the layer's name. */
 export default function newQuery({ name, url, definition, layerInfo }: SourcePopupItem): QueryTaskConfig {
@@ -14,7 +14,7 @@ export default function newQuery({ name, url, definition, layerInfo }: SourcePop
   const layer = layerInfo?.layerObject as Partial<FeatureLayer> | undefined
   const clause = layer?.getDefinitionExpression?.()
   const filter = (clause && readClause(clause, url, described.fields)) || undefined
-  return wholeQuery({ name, url, filter }, described)
+  return completeQuery({ name, url, filter }, described)
 }
 
 export function readClause(

@@ -6,8 +6,8 @@ import Query from 'corvane/tasks/query'
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
 import ColorPicker from 'kesto/controls/ColorPicker'
 import { locale } from 'toolkit/i18n'
+import { defaultColor } from '../defaults'
 import { type ChartColor, colorTypes, type LayerDetails, noField } from '../RelatedTableChartsConfig'
-import { usualColor } from '../usual'
 import template from './ChartColorChoice.html?raw'
 import ChartThemeSelector from './ChartThemeSelector'
 import { offerFields } from './fields'
@@ -31,7 +31,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
     [colorTypes.byFieldValue]: 'colorByFieldValue',
   } as const)
   colorPicker = this.own(
-    new ColorPicker({ color: usualColor, label: this.nls.singleColor }, this.attached('color')),
+    new ColorPicker({ color: defaultColor, label: this.nls.singleColor }, this.attached('color')),
   )
   chartThemeSelector = this.own(new ChartThemeSelector(this.nls.colorByTheme, this.attached('theme')))
   private fieldNode = this.attached<HTMLSelectElement>('field')
@@ -137,7 +137,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
     return [...new Set(values)].map((value) => ({
       value: String(value),
       text: textOf(value, field?.type, field?.['domain'] as CodedDomain),
-      color: known[String(value)] ?? usualColor,
+      color: known[String(value)] ?? defaultColor,
     }))
   }
 

@@ -2,8 +2,8 @@ import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import SettingForm from 'kesto/SettingForm'
 import ChartLayout from '../ChartLayout'
+import completeChart, { isNumeric } from '../defaults'
 import type { ChartConfig, LayerDetails } from '../RelatedTableChartsConfig'
-import wholeChart, { isNumeric } from '../usual'
 import ChartColorChoice from './ChartColorChoice'
 import template from './ChartSetting.html?raw'
 import FieldSelector from './FieldSelector'
@@ -83,7 +83,7 @@ export default class ChartSetting extends SettingForm<
   }
 
   protected override complete(config: Partial<ChartConfig>) {
-    return wholeChart(this.layerDetails, config) as ChartConfig & Record<string, unknown>
+    return completeChart(this.layerDetails, config) as ChartConfig & Record<string, unknown>
   }
 
   override getConfig(): (ChartConfig & Record<string, unknown>) | false {

@@ -6,10 +6,10 @@ import { undrawn } from 'kesto/places/layerDetails'
 import SettingForm from 'kesto/SettingForm'
 import NumberBox from 'toolkit/NumberBox'
 import chartsOnMap from '../chartsOnMap'
+import completeChart from '../defaults'
 import { locationSymbol } from '../marks'
 import type RelatedTableChartsConfig from '../RelatedTableChartsConfig'
 import type { ChartEntry } from '../RelatedTableChartsConfig'
-import wholeChart from '../usual'
 import ChartSetting from './ChartSetting'
 import LayerChooser from './LayerChooser'
 import type texts from './nls/strings.json'
@@ -31,7 +31,7 @@ export default class Setting extends SettingForm<
           { name: 'actions', title: '', type: 'actions', width: 100, actions: ['up', 'down', 'delete'] },
         ],
         toRow: ({ layerDetails, chartConfig }) => ({
-          name: wholeChart(layerDetails, chartConfig).sectionTitle,
+          name: completeChart(layerDetails, chartConfig).sectionTitle,
         }),
       },
       this.attached('chartList'),
@@ -120,7 +120,7 @@ export default class Setting extends SettingForm<
           return
         }
         chooser.popup?.close()
-        const { tr } = this.chartList.keep({ layerDetails: details, chartConfig: wholeChart(details) })
+        const { tr } = this.chartList.keep({ layerDetails: details, chartConfig: completeChart(details) })
         if (tr) this.chartList.selectRow(tr)
       },
     })

@@ -6,7 +6,7 @@ import { undrawn, tableDetails } from 'kesto/places/layerDetails'
 import relatedLayers from 'kesto/places/relatedLayers'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
-import { isNumeric } from '../usual'
+import { isNumeric } from '../defaults'
 
 /** A layer with each of its related tables that has numbers to chart. */
 export default async function findTables(

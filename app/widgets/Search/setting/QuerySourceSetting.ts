@@ -1,4 +1,4 @@
-import withOwnNames from 'corvane/layers/withOwnNames'
+import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import request from 'corvane/request'
 import type Popup from 'kesto/controls/Popup'
 import make from 'toolkit/make'
@@ -87,7 +87,7 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
     this.#fields = fields
     const isThere = (name: string) => !fields.length || fields.some((field) => field.name === name)
     const { displayField } = this.config
-    const own = withOwnNames({ searchFields: this.#searched, displayField }, fields)
+    const own = withLayerFieldNames({ searchFields: this.#searched, displayField }, fields)
     this.showSearched(own.searchFields.filter(isThere))
     if (fields.length) this.offerNames(fields, own.displayField || description.displayField)
     this.showSuggestible(!!advancedQueryCapabilities?.supportsPagination)

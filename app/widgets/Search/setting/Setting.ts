@@ -2,9 +2,9 @@ import type Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
-import tellFailure from 'kesto/utils/tellFailure'
+import showFailure from 'kesto/utils/showFailure'
 import { stripHTML } from 'toolkit/html'
-import { type ConfiguredSource, type SearchConfig, usual } from '../SearchConfig'
+import { type ConfiguredSource, defaults, type SearchConfig } from '../SearchConfig'
 import utils from '../utils'
 import LocatorSourceSetting from './LocatorSourceSetting'
 import type texts from './nls/strings.json'
@@ -73,10 +73,10 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   protected override complete(config: SearchConfig): () => Promise<SearchConfig> {
     const { map, appConfig } = this
     const notice = this.attached('noticeNode')
-    tellFailure(notice)
+    showFailure(notice)
     return async () => {
       const layerInfosObj = await LayerInfos.getInstance(map, map.itemInfo)
-      const onPortalFailure = () => tellFailure(notice, this.nls.portalFailed, () => this.setConfig(config))
+      const onPortalFailure = () => showFailure(notice, this.nls.portalFailed, () => this.setConfig(config))
       return utils.getConfigInfo(config, { map, layerInfosObj, appConfig, onPortalFailure })
     }
   }
@@ -98,7 +98,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
     return openLocatorDialog(this.nls, '', ({ url, name, singleLineFieldName }, description) => {
       this.#descriptions.set(url, description)
       const set = { placeholder: '', countryCode: '', searchInCurrentMapExtent: false }
-      const source = { url, name, singleLineFieldName, ...set, ...usual, type: 'locator' as const }
+      const source = { url, name, singleLineFieldName, ...set, ...defaults, type: 'locator' as const }
       this.list([...this.allSources, source], -1)
     })
   }

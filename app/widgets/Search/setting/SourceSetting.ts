@@ -2,7 +2,7 @@ import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import type Popup from 'kesto/controls/Popup'
 import { stripHTML } from 'toolkit/html'
 import type NumberBox from 'toolkit/NumberBox'
-import { type ConfiguredSource, usual } from '../SearchConfig'
+import { type ConfiguredSource, defaults } from '../SearchConfig'
 import type texts from './nls/strings.json'
 
 /** What services say of themselves, by their addresses: each is asked once. */
@@ -60,7 +60,7 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
   maxResults = this.countBox('maxResults')
   zoomScale = this.numberBox('zoomScale', 'zoomScale', {
     min: 1,
-    value: usual.zoomScale,
+    value: defaults.zoomScale,
     invalidMessage: this.nls.needNumber,
   })
   searchInCurrentMapExtent = this.checkBox('searchInCurrentMapExtent')
@@ -90,9 +90,9 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     this.#url.value = this.#url.inputNode.title = url
     this.sourceName.value = stripHTML(name)
     this.placeholder.value = stripHTML(placeholder)
-    this.zoomScale.setValue(zoomScale || usual.zoomScale)
-    this.maxSuggestions.setValue(maxSuggestions || usual.maxSuggestions)
-    this.maxResults.setValue(maxResults || usual.maxResults)
+    this.zoomScale.setValue(zoomScale || defaults.zoomScale)
+    this.maxSuggestions.setValue(maxSuggestions || defaults.maxSuggestions)
+    this.maxResults.setValue(maxResults || defaults.maxResults)
     this.searchInCurrentMapExtent.setValue(!!source.searchInCurrentMapExtent)
     this.fill(source)
     this.enable(false)
@@ -111,9 +111,9 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
       url: this.config.url,
       name: stripHTML(this.sourceName.value),
       placeholder: stripHTML(this.placeholder.value),
-      zoomScale: numberOf(this.zoomScale) || usual.zoomScale,
-      maxSuggestions: numberOf(this.maxSuggestions) || usual.maxSuggestions,
-      maxResults: numberOf(this.maxResults) || usual.maxResults,
+      zoomScale: numberOf(this.zoomScale) || defaults.zoomScale,
+      maxSuggestions: numberOf(this.maxSuggestions) || defaults.maxSuggestions,
+      maxResults: numberOf(this.maxResults) || defaults.maxResults,
       searchInCurrentMapExtent: this.searchInCurrentMapExtent.getValue(),
     }
   }
@@ -126,7 +126,7 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
   }
 
   showValidationTip(): void {
-    this.sourceName.insist()
+    this.sourceName.reportValidity()
     this.sourceName.focus()
   }
 
@@ -160,7 +160,7 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     return this.numberBox(place, place, {
       min: 1,
       step: 1,
-      value: usual[place],
+      value: defaults[place],
       invalidMessage: this.nls.needNumber,
     })
   }

@@ -3,7 +3,7 @@ import type { LiveAppConfig } from 'kesto/AppConfig'
 import chooseLayer from 'kesto/chooseLayer'
 import FeaturelayerSourcePopup from 'kesto/controls/_FeaturelayerSourcePopup'
 import type Popup from 'kesto/controls/Popup'
-import { type LayerSource, usual } from '../SearchConfig'
+import { defaults, type LayerSource } from '../SearchConfig'
 import type texts from './nls/strings.json'
 
 interface Surroundings {
@@ -22,6 +22,6 @@ export default function openLayerDialog(
     const { displayField } = definition as { displayField?: string }
     const found = { layerId: layerInfo?.id ?? null, url, name, placeholder: '' }
     const fields = { searchFields: [], displayField: displayField ?? '', exactMatch: false }
-    take({ ...found, ...fields, searchInCurrentMapExtent: false, ...usual, type: 'query' }, definition)
+    take({ ...found, ...fields, searchInCurrentMapExtent: false, ...defaults, type: 'query' }, definition)
   })
 }

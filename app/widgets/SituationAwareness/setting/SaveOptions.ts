@@ -5,7 +5,7 @@ import type { FeatureTemplateJSON } from 'corvane/layers/FeatureTemplate'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import type { LayerNames } from 'kesto/findStoredLayers'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
-import { goneOption } from 'kesto/tellGone'
+import { missingLayerOption } from 'kesto/showMissingLayers'
 import type texts from './nls/strings.json'
 import template from './SaveOptions.html?raw'
 
@@ -49,7 +49,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     this.selectSaveLayer.replaceChildren(
       new Option(select_lbl, ''),
       ...layers.map(({ id, names, isGone }) => {
-        return isGone ? goneOption(names.title || id, id) : new Option(names.title || id, id)
+        return isGone ? missingLayerOption(names.title || id, id) : new Option(names.title || id, id)
       }),
     )
     this.chk_save.setStatus(layers.length)

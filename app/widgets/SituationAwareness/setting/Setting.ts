@@ -7,13 +7,13 @@ import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
 import { byKind } from 'kesto/incident/setting/storing'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import usual from '../config.json'
+import defaults from '../config.json'
 import type texts from './nls/strings.json'
 import SaveOptions, { type SaveLayer } from './SaveOptions'
 
 export default class Setting extends IncidentSetting<typeof texts> {
   protected override storing = byKind
-  static override usual = usual
+  static override defaults = defaults
   saving = this.own(new SaveOptions({ nls: this.nls }, this.attached('moreNode')))
 
   override postCreate(): void {

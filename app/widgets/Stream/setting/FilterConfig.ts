@@ -58,7 +58,7 @@ export default class FilterConfig extends Control {
   }
 
   /** Whether all filters can be kept as they are; else the user is told, and is back at the one that can't. */
-  insist(): boolean {
+  reportValidity(): boolean {
     const { filterTable } = this
     const row = filterTable.getRows().find((row) => !filterTable.entryOf(row)!.isComplete())
     if (!row) return true

@@ -24,7 +24,10 @@ export default class FilterConfigPopup extends Popup {
       classNames: ['kesto-btn-vacation'],
       onClick: () => this.emit('cancel', {}),
     })
-    this.addButton({ label: ok, onClick: () => content.insist() && this.emit('ok', content.getConfig()) })
+    this.addButton({
+      label: ok,
+      onClick: () => content.reportValidity() && this.emit('ok', content.getConfig()),
+    })
     content.startup()
   }
 }

@@ -1,6 +1,6 @@
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
-import tellGone from 'kesto/tellGone'
+import showMissingLayers from 'kesto/showMissingLayers'
 import type { StreamConfig, StreamLayerEntry } from '../StreamConfig'
 import type texts from './nls/strings.json'
 import StreamSetting from './StreamSetting'
@@ -50,9 +50,9 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
     const gone = entries.filter((_, index) => found[index] === undefined)
     const names = gone.map(({ layerName, layerId }) => layerName || layerId)
     const node = this.attached('goneNode')
-    tellGone(node, names, () => {
+    showMissingLayers(node, names, () => {
       this.absent = this.absent.filter((entry) => !gone.includes(entry))
-      tellGone(node, [])
+      showMissingLayers(node, [])
     })
   }
 }

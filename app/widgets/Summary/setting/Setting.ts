@@ -1,7 +1,7 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import Message from 'kesto/controls/Message'
 import findLayersOnMap from 'kesto/findLayersOnMap'
-import { goneOption } from 'kesto/tellGone'
+import { missingLayerOption } from 'kesto/showMissingLayers'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import selectColumn from 'kesto/controls/simpleTable/selectColumn'
 import SettingForm from 'kesto/SettingForm'
@@ -76,7 +76,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     // One whose service is silent comes back.
     if (id && found === null) choices[id] = title || id
     offer(selectLayer, choices, id)
-    if (id && found === undefined) selectLayer.prepend(goneOption(title || id, id))
+    if (id && found === undefined) selectLayer.prepend(missingLayerOption(title || id, id))
     const isEmpty = !selectLayer.options.length
     this.btnAdd.hidden = isEmpty
     if (isEmpty) new Message({ text: nls.missingLayerInWebMap })

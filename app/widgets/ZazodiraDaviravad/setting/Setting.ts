@@ -2,7 +2,7 @@ import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
 import onPage from 'kesto/utils/onPage'
-import usual from '../config.json'
+import defaults from '../config.json'
 import countedFields from '../countedFields'
 import type DashboardConfig from '../DashboardConfig'
 import type { DashboardFieldInfo } from '../DashboardConfig'
@@ -11,7 +11,7 @@ import type texts from './nls/strings.json'
 /** What the dashboard counts, by which fields, and the services that areas are chosen with. */
 export default class Setting extends SettingForm<DashboardConfig, typeof texts> {
   static override baseClass = 'vqs-widget-dashboard-setting'
-  static override usual = usual
+  static override defaults = defaults
 
   vqsSOEURL = this.address('vqsSOEURL')
   selectUrl = this.address('selectUrl')
@@ -22,7 +22,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     this.numberBox('chartDataSections', 'chartSection', {
       min: 1,
       step: 1,
-      value: usual.numberChartSections,
+      value: defaults.numberChartSections,
       required: true,
       invalidMessage: this.nls.warning,
     }),

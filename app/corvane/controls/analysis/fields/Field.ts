@@ -75,7 +75,7 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
   }
 
   /** What is wrong stands beside the field until it is put right. */
-  insist(): boolean {
+  reportValidity(): boolean {
     this.#insists = true
     return this.#check()
   }

@@ -1,6 +1,6 @@
+import appUrl from 'toolkit/appUrl'
 import findTranslation from 'toolkit/findTranslation'
 import { locale } from 'toolkit/i18n'
-import ownFile from 'toolkit/ownFile'
 import settings from '../settings'
 
 /** Below the start page. */
@@ -20,7 +20,7 @@ export function languageOf(languages: string): string | null {
 
 /** The address of a file among the help pages. */
 export function helpAddress(file: string, language?: string | null): string {
-  return ownFile([folder, language, file].filter(Boolean).join('/'))
+  return appUrl([folder, language, file].filter(Boolean).join('/'))
 }
 
 /** A page of the online documentation. */

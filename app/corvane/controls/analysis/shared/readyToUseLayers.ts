@@ -4,7 +4,7 @@ import FeatureLayer from '../../../layers/FeatureLayer'
 import { type LayerDefinitionJSON, readDefinition } from '../../../layers/features/description'
 import analysis from '../../../nls/analysis'
 import { secure } from '../../../orlune/sharingUrl'
-import { addressBelow } from '../../../urlUtils'
+import { appendPath } from '../../../urlUtils'
 import type { PortalItem } from '../../browseItems/ItemPortal'
 import type Select from '../form/Select'
 import addBrowseAnalysisDialog, { type BrowseDialog } from './addBrowseAnalysisDialog'
@@ -82,7 +82,7 @@ export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefini
     browseItems.clear()
     return
   }
-  const url = addressBelow(secure(item.url ?? ''), 0)
+  const url = appendPath(secure(item.url ?? ''), 0)
   const linfo = await readDefinition(url)
   if (!linfo?.geometryType) throw new Error(substitute(item, analysis.browseLayersDlg.noLayer))
   if (widget.destroyed) return

@@ -4,13 +4,13 @@ import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import { type AttachmentInfo, attachmentAddress } from '../../../layers/features/attachments'
 import { isUnanswered } from '../../../layers/features/deliver'
-import tellOnMap from '../../../map/tellOnMap'
+import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
 import beforeSignOut from '../../../unsaved/beforeSignOut'
 import type KeptFile from '../../../unsaved/KeptFile'
 import keepWork, { type Kept, write } from '../../../unsaved/keepWork'
 import { addressOf, type LayerWork } from '../../../unsaved/keptLayer'
-import offerAgain from '../../../unsaved/offerAgain'
+import offerRetry from '../../../unsaved/offerRetry'
 
 const texts = jsapi.widgets.attachmentEditor
 
@@ -122,10 +122,10 @@ export default class Upload {
     this.failure = `${text} ${reason}`
     const map = this.place.layer.getMap()
     if (this.isRefused) void this.file.forget()
-    if (map && this.isRefused) this.#notice = tellOnMap(map, this.failure)
+    if (map && this.isRefused) this.#notice = showMapNotice(map, this.failure)
     else if (map) {
       const [tryAgain, giveUp] = [(asked: boolean) => void this.send(asked), () => this.giveUp()]
-      this.#notice = offerAgain(map, this.failure, [], tryAgain, giveUp)
+      this.#notice = offerRetry(map, this.failure, [], tryAgain, giveUp)
     }
     news.emit('change', {})
   }

@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { AttachmentInfo } from '../../../layers/features/attachments'
@@ -29,7 +29,7 @@ async function findFiles(layer: FeatureLayer, features: Graphic[]): Promise<Dele
   if (features.length > most.features) return new Map(features.map((feature) => [feature, [null]]))
   const end = Date.now() + most.milliseconds
   const inTime = <T>(answer: Promise<T>) =>
-    within(end - Date.now(), answer).catch((error) => {
+    withTimeout(end - Date.now(), answer).catch((error) => {
       console.warn('Undo won’t restore all attachments of the deleted features.', error)
       return null
     })

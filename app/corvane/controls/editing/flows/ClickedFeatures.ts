@@ -4,7 +4,7 @@ import type { MapPointerEvent } from '../../../map/events'
 import nearestFirst from '../../../map/nearestFirst'
 import type EditorSettings from '../EditorSettings'
 import type SelectionHelper from '../SelectionHelper'
-import type Saves from '../saving/Saves'
+import type EditSaver from '../saving/EditSaver'
 import { layerOf } from './Reshaping'
 
 /** Pixels around a finger. */
@@ -15,7 +15,7 @@ export default class ClickedFeatures {
   constructor(
     private settings: EditorSettings,
     private helper: SelectionHelper,
-    private saves: Saves,
+    private saves: EditSaver,
   ) {}
 
   /** What was hit first, then the nearest, and areas last; null when nobody waits for them any more. */

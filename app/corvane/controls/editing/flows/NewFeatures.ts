@@ -11,14 +11,14 @@ import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import FeatureTemplate from '../../../layers/FeatureTemplate'
 import type Field from '../../../layers/Field'
-import tellOnMap from '../../../map/tellOnMap'
-import tellWhile from '../../../map/tellWhile'
+import showMapNotice from '../../../map/showMapNotice'
+import showNoticeWhile from '../../../map/showNoticeWhile'
 import jsapi from '../../../nls/jsapi'
 import UniqueValueRenderer from '../../../renderers/UniqueValueRenderer'
 import type KeptFile from '../../../unsaved/KeptFile'
 import keepWork from '../../../unsaved/keepWork'
 import { addressOf } from '../../../unsaved/keptLayer'
-import offerAgain from '../../../unsaved/offerAgain'
+import offerRetry from '../../../unsaved/offerRetry'
 import { createToolFor } from '../drawTools'
 import type Editor from '../Editor'
 import type EditorSettings from '../EditorSettings'
@@ -68,7 +68,7 @@ export default class NewFeatures {
       // Whoever goes on to something else in the middle of a drawing finds it on the map, as far as it goes.
       settings.drawToolbar.on('leave', ({ geometry }) => {
         const text = substitute({ layer: layer.name, reason: '' }, texts.NLS_notAdded).trim()
-        offerAgain(settings.map, text, [geometry], taking(geometry), undefined, true)
+        offerRetry(settings.map, text, [geometry], taking(geometry), undefined, true)
       }),
     )
     const { drawingToolbar } = editor
@@ -95,23 +95,23 @@ export default class NewFeatures {
     if (layer.getMap() && !layer._isMapAtVisibleScale) {
       const reason = jsapi.widgets.templatePicker.outOfScale
       const text = substitute({ layer: layer.name, reason }, texts.NLS_notAdded)
-      offerAgain(map, text, [geometry], () => void this.#take(geometry, selected, layer, isBetween))
+      offerRetry(map, text, [geometry], () => void this.#take(geometry, selected, layer, isBetween))
       return
     }
     const sound = geometry instanceof Polygon ? soundOf(geometry) : geometry
     let shapes = sound ? [sound] : []
     if (isBetween && sound instanceof Polygon) {
       try {
-        shapes = await tellWhile(map, texts.NLS_working, this.#fit(sound, layer))
+        shapes = await showNoticeWhile(map, texts.NLS_working, this.#fit(sound, layer))
       } catch (error) {
         const text = substitute({ reason: (error as Error).message }, texts.NLS_notCompleted)
-        offerAgain(map, text, [sound], () => void this.#take(sound, selected, layer, true))
+        offerRetry(map, text, [sound], () => void this.#take(sound, selected, layer, true))
         return
       }
     }
     const attributes = valuesOf(selected)
     const graphics = shapes.map((shape) => new Graphic(shape, null, structuredClone(attributes)))
-    if (!graphics.length) tellOnMap(map, texts.NLS_nothingLeft)
+    if (!graphics.length) showMapNotice(map, texts.NLS_nothingLeft)
     else if (this.editor.destroyed || !this.#hasForm(layer) || !this.#lacksValues(layer, attributes))
       await this.#save(graphics, layer)
     else this.#ask(graphics, layer)

@@ -1,7 +1,7 @@
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import tellOnMap from '../../../map/tellOnMap'
+import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
 import { type DrawType, nextStep, ways } from '../../../toolbars/draw/types'
 import type EditorSettings from '../EditorSettings'
@@ -19,7 +19,7 @@ export default function guideDrawing({ drawToolbar, map }: EditorSettings): Hand
       const isByKeyboard = !!document.activeElement?.matches(':focus-visible')
       const text = isByKeyboard ? forKeyboard(type) : forFinger(type)
       if (!text) return
-      notice = tellOnMap(map, text, { isStatus: true })
+      notice = showMapNotice(map, text, { isStatus: true })
       if (isByKeyboard) map.surface.focus({ preventScroll: true })
     }),
     after(drawToolbar, 'onDeactivate', remove),

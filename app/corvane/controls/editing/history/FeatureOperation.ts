@@ -1,7 +1,7 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import readStored from '../../../layers/features/readStored'
-import tellOnMap from '../../../map/tellOnMap'
+import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
 import OperationBase, { type OperationOptions } from '../../../OperationBase'
 import KeptFile from '../../../unsaved/KeptFile'
@@ -148,7 +148,7 @@ export default abstract class FeatureOperation extends OperationBase {
       this.#files.delete(graphic)
     }
     const map = layer?.getMap()
-    if (map && !isWhole) tellOnMap(map, jsapi.widgets.attachmentEditor.NLS_notRestored)
+    if (map && !isWhole) showMapNotice(map, jsapi.widgets.attachmentEditor.NLS_notRestored)
   }
 }
 

@@ -1,4 +1,4 @@
-import within from 'toolkit/within'
+import withTimeout from 'toolkit/withTimeout'
 import addressWithToken from '../../../io/addressWithToken'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type Layer from '../../../layers/layer'
@@ -68,7 +68,7 @@ export default class ServicePictures {
     this.#loading.add(layer)
     // After a failure the layer keeps its own symbols.
     const ended = answer.catch(() => {})
-    await within(patience, ended).catch(() => {})
+    await withTimeout(patience, ended).catch(() => {})
     this.#loading.delete(layer)
     this.onChange()
     await ended

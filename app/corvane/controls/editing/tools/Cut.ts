@@ -3,9 +3,9 @@ import type Polyline from '../../../geometry/Polyline'
 import Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import tellOnMap from '../../../map/tellOnMap'
+import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
-import offerAgain from '../../../unsaved/offerAgain'
+import offerRetry from '../../../unsaved/offerRetry'
 import { copyOf } from '../history/Change'
 import type LayerEdit from '../saving/LayerEdit'
 import eachOnce from '../selection/eachOnce'
@@ -49,7 +49,7 @@ export default class Cut extends LineToolBase {
     )
     if (failed.length) {
       const layer = failed.map(({ name }) => name).join(', ')
-      offerAgain(
+      offerRetry(
         map,
         substitute({ layer, reason }, texts.NLS_notCut),
         [line],
@@ -58,7 +58,8 @@ export default class Cut extends LineToolBase {
     }
     const cuts = edits.flat()
     if (cuts.length) this.options.onApplyEdits?.(cuts, () => this.options.onFinished?.())
-    else if (!failed.length && !editor._selectionHelper.silent.length) tellOnMap(map, texts.NLS_notCrossed)
+    else if (!failed.length && !editor._selectionHelper.silent.length)
+      showMapNotice(map, texts.NLS_notCrossed)
     return cuts.length > 0
   }
 

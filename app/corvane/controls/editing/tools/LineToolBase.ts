@@ -1,7 +1,7 @@
 import type Handle from 'toolkit/Handle'
 import type Polyline from '../../../geometry/Polyline'
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import tellWhile from '../../../map/tellWhile'
+import showNoticeWhile from '../../../map/showNoticeWhile'
 import jsapi from '../../../nls/jsapi'
 import ToggleToolBase from './ToggleToolBase'
 
@@ -33,7 +33,7 @@ export default abstract class LineToolBase extends ToggleToolBase {
     const time = performance.now()
     // What is being changed isn't changed a second time meanwhile.
     drawToolbar.deactivate()
-    const isSaved = await tellWhile(map, jsapi.widgets.editor.saving.NLS_working, this.take(line))
+    const isSaved = await showNoticeWhile(map, jsapi.widgets.editor.saving.NLS_working, this.take(line))
     if (!isSaved && drawEnd === this.#drawEnd) drawToolbar.activate(this._drawType!, {}, time)
   }
 }

@@ -3,9 +3,9 @@ import isSameShape from '../../../geometry/isSameShape'
 import type Polyline from '../../../geometry/Polyline'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
-import tellOnMap from '../../../map/tellOnMap'
+import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
-import offerAgain from '../../../unsaved/offerAgain'
+import offerRetry from '../../../unsaved/offerRetry'
 import { layerOf } from '../flows/Reshaping'
 import eachOnce from '../selection/eachOnce'
 import LineToolBase from './LineToolBase'
@@ -33,7 +33,7 @@ export default class Reshape extends LineToolBase {
     const { _selectionHelper: helper } = settings.editor
     const found = eachOnce(await helper.selectFeatures(shapeLayers(settings), { geometry: line }))
     if (found.length === 1) return this.#reshape(found[0]!, line)
-    if (!helper.silent.length) tellOnMap(settings.map, texts.NLS_noReshape)
+    if (!helper.silent.length) showMapNotice(settings.map, texts.NLS_noReshape)
     return false
   }
 
@@ -47,7 +47,7 @@ export default class Reshape extends LineToolBase {
       if (!geometryService) throw new Error(texts.NLS_noService)
       const shape = await geometryService.reshape(besideOf(feature.geometry!, line), line)
       if (!shape.getExtent() || isSameShape(shape, feature.geometry)) {
-        tellOnMap(map, texts.NLS_noReshape)
+        showMapNotice(map, texts.NLS_noReshape)
         finish()
         return false
       }
@@ -56,7 +56,7 @@ export default class Reshape extends LineToolBase {
       return true
     } catch (error) {
       const text = substitute({ reason: (error as Error).message }, texts.NLS_notReshaped)
-      offerAgain(map, text, [line], () => void this.#reshape(feature, line))
+      offerRetry(map, text, [line], () => void this.#reshape(feature, line))
       return false
     }
   }

@@ -2,8 +2,8 @@ import Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import readStored from '../../../layers/features/readStored'
-import tellOnMap from '../../../map/tellOnMap'
-import tellWhile from '../../../map/tellWhile'
+import showMapNotice from '../../../map/showMapNotice'
+import showNoticeWhile from '../../../map/showNoticeWhile'
 import jsapi from '../../../nls/jsapi'
 import { layerOf } from '../flows/Reshaping'
 import { copyOf } from '../history/Change'
@@ -44,7 +44,7 @@ export default class Union extends ButtonToolBase {
     const chosenIn = (layer: FeatureLayer) => selected.filter((feature) => layerOf(feature) === layer)
     const layers = areas.filter((layer) => chosenIn(layer).length > 1)
     if (!layers.length) {
-      tellOnMap(map, texts.NLS_noMerge)
+      showMapNotice(map, texts.NLS_noMerge)
       return
     }
     this.#isBusy = true
@@ -55,12 +55,12 @@ export default class Union extends ButtonToolBase {
           return await this.#merged(layer, chosenIn(layer))
         } catch (error) {
           const reason = (error as Error).message
-          tellOnMap(map, substitute({ layer: layer.name, reason }, texts.NLS_notMerged))
+          showMapNotice(map, substitute({ layer: layer.name, reason }, texts.NLS_notMerged))
           return []
         }
       }),
     )
-    const merged = (await tellWhile(map, texts.NLS_working, merging)).flat()
+    const merged = (await showNoticeWhile(map, texts.NLS_working, merging)).flat()
     if (!merged.length) {
       this.#isBusy = false
       options.onFinished?.()

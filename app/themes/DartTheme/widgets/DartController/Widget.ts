@@ -1,6 +1,6 @@
 import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
-import { missingTools } from 'kesto/tellMissing'
+import { missingTools } from 'kesto/reportMissing'
 import PoolOpener, { isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'

@@ -4,8 +4,8 @@ import showIcon from 'kesto/utils/showIcon'
 import { shownWidgets } from 'themes/shared/PoolOpener'
 import { besideIcon } from 'themes/shared/standBesideIcon'
 import Control from 'toolkit/Control'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import Mover from 'toolkit/Mover'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import IconItem from './IconItem'
 
 const template = `
@@ -41,7 +41,7 @@ export default class GroupItems extends Control<{ groupItemClicked: IconItem }> 
       item.placeAt(this)
       item.on('nodeClick', () => this.emit('groupItemClicked', item))
     }
-    this.own(goByKeys(this.containerNode, 'button', alongLine))
+    this.own(navigateWithArrows(this.containerNode, 'button', alongLine))
     this.own(new Mover(this.domNode, { handle: titleNode, within: () => this.limits() }))
   }
 

@@ -3,8 +3,8 @@ import PoolControllerMixin from 'kesto/PoolControllerMixin'
 import PoolOpener, { hasContent } from 'themes/shared/PoolOpener'
 import standBesideIcon from 'themes/shared/standBesideIcon'
 import { after } from 'toolkit/aspect'
-import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
 import type LaunchpadPanel from '../../panels/LaunchpadPanel/Panel'
 import fitBar from './fitBar'
 import GroupItems from './GroupItems'
@@ -53,7 +53,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.nextButton.title = this.nextButton.ariaLabel = this.nls.next
     this.listen(this.previousButton, 'click', () => this._previous())
     this.listen(this.nextButton, 'click', () => this._next())
-    this.own(goByKeys(this.iconGroupNode, 'button', alongLine))
+    this.own(navigateWithArrows(this.iconGroupNode, 'button', alongLine))
     // The keyboard reaches those, too, that aren't in view.
     this.listen(this.iconGroupNode, 'focusin', ({ target }) => this.bringIntoView(target as HTMLElement))
     this.own(this.opener.on('change', () => this.showOpened()))

@@ -8,9 +8,9 @@ import MapMover from 'themes/shared/MapMover'
 import onPress from 'themes/shared/onPress'
 import PoolOpener, { hasContent, isOffPanel } from 'themes/shared/PoolOpener'
 import { shift } from 'toolkit/fade'
-import goByKeys, { alongColumn, alongLine } from 'toolkit/goByKeys'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
 import type texts from './nls/strings.json'
 import template from './template'
 import './css/style.css'
@@ -74,9 +74,9 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     // Or didn't, which the user has been told.
     this.own(this.inside.on('open', () => this.foldIfEmpty()))
     this.own(this.inside.on('back', (element) => this.showAgain(element)))
-    this.own(goByKeys(this.minStateNode, '.title-node', alongColumn))
-    this.own(goByKeys(this.titleListNode, '.title-node', alongLine))
-    this.own(goByKeys(this.otherGroupNode, '.other-group', alongColumn))
+    this.own(navigateWithArrows(this.minStateNode, '.title-node', alongColumn))
+    this.own(navigateWithArrows(this.titleListNode, '.title-node', alongLine))
+    this.own(navigateWithArrows(this.otherGroupNode, '.other-group', alongColumn))
     this.listen(window, 'resize', () => this.resize())
     this.listen(this.doResizeNode, 'click', () => {
       const isFolded = this.windowState === 'minimized'

@@ -1,4 +1,4 @@
-import { restTools } from 'corvane/map/takeClicks'
+import { pauseTools } from 'corvane/map/takeClicks'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
 import { layOut } from 'kesto/placing'
@@ -65,7 +65,7 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
 
   /** A tool that can't be seen leaves the map's clicks to others. */
   protected letToolsRest(part: HTMLElement, isHidden: boolean): void {
-    if (this.map) restTools(this.map, part, isHidden)
+    if (this.map) pauseTools(this.map, part, isHidden)
   }
 
   protected moveMap(edge: Edge, size: number): void {

@@ -1,4 +1,4 @@
-import { restTools } from 'corvane/map/takeClicks'
+import { pauseTools } from 'corvane/map/takeClicks'
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
 import MovablePanel, { type Box, keepInside, type Size } from 'kesto/MovablePanel'
@@ -137,7 +137,7 @@ export default abstract class FloatingPanel extends MovablePanel {
     }
     // A tool that can't be seen leaves the map's clicks to others; on a phone, who draws has to fold it.
     const isAtRest = isFolded && (this.isAside || !appInfo.isRunInMobile)
-    if (this.map) restTools(this.map, this.domNode, isAtRest)
+    if (this.map) pauseTools(this.map, this.domNode, isAtRest)
     this.makeMoveable()
     this.resizeHandle!.domNode.hidden = appInfo.isRunInMobile || isFolded
   }

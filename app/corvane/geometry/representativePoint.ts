@@ -1,0 +1,15 @@
+import type Geometry from './Geometry'
+import type { Position } from './Geometry'
+import type Multipoint from './Multipoint'
+import Point from './Point'
+import { placeWithin } from './rings'
+
+/** A point on a geometry that stands for all of it; none for an empty one. */
+export default function representativePoint(geometry: Geometry | null): Point | null {
+  if (geometry instanceof Point) return Number.isFinite(geometry.x + geometry.y) ? geometry : null
+  if (geometry?.type === 'multipoint') return (geometry as Multipoint).getPoint(0) ?? null
+  const { paths = [], rings = [] } = (geometry ?? {}) as { paths?: Position[][]; rings?: Position[][] }
+  const path = paths[0] ?? []
+  const place = path[path.length >> 1] ?? placeWithin(rings)
+  return place ? new Point(place, geometry!.spatialReference) : (geometry?.getExtent()?.getCenter() ?? null)
+}

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import withLayerFieldNames from './withLayerFieldNames'
+
+const fields = [{ name: 'name' }, { name: 'Kind' }, { name: 'KIND' }, { name: 'town.size' }]
+
+test.each<[said: object, own: object]>([
+  [
+    { fieldInfos: [{ fieldName: 'NAME', label: 'NAME' }] },
+    { fieldInfos: [{ fieldName: 'name', label: 'NAME' }] },
+  ],
+  [{ title: '{NAME} of ${Name}, {X}, [NAME]' }, { title: '{name} of ${name}, {X}, [NAME]' }],
+  [
+    { value: { fields: ['NAME'], normalizeField: 'Town.Size' } },
+    { value: { fields: ['name'], normalizeField: 'town.size' } },
+  ],
+  [
+    { expression: '$feature.NAME + $feature["TOWN.SIZE"]' },
+    { expression: '$feature.name + $feature["town.size"]' },
+  ],
+  [{ labelExpression: '"Name" CONCAT [NAME]' }, { labelExpression: '"Name" CONCAT [name]' }],
+  [
+    { field1: 'NAME', value: 'NAME', stops: [{ label: 'NAME' }] },
+    { field1: 'name', value: 'NAME', stops: [{ label: 'NAME' }] },
+  ],
+  [{ orderByFields: ['NAME DESC'] }, { orderByFields: ['name DESC'] }],
+  [
+    { popup: { fields: [{ name: 'NAME', alias: 'NAME' }] } },
+    { popup: { fields: [{ name: 'name', alias: 'NAME' }] } },
+  ],
+  [
+    { name: 'NAME', prototype: { attributes: { NAME: 'NAME' } } },
+    { name: 'NAME', prototype: { attributes: { name: 'NAME' } } },
+  ],
+])('of %j, only the names of fields follow the layer', (said, own) => {
+  const stored = structuredClone(said)
+  expect(withLayerFieldNames(said, fields)).toEqual(own)
+  expect(said).toEqual(stored)
+})
+
+test('what is right already, or of nobody knows what, stays the very same', () => {
+  const said = {
+    field1: 'Kind',
+    field2: 'KIND',
+    field3: 'other',
+    featureSet: { fields: ['NAME'] },
+    at: new Date(),
+  }
+  expect(withLayerFieldNames(said, fields)).toBe(said)
+  expect(withLayerFieldNames({ field: 'NAME' }, undefined)).toEqual({ field: 'NAME' })
+})

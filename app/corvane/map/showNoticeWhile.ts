@@ -1,0 +1,23 @@
+import type CorvaneMap from '../map'
+import showMapNotice from './showMapNotice'
+
+/** Milliseconds: work that ends sooner needs no message. */
+const patience = 500
+
+/** Shows a message on the map until the work has ended, unless that is soon. */
+export default async function showNoticeWhile<T>(
+  map: CorvaneMap,
+  text: string,
+  work: Promise<T>,
+): Promise<T> {
+  let remove: (() => void) | undefined
+  const timer = setTimeout(() => {
+    remove = showMapNotice(map, text, { isStatus: true }).remove
+  }, patience)
+  try {
+    return await work
+  } finally {
+    clearTimeout(timer)
+    remove?.()
+  }
+}

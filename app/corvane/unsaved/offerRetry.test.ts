@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import Point from '../geometry/Point'
+import { plainMap } from '../layers/drawing/plainMap.fixture'
+import type CorvaneMap from '../map'
+import offerRetry from './offerRetry'
+
+let map: CorvaneMap
+beforeEach(async () => {
+  map = plainMap(390, 500)
+  await vi.waitUntil(() => map.loaded)
+})
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+const notices = () => [...map.root.querySelectorAll<HTMLElement>('.corvaneMapNotices .notice')]
+const press = (name: string, index = 0) =>
+  [...notices()[0]!.querySelectorAll('button')]
+    .filter(({ textContent }) => textContent === name)
+    [index]!.click()
+/** Whether the page would ask before it is left. */
+const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
+it('names all that waits in one notice, until each is saved or given up', () => {
+  const work = ['Lamp', 'Photo', 'Bench'].map((text) => {
+    const one = { tryAgain: vi.fn(), giveUp: vi.fn() }
+    const handle = offerRetry(map, text, [new Point(0, 0, 102100)], one.tryAgain, one.giveUp)
+    return { ...one, handle }
+  })
+  const [lamp, photo, bench] = work as [(typeof work)[0], (typeof work)[0], (typeof work)[0]]
+  expect(notices()).toHaveLength(1)
+  const list = () => notices()[0]!.querySelector('ul')!
+  expect([notices()[0]!.textContent, list().hidden]).toEqual([expect.stringMatching(/^3 changes wait/), true])
+  press('3 changes waiting')
+  expect([list().hidden, map.graphics.graphics.length, asks()]).toEqual([false, 3, true])
+
+  press('Discard', 1)
+  // The second click of a double click meets whatever has moved there.
+  for (const button of notices()[0]!.querySelectorAll('button'))
+    button.dispatchEvent(new MouseEvent('click', { detail: 2 }))
+  expect([photo.giveUp.mock.calls.length, list().textContent]).toEqual([1, 'LampDiscardBenchDiscard'])
+  // Whoever has saved it otherwise takes it out.
+  bench.handle.remove()
+  expect([notices()[0]!.firstChild!.textContent, map.graphics.graphics.length]).toEqual(['Lamp', 1])
+  press('Try again')
+  expect([notices(), map.graphics.graphics.length, asks()]).toEqual([[], 0, false])
+  expect([lamp.tryAgain.mock.calls, bench.tryAgain.mock.calls]).toEqual([[[true]], []])
+})
+
+it('tries all of it as soon as the network is back, and keeps what fails once more', () => {
+  let isDown = true
+  const saved: [string, boolean][] = []
+  const save = (name: string, isAsked: boolean) => {
+    if (isDown) offerRetry(map, name, [], (asked) => save(name, asked))
+    else saved.push([name, isAsked])
+  }
+  for (const name of ['Lamp', 'Photo']) save(name, true)
+  window.dispatchEvent(new Event('online'))
+  expect([saved, notices().length]).toEqual([[], 1])
+  isDown = false
+  window.dispatchEvent(new Event('online'))
+  expect([saved, notices()]).toEqual([
+    [
+      ['Lamp', false],
+      ['Photo', false],
+    ],
+    [],
+  ])
+})

@@ -1,0 +1,36 @@
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import keepPage from 'toolkit/keepPage'
+import type Geometry from '../geometry/Geometry'
+import type CorvaneMap from '../map'
+import sketch from './sketch'
+import WaitingWork from './WaitingWork'
+
+/**
+ * Says what failed, and keeps the shapes of the work on the map until it is tried again or given up, or until the
+ * handle is removed. But for a draft it is also tried as soon as the network is back: `isAsked` tells whether the user
+ * wished it.
+ */
+export default function offerRetry(
+  map: CorvaneMap,
+  text: string,
+  shapes: Geometry[],
+  tryAgain: (isAsked: boolean) => void,
+  giveUp?: () => void,
+  isDraft = false,
+): Handle {
+  const kept = handles(sketch(map, shapes), keepPage())
+  const waiting = WaitingWork.of(map).add({
+    text,
+    isDraft,
+    tryAgain(isAsked) {
+      kept.remove()
+      tryAgain(isAsked)
+    },
+    giveUp() {
+      kept.remove()
+      giveUp?.()
+    },
+  })
+  return handles(waiting, kept)
+}

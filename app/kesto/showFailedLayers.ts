@@ -1,0 +1,47 @@
+import { needsToken } from 'corvane/io/ServiceError'
+import type CorvaneMap from 'corvane/map'
+import type { LayerFailure } from 'corvane/orlune/utils'
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
+import withTimeout from 'toolkit/withTimeout'
+
+/** Milliseconds; then the button can be pressed again. */
+const patience = 15_000
+
+/** Says on the map that it lacks layers, until they come or the user has read it. */
+export default function showFailedLayers(map: CorvaneMap, failures: LayerFailure[]): void {
+  // Who isn't signed in knows why.
+  const missing = () => failures.filter(({ error }) => !needsToken(error))
+  const note = make('div', 'kesto-missing-layers', { role: 'status' })
+  const names = make('small')
+  const { loading, tryAgain } = loadingTexts
+  const again = make('button', '', { type: 'button', textContent: tryAgain })
+  again.onclick = async () => {
+    if (again.textContent === loading) return
+    again.textContent = loading
+    await Promise.allSettled(missing().map((failure) => withTimeout(patience, failure.tryAgain())))
+    again.textContent = tryAgain
+  }
+  const close = make('button', '', { type: 'button', textContent: '×', ariaLabel: kestoNls.panel.close })
+  close.onclick = () => {
+    hearing.remove()
+    note.remove()
+  }
+  const text = make('div', '', { textContent: kestoNls.layerChooserFromMap.failed })
+  text.append(names)
+  note.append(text, again, close)
+  const update = () => {
+    names.textContent = missing()
+      .map(({ id, title }) => title || id)
+      .join(', ')
+    if (names.textContent) {
+      if (!note.isConnected) map.root.append(note)
+      return
+    }
+    const hadFocus = note.contains(document.activeElement)
+    note.remove()
+    if (hadFocus) map.surface.focus({ preventScroll: true })
+  }
+  const hearing = map.on('missing-layers-change', update)
+  update()
+}

@@ -1,0 +1,31 @@
+import type Handle from './Handle'
+import { handles, listen } from './Handle'
+
+/** Entries that one press of a key goes on by. */
+type Steps = Record<string, number>
+
+export const alongLine = (): Steps =>
+  document.documentElement.dir === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowRight: 1, ArrowLeft: -1 }
+export const alongColumn = (): Steps => ({ ArrowDown: 1, ArrowUp: -1 })
+
+/** Arrow keys go through the buttons of an element; the tab key stops at the one that had the focus last. */
+export default function navigateWithArrows(list: HTMLElement, selector: string, steps: () => Steps): Handle {
+  const shown = () => [...list.querySelectorAll<HTMLElement>(selector)].filter((node) => node.offsetParent)
+  return handles(
+    listen(list, 'focusin', ({ target }) => {
+      const nodes = shown()
+      if (nodes.includes(target as HTMLElement))
+        for (const node of nodes) node.tabIndex = node === target ? 0 : -1
+    }),
+    listen(list, 'keydown', (event) => {
+      const nodes = shown()
+      const from = nodes.indexOf(event.target as HTMLElement)
+      const step = steps()[event.key]
+      const to = { Home: 0, End: nodes.length - 1 }[event.key] ?? (step ? from + step : undefined)
+      if (from < 0 || to === undefined) return
+      event.preventDefault()
+      event.stopPropagation()
+      nodes.at(to % nodes.length)?.focus()
+    }),
+  )
+}

@@ -1,6 +1,0 @@
-import Message from 'kesto/controls/Message'
-
-export default function tellFailure(error: Error): void {
-  console.error(error)
-  new Message({ text: error.message || String(error) })
-}

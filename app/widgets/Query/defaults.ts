@@ -1,0 +1,28 @@
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import symbolUtils from 'kesto/symbolUtils'
+import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
+import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
+
+/** A query as it is configured, and where nothing is set, for all that its layer has. */
+export default function completeQuery(query: StoredQuery, layer: LayerDefinitionJSON): QueryTaskConfig {
+  const { displayField, objectIdField, fields = [] } = layer
+  const type = symbolTypeOf(layer, query.url)
+  return {
+    orderByFields: [],
+    ...query,
+    name: query.name ?? layer.name ?? '',
+    filter: { logicalOperator: 'AND', parts: [], expr: '1=1', ...query.filter },
+    popup: { title: displayField ? `\${${displayField}}` : '', fields: [], ...query.popup },
+    resultsSymbol: query.resultsSymbol ?? (type ? symbolUtils.getDefaultSymbol(type).toJson() : null),
+    objectIdField:
+      objectIdField ||
+      (fields.find((field) => field.type === 'corvaneFieldTypeOID')?.name ?? query.objectIdField ?? ''),
+  }
+}
+
+/** Records of a table lie nowhere; an image service's are the areas that its images cover. */
+export function symbolTypeOf({ type, geometryType }: LayerDefinitionJSON, url: string) {
+  if (type === 'Table') return null
+  if (/\/ImageServer\b/i.test(url)) return 'fill'
+  return getSymbolTypeByGeometryType(geometryType ?? '') || 'marker'
+}

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import groupRings from './groupRings'
+import { signedArea } from './rings'
+
+/** Clockwise. */
+const square = (x: number, y: number, side: number) => [
+  [x, y],
+  [x, y + side],
+  [x + side, y + side],
+  [x + side, y],
+  [x, y],
+]
+const [land, lake, island, pond] = [
+  square(0, 0, 90),
+  square(10, 10, 40),
+  square(20, 20, 20),
+  square(25, 25, 5),
+]
+const [otherLake, otherLand] = [square(50, 10, 20), square(200, 0, 30)]
+const nested = [[land, lake, otherLake], [island, pond], [otherLand]]
+
+const namesOf = (polygons: number[][][][]) =>
+  polygons.map((rings) => rings.map((ring) => Math.abs(signedArea(ring))).join(' ')).sort()
+
+test.each([
+  ['as the services wind them', (isHole: boolean) => isHole],
+  ['the other way round', (isHole: boolean) => !isHole],
+  ['all clockwise', () => false],
+  ['all anticlockwise', () => true],
+])('holes are told by how rings lie in each other: %s', (_, turns) => {
+  const rings = nested.flatMap((rings) =>
+    rings.map((ring, index) => (turns(index > 0) ? ring.toReversed() : ring)),
+  )
+  expect(namesOf(groupRings(rings))).toEqual(namesOf(nested))
+})
+
+test('a part that fills a hole is none, wherever its ring begins', () => {
+  const enclave = [...lake.slice(2), ...lake.slice(1, 3)]
+  const filled = [[land, lake], [enclave, pond], [pond]]
+  const rings = filled.flatMap((rings) => rings.map((ring, index) => (index ? ring.toReversed() : ring)))
+  expect(namesOf(groupRings(rings))).toEqual(namesOf(filled))
+  expect(namesOf(groupRings(rings.map((ring) => ring.toReversed())))).toEqual(namesOf(filled))
+  // Nor is an island a hole that was drawn twice, once each way.
+  expect(groupRings([land, lake.toReversed(), island, island.toReversed()])).toHaveLength(3)
+})
+
+test('where rings cross, a hole is what runs against the largest one', () => {
+  const beyond = square(80, 20, 20)
+  for (const turn of [(ring: number[][]) => ring, (ring: number[][]) => ring.toReversed()]) {
+    expect(groupRings([land, beyond].map(turn))).toHaveLength(2)
+    expect(groupRings([land, beyond.toReversed()].map(turn))).toHaveLength(1)
+    // An island that was pulled over the shore of its lake.
+    expect(groupRings([land, lake.toReversed(), square(45, 30, 9)].map(turn))).toHaveLength(2)
+  }
+})
+
+test('rings may touch, and one that comes twice is no hole of itself', () => {
+  expect(groupRings([land, square(0, 10, 20)])).toHaveLength(1)
+  expect(groupRings([land, square(10, 10, 20), square(30, 10, 20)])).toHaveLength(1)
+  expect(groupRings([land, land])).toHaveLength(2)
+  const [first, ...others] = square(90, 30, -20)
+  expect(groupRings([land, [first!, first!, ...others]])).toHaveLength(1)
+})
+
+test('an area may have tens of thousands of parts, side by side or one above the other', () => {
+  for (const place of [
+    (at: number) => [at, 0],
+    (at: number) => [0, at],
+    (at: number) => [at % 200, at / 200],
+  ]) {
+    let steps = 0
+    const parts = Array.from({ length: 20_000 }, (_, at) => {
+      const [x, y] = place(at) as [number, number]
+      return square(x, Math.floor(y), 0.9)
+    })
+    expect(groupRings(parts, (count) => (steps += count))).toHaveLength(20_000)
+    expect(steps).toBeLessThan(5_000_000)
+  }
+})
+
+test('land cover with tens of thousands of holes, and a part in each, is soon read', () => {
+  const cells = Array.from({ length: 40_000 }, (_, at) => {
+    const [x, y] = [10 * (at % 200), 10 * Math.floor(at / 200)]
+    return [square(x + 1, y + 1, 8).reverse(), square(x + 2, y + 2, 3)]
+  })
+  const start = process.cpuUsage()
+  expect(groupRings([square(0, 0, 3000), ...cells.flat()])).toHaveLength(40_001)
+  // Some 1.5 seconds; 25 if each hole is held against each part.
+  expect(process.cpuUsage(start).user / 1e6).toBeLessThan(12)
+})
+
+test('rings that all meet each other cost what they take', () => {
+  let steps = 0
+  const point = Array(4).fill([1, 1])
+  groupRings(Array(1000).fill(point), (count) => (steps += count))
+  expect(steps).toBeGreaterThan(5_000_000)
+})

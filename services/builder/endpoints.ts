@@ -1,0 +1,74 @@
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import type { Endpoints } from '../Endpoints'
+
+const sources = fileURLToPath(new URL('../../app/', import.meta.url))
+
+/** Where a portal keeps the application and its builder; the address names the item to open. */
+const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
+
+/** The addresses of the application and its builder, and what lies in its folder to choose from. */
+const endpoints: Endpoints = (server, { application }) => {
+  // To the built one widgets can have been added.
+  const folders = [sources, application]
+  server.get('/builder', (request, reply) => sendPage(request, reply, 'builder/index.html'))
+  server.get('/builder/widgets.json', () => listWidgets(folders))
+  server.get('/builder/themes.json', () => listThemes(folders))
+  server.get('/builder/configs.json', () => listConfigs(folders))
+  server.get('/configs/*', (request, reply) => {
+    const file = `configs/${(request.params as { '*': string })['*']}`
+    return reply.sendFile(file, isNewer(sources + file, application + file) ? sources : application)
+  })
+  server.get(viewer, (request, reply) => sendPage(request, reply, 'index.html'))
+  server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
+  server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
+}
+export default endpoints
+
+/** What an author has saved since the application was built counts at once, as it does in the builder's list. */
+function isNewer(file: string, other: string): boolean {
+  if (!file.endsWith('.json')) return false
+  const [time = 0, before = 0] = [file, other].map(
+    (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs,
+  )
+  return time > before
+}
+
+/** A page names its own files relative to its folder, so the address has to end with a slash. */
+function sendPage(request: FastifyRequest, reply: FastifyReply, file: string): FastifyReply {
+  const path = request.url.split('?')[0]!
+  return path.endsWith('/') ? reply.sendFile(file) : reply.redirect(`${path}/${queryOf(request)}`)
+}
+
+function queryOf({ url }: FastifyRequest): string {
+  return url.includes('?') ? url.slice(url.indexOf('?')) : ''
+}
+
+/** A theme is a folder with a manifest. */
+function listThemes(folders: string[]): string[] {
+  return listIn(folders, 'themes', (path) => existsSync(`${path}/manifest.json`))
+}
+
+function listConfigs(folders: string[]): string[] {
+  return listIn(folders, 'configs', (path) => /\/[^./][^/]*\.json$/.test(path))
+}
+
+function listIn(folders: string[], name: string, isMeant: (path: string) => boolean): string[] {
+  const places = folders.map((folder) => `${folder}${name}/`).filter(existsSync)
+  const found = places.flatMap((place) => readdirSync(place).filter((entry) => isMeant(place + entry)))
+  return [...new Set(found)].sort()
+}
+
+/** The module ids of all widgets that lie in the application's folder. */
+function listWidgets(folders: string[]): string[] {
+  const found = folders.flatMap((folder) => widgetsIn(folder, 'widgets'))
+  return [...new Set(found)]
+}
+
+/** A widget's own folders hold no others: to go through their thousands of files takes long. */
+function widgetsIn(folder: string, path: string): string[] {
+  if (existsSync(`${folder}${path}/manifest.json`)) return [`${path}/Widget`]
+  if (!statSync(folder + path, { throwIfNoEntry: false })?.isDirectory()) return []
+  return readdirSync(folder + path).flatMap((name) => widgetsIn(folder, `${path}/${name}`))
+}

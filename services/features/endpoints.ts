@@ -1,0 +1,68 @@
+import type { FastifyInstance } from 'fastify'
+import type { EditRight } from '../catalog/types'
+import type { Context, Endpoints } from '../Endpoints'
+import { isEditable } from '../layers/describe'
+import { type LayerCall, layerAction, layerOperation } from '../layers/layerOperation'
+import { readIds } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import applyEdits from './applyEdits'
+import {
+  addAttachment,
+  addPortraits,
+  deleteAttachments,
+  listAttachments,
+  removeLeftovers,
+  sendAttachment,
+  updateAttachment,
+} from './attachments'
+import { admitEditor, findForeign, foreign, need } from './rights'
+
+/** What feature services can do beyond reading: edits and attachments. */
+const features: Endpoints = async (server, context) => {
+  await removeLeftovers(context)
+  await addPortraits(context)
+  const record = '/:objectId(^\\d+$)'
+  editing(server, context, '/applyEdits', applyEdits)
+  editing(server, context, `${record}/addAttachment`, changing(addAttachment, 'Create', 'Update'))
+  editing(server, context, `${record}/updateAttachment`, changing(updateAttachment, 'Update'))
+  editing(server, context, `${record}/deleteAttachments`, changing(deleteAttachments, 'Update'))
+  layerOperation(server, context, ['MapServer', 'FeatureServer'], `${record}/attachments`, (call) =>
+    listAttachments(context, call),
+  )
+  layerOperation(
+    server,
+    context,
+    ['MapServer', 'FeatureServer'],
+    `${record}/attachments/:attachment(^\\d+$)`,
+    (call) => sendAttachment(context, call),
+  )
+}
+export default features
+
+/** Attachments are part of their record: whoever may add records may add to them, and no more. */
+function changing(
+  handler: (context: Context, call: LayerCall) => unknown,
+  ...rights: EditRight[]
+): typeof handler {
+  return async (context, call) => {
+    need(call, ...rights)
+    const { objectId } = call.request.params as { objectId: string }
+    const [id] = readIds(objectId, 'objectId')
+    if ((await findForeign(context.database, call, [id])).size) throw foreign(id)
+    return handler(context, call)
+  }
+}
+
+function editing(
+  server: FastifyInstance,
+  context: Context,
+  path: string,
+  handler: (context: Context, call: LayerCall) => unknown,
+) {
+  layerAction(server, context, ['FeatureServer'], path, (call) => {
+    const { service, layer, kind } = call
+    if (!isEditable(service, kind) || !layer.table) throw new ServiceFault(403, 'The layer is not editable.')
+    admitEditor(context, call)
+    return handler(context, call)
+  })
+}

@@ -1,0 +1,38 @@
+import { readFileSync } from 'node:fs'
+import type { Endpoints } from '../Endpoints'
+import { writeRaster } from '../formats/GeoRaster'
+import ground from './ground'
+import { park, rain } from './pictures'
+
+const texts = {
+  'nationalParks.kml': 'application/vnd.google-earth.kml+xml',
+  'sights.kml': 'application/vnd.google-earth.kml+xml',
+  'events.xml': 'application/rss+xml; charset=utf-8',
+  'districtFunds.csv': 'text/csv; charset=utf-8',
+  // As a spreadsheet of an old office writes it.
+  'calls.csv': 'text/csv; charset=windows-1252',
+  'bicycleCounts.csv': 'text/csv; charset=utf-8',
+}
+const pictures = { 'park.png': park, 'rain.png': rain }
+
+/** Plain files for layers and tasks that read such: KML with its pictures, a feed of places, a table, a raster. */
+const endpoints: Endpoints = (server) => {
+  for (const [name, type] of Object.entries(texts)) {
+    const text = readFileSync(new URL(name, import.meta.url), 'utf8')
+    const data = Buffer.from(text, type.endsWith('1252') ? 'latin1' : 'utf8')
+    server.get(`/files/${name}`, (_, reply) => reply.type(type).send(data))
+  }
+  for (const [name, draw] of Object.entries(pictures)) {
+    const data = once(() => draw().encode('png'))
+    server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await data()))
+  }
+  const raster = once(() => writeRaster(ground()))
+  server.get('/files/ground.tif', (_, reply) => reply.type('image/tiff').send(raster()))
+}
+export default endpoints
+
+/** Made when somebody asks for it first: each time would take longer than to send it. */
+function once<T>(make: () => T): () => T {
+  let made: T | undefined
+  return () => (made ??= make())
+}

@@ -1,0 +1,45 @@
+import type { FastifyRequest } from 'fastify'
+import { type Endpoints, operation, type Page, parametersOf } from '../Endpoints'
+import servicePage from '../layers/servicePage'
+import describe from './describe'
+import findAddressCandidates from './findAddressCandidates'
+import Geocoder from './Geocoder'
+import geocodeAddresses from './geocodeAddresses'
+import locators, { type LocatorName } from './locators'
+import type { Operation } from './Operation'
+import reverseGeocode from './reverseGeocode'
+import suggest from './suggest'
+
+const operations: Record<string, Operation> = {
+  findAddressCandidates,
+  geocodeAddresses,
+  reverseGeocode,
+  suggest,
+}
+
+/** Geocode services: from what people call a place to where it lies, and back. */
+const endpoints: Endpoints = (server, { database }) => {
+  const geocoder = new Geocoder()
+  server.addHook('onListen', async () => void geocoder.start())
+  server.addHook('onClose', () => geocoder.close())
+  for (const locator of Object.keys(locators) as LocatorName[]) {
+    const address = `/server/rest/services/${locator}/GeocodeServer`
+    operation(server, address, () => describe(locator), page)
+    for (const [name, answer] of Object.entries(operations)) {
+      operation(server, `${address}/${name}`, (request, reply) => {
+        const isGone = () => reply.raw.destroyed
+        return answer({ database, geocoder, locator, parameters: parametersInLowerCase(request), isGone })
+      })
+    }
+  }
+}
+export default endpoints
+
+const page: Page = (service: ReturnType<typeof describe>, request) =>
+  servicePage({ ...service, fields: service.candidateFields }, request)
+
+function parametersInLowerCase(request: FastifyRequest): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(parametersOf(request)).map(([name, value]) => [name.toLowerCase(), value]),
+  )
+}

@@ -1,0 +1,86 @@
+import type { Endpoints, Page } from '../Endpoints'
+import extentsOf from '../layers/extentsOf'
+import { serviceOperation } from '../layers/layerOperation'
+import type { Parameters } from '../layers/parameters'
+import { readIds } from '../layers/parameters'
+import query from '../layers/query'
+import servicePage from '../layers/servicePage'
+import { projectBox, readView } from '../maps/readMap'
+import ServiceFault from '../ServiceFault'
+import describe, { attributeTable, keyProperties, multidimensionalInfo, nameOf } from './describe'
+import exportImage from './exportImage'
+import type { ImageCall } from './ImageCall'
+import Imagery from './Imagery'
+import identify from './identify'
+import legend from './legend'
+import measure from './measure'
+import type Raster from './Raster'
+import rasters from './rasters'
+import readRule from './readRule'
+
+/** Image services: values on a grid, shown as pictures, told at a place, or sent as they are. */
+const endpoints: Endpoints = (server, context) => {
+  const { database } = context
+  const imagery = new Imagery(database)
+  server.addHook('onClose', () => imagery.close())
+  const operation = (path: string, handler: (call: ImageCall) => unknown, page?: Page) =>
+    serviceOperation(
+      server,
+      context,
+      ['ImageServer'],
+      path,
+      (call) => {
+        const name = call.service.raster!
+        return handler({ ...call, database, imagery, name, raster: rasters[name] })
+      },
+      page,
+    )
+
+  const description = async ({ service, raster, name }: ImageCall) => {
+    const [items] = service.layers
+    const time = items && (await extentsOf(database).time(items))
+    return describe(service, raster, await imagery.ask('statistics', name), time)
+  }
+  operation('', description, servicePage)
+  operation('/info/thumbnail', async (call) => {
+    const view = await overviewOf(call.raster)
+    return exportImage({ ...call, parameters: { ...view, f: 'image', format: 'png' } })
+  })
+  operation('/exportImage', exportImage)
+  operation('/identify', identify)
+  operation('/measure', measure)
+  operation('/legend', async ({ service, parameters, name }) => {
+    const bandIds = parameters.bandIds?.trim() ? readIds(parameters.bandIds, 'bandIds') : undefined
+    return legend(
+      nameOf(service),
+      await imagery.ask('look', name, { rule: readRule(parameters.renderingRule), bandIds }),
+    )
+  })
+  operation('/keyProperties', ({ raster }) => keyProperties(raster))
+  operation('/multiDimensionalInfo', ({ raster }) => ({ multidimensionalInfo: multidimensionalInfo(raster) }))
+  operation('/rasterAttributeTable', ({ raster, parameters }) => {
+    if (raster.classes && !readRule(parameters.renderingRule)) return attributeTable(raster.classes)
+    if (raster.classes || parameters.renderingRule)
+      return { objectIdFieldName: 'OBJECTID', fields: [], features: [] }
+    throw new ServiceFault(400, 'The values of this service have no attribute table.')
+  })
+  operation('/query', async ({ service, parameters, reply }) => {
+    const [items] = service.layers
+    if (!items) throw new ServiceFault(400, 'The service has no image catalog.')
+    const answer = await query(database, service, items, parameters)
+    if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
+    return answer
+  })
+
+  /** All of it; of the world, the lands. */
+  async function overviewOf({ extent, geographic }: Raster): Promise<Parameters> {
+    const size = '640,400'
+    const isWorld = geographic && extent[2] - extent[0] === 360
+    if (isWorld) return { bbox: '-170,-56,180,75', bboxSR: '4326', imageSR: '102100', size }
+    const wkid = geographic ? 4326 : 3857
+    const view = await readView(database, { bbox: extent.join(), bboxSR: String(wkid), size }, wkid)
+    const box = await projectBox(database, view.box, wkid, 3857)
+    return { bbox: box!.join(), bboxSR: '102100', imageSR: '102100', size }
+  }
+}
+export default endpoints

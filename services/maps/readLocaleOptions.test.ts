@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest'
+import readLocaleOptions from './readLocaleOptions'
+
+test('what nobody knows is written in English, and in the time of all', () => {
+  const usual = { language: 'en', timeZone: 'UTC' }
+  expect(readLocaleOptions({ language: 'nonsense!', timeZone: 'Nowhere' })).toEqual(usual)
+  expect(readLocaleOptions({ language: 5, timeZone: '' })).toEqual(usual)
+  const own = { language: 'de', timeZone: 'Europe/Berlin' }
+  expect(readLocaleOptions(own)).toEqual(own)
+})

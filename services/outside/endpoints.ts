@@ -1,0 +1,63 @@
+import { type Endpoints, operation, originOf, parametersOf } from '../Endpoints'
+
+const services = '/server/rest/services'
+/** Which of our own base maps stands for each of theirs. */
+const styles: Record<string, string> = { aerial: 'Ground', aerialWithLabels: 'Parchment', road: 'Light' }
+const metadata = '/REST/v1/Imagery/Metadata'
+const copyright = 'Copyright belongs to the owners of the images. Sample data for testing only.'
+
+/** Stand-ins for services of the open net that the application knows by their paths. */
+const endpoints: Endpoints = (server) => {
+  const streetMap = '/orlune/rest/services/World_Street_Map/MapServer'
+  for (const path of [streetMap, `${streetMap}/*`])
+    server.get(path, (request, reply) =>
+      reply.redirect(request.url.replace(streetMap, `${services}/Light/MapServer`)),
+    )
+
+  operation(server, `${metadata}/:style`, (request) => {
+    const { style } = request.params as { style: string }
+    const { key, include } = parametersOf(request)
+    if (!key)
+      return refusal(401, 'Unauthorized', 'InvalidCredentials', 'Access was denied. No key was given.')
+    if (!Object.hasOwn(styles, style))
+      return refusal(404, 'Not Found', 'ValidCredentials', 'The style doesn’t exist.')
+    const resource = {
+      imageUrl: `${originOf(request)}/REST/v1/Imagery/Tiles/${style}/{subdomain}/{quadkey}?mkt={culture}&key={token}`,
+      imageUrlSubdomains: ['t0', 't1', 't2', 't3'],
+      imageWidth: 256,
+      imageHeight: 256,
+      zoomMin: 1,
+      zoomMax: 18,
+      ...(include === 'imageryProviders' && { imageryProviders: [{ attribution: 'Natural Earth' }] }),
+    }
+    return answer(200, 'OK', 'ValidCredentials', {
+      resourceSets: [{ estimatedTotal: 1, resources: [resource] }],
+    })
+  })
+
+  server.get('/REST/v1/Imagery/Tiles/:style/:server/:quadkey', (request, reply) => {
+    const { style, quadkey } = request.params as Record<string, string>
+    if (!Object.hasOwn(styles, style) || !/^[0-3]{1,18}$/.test(quadkey))
+      return reply.code(404).type('text/plain').send('The tile doesn’t exist.')
+    // Each digit tells the quarter: 1 to the right, 2 below.
+    const bits = (bit: number) =>
+      Number.parseInt([...quadkey].map((digit) => (Number(digit) & bit ? 1 : 0)).join(''), 2)
+    return reply.redirect(
+      `${services}/${styles[style]}/MapServer/tile/${quadkey.length}/${bits(2)}/${bits(1)}`,
+    )
+  })
+}
+export default endpoints
+
+function answer(
+  statusCode: number,
+  statusDescription: string,
+  authenticationResultCode: string,
+  more: object,
+) {
+  return { statusCode, statusDescription, authenticationResultCode, copyright, resourceSets: [], ...more }
+}
+
+function refusal(code: number, description: string, credentials: string, detail: string) {
+  return answer(code, description, credentials, { errorDetails: [detail] })
+}

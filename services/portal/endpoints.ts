@@ -1,0 +1,64 @@
+import type { Endpoints } from '../Endpoints'
+import community from './community'
+import content from './content'
+import groups from './content/groups'
+import feeds from './feeds'
+import generate from './generate'
+import generateToken, { longest } from './generateToken'
+import registerHomePage from './homePage'
+import registerInfo from './info'
+import registerItemFile from './itemFile'
+import registerItemPage from './itemPage'
+import oauth from './oauth'
+import type Portal from './Portal'
+import publish from './publish'
+import SignOuts from './SignOuts'
+import search from './search'
+import self from './self'
+import registerServicePass from './servicePass'
+import registerStaticImages from './staticImages'
+import Tokens from './Tokens'
+import Users from './Users'
+import registerUserPage from './userPage'
+
+const operations = [self, community, search, content, publish, generate, generateToken, oauth, feeds]
+
+/** Addresses whose answers depend on items: the portal's, hosted services and tasks that read these. */
+const usesItems = /^\/(portal|demo)(\/|$)|\/GPServer(\/|$)/i
+
+/** Where the portal goes by who has signed in with the browser. */
+const usesSession = /^\/portal(\/home|$)|\/oauth2\//
+
+/** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
+const portal: Endpoints = (server, context) => {
+  const { settings, items } = context
+  // Another process may have changed them since.
+  server.addHook('onRequest', async ({ routeOptions }) => {
+    if (usesItems.test(routeOptions.url ?? ''))
+      await Promise.all([items.refresh(), context.catalog.refresh()])
+  })
+  const users = new Users(settings, context.stores.counts)
+  const signOuts = new SignOuts(context.stores.archive('sessions'), longest * 60_000)
+  server.addHook('onRequest', async ({ routeOptions }) => {
+    if (usesSession.test(routeOptions.url ?? '')) await signOuts.refresh()
+  })
+  const tokens = new Tokens(settings.tokenSecret, users, signOuts)
+  const portal: Portal = { context, users, tokens, signOuts, items, groups }
+  for (const prefix of ['/portal/sharing/rest', '/portal/sharing']) {
+    server.register(
+      async (scope) => {
+        for (const register of operations) register(scope, portal)
+      },
+      { prefix },
+    )
+  }
+  registerInfo(server)
+  registerHomePage(server, portal)
+  registerItemPage(server, portal)
+  registerItemFile(server, portal)
+  registerServicePass(server, portal)
+  registerStaticImages(server)
+  registerUserPage(server, portal)
+}
+
+export default portal

@@ -1,0 +1,77 @@
+import { statuses } from '../database/reportTable'
+import type { Context, Endpoints } from '../Endpoints'
+import applyEdits from '../features/applyEdits'
+import { admitEditor } from '../features/rights'
+import { type ServiceCall, serviceAction, serviceOperation } from '../layers/layerOperation'
+import ServiceFault from '../ServiceFault'
+import { countedNames } from './fields'
+import moveOn from './moveOn'
+import readFilters from './readFilters'
+import { clauseOf, countReports, listReports } from './readReports'
+import { writeFeatureAsResult, writeResult } from './writeReport'
+
+/** The extension of map services that takes, counts and moves on reports about errors in the data. */
+const review: Endpoints = (server, context) => {
+  const { database } = context
+  const registering =
+    (register: typeof serviceAction) => (path: string, handler: (call: ServiceCall) => unknown) =>
+      register(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
+        if (!call.service.review) throw new ServiceFault(404, 'This service doesn’t accept reports.')
+        return handler(call)
+      })
+  const [operation, action] = [registering(serviceOperation), registering(serviceAction)]
+  const filtersOf = ({ service, parameters }: ServiceCall) =>
+    readFilters(database, service, parameters.filtersArray)
+
+  operation('/Utilities/getLifecycleStatusStrings', () => ({
+    lifecycleStatusString: Object.entries(statuses).map(([code, { name }]) => ({
+      descriptionCode: Number(code),
+      descriptionString: name,
+    })),
+  }))
+  operation('/Utilities/getReviewerSessions', async () => ({ sessionAttributes: await sessions(context) }))
+  action('/Utilities/createReviewerSession', (call) => openSession(context, call))
+
+  operation('/Dashboard', () => ({ reviewerResultsBy: countedNames.map((name) => ({ name })) }))
+  for (const path of ['', '/filter'])
+    operation(`/Dashboard/reviewerResultsBy/:field${path}`, async (call) => {
+      const { field } = call.request.params as { field: string }
+      return countReports(database, call.service, field, await filtersOf(call))
+    })
+
+  operation('/ReviewerResults/getResults', async (call) =>
+    listReports(database, call.service, await filtersOf(call)),
+  )
+  operation('/ReviewerResults/getLayerDefinition', async (call) => ({
+    whereClause: await clauseOf(database, call.service, await filtersOf(call)),
+  }))
+  action('/ReviewerResults/writeResult', (call) => writeResult(context, call))
+  action('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
+  action('/ReviewerResults/updateLifecycleStatus', (call) => moveOn(context, call))
+}
+export default review
+
+function sessions({ database }: Context, id?: number) {
+  return database.query(
+    `SELECT "OBJECTID" AS "sessionId", sessionname AS "sessionName", coalesce(username, '') AS "userName",
+      coalesce(versionname, '') AS "versionName"
+    FROM review_sessions WHERE $1::int IS NULL OR "OBJECTID" = $1::int ORDER BY "OBJECTID"`,
+    [id ?? null],
+  )
+}
+
+async function openSession(context: Context, call: ServiceCall) {
+  admitEditor(context, call)
+  const { service, user, parameters } = call
+  const layer = service.layers.find(({ table }) => table === 'review_sessions')!
+  const attributes = { sessionname: parameters.sessionName || null, username: user, opened: Date.now() }
+  const { addResults } = await applyEdits(context, {
+    ...call,
+    layer,
+    parameters: { adds: JSON.stringify([{ attributes }]) },
+  })
+  const [{ objectId, error }] = addResults
+  if (error) throw new ServiceFault(error.code, error.message, error.details)
+  const [sessionAttributes] = await sessions(context, objectId!)
+  return { sessionAttributes }
+}

@@ -1,0 +1,31 @@
+import { type Endpoints, operation, parametersOf } from '../Endpoints'
+import ServiceFault from '../ServiceFault'
+import report from './report'
+
+const endpoints: Endpoints = (server, { settings }) => {
+  operation(server, '/server/rest/weather', (request) => {
+    const [latitude, longitude] = readPlace(parametersOf(request)['q'])
+    if (settings.weatherService) return askOutside(settings.weatherService, `${latitude},${longitude}`)
+    return report(latitude, longitude, Date.now())
+  })
+}
+export default endpoints
+
+function readPlace(text = ''): [latitude: number, longitude: number] {
+  const [latitude = Number.NaN, longitude = Number.NaN, ...more] = text
+    .split(',')
+    .map((part) => (part.trim() ? Number(part) : Number.NaN))
+  if (more.length || !(Math.abs(latitude) <= 90) || !Number.isFinite(longitude))
+    throw new ServiceFault(400, 'Enter a location in q as "latitude,longitude".')
+  // Maps go on beyond the date line.
+  return [latitude, longitude - 360 * Math.round(longitude / 360)]
+}
+
+/** The address holds a key: neither an answer nor the log may tell it. */
+async function askOutside(service: string, place: string): Promise<unknown> {
+  try {
+    const answer = await fetch(`${service}&q=${place}`, { signal: AbortSignal.timeout(20_000) })
+    if (answer.ok) return await answer.json()
+  } catch {}
+  throw new ServiceFault(502, 'The weather service isn’t responding.')
+}

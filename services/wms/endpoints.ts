@@ -1,0 +1,94 @@
+import type { FastifyReply } from 'fastify'
+import { type Endpoints, operation, originOf, parametersOf } from '../Endpoints'
+import { admit } from '../layers/layerOperation'
+import { readTime } from '../layers/parameters'
+import encode from '../maps/encode'
+import { picturesOf } from '../maps/Pictures'
+import ServiceFault from '../ServiceFault'
+import capabilities from './capabilities'
+import featureInfo from './featureInfo'
+import getFeature from './getFeature'
+import legendGraphic from './legendGraphic'
+import WmsFault from './WmsFault'
+import WmsRequest from './WmsRequest'
+
+const paths = [':name', ':folder/:name'].flatMap((name) =>
+  ['WMSServer', 'WFSServer'].map((kind) => `${name}/MapServer/${kind}`),
+)
+
+/** Every map service as a WMS, over the same drawings, and its features as a WFS. */
+const endpoints: Endpoints = (server, context) => {
+  const pictures = picturesOf(context.database)
+
+  for (const [root, hosted] of [
+    ['/server', false],
+    ['/demo/server', true],
+    // Stands for a server of the open net.
+    ['/orlune', false],
+  ] as const) {
+    for (const path of paths) {
+      operation(server, `${root}/services/${path}`, async (request, reply) => {
+        const parameters = parametersOf(request)
+        const { folder, name } = request.params as { folder?: string; name: string }
+        const service = context.catalog.service(folder ? `${folder}/${name}` : name, hosted)
+        if (!service?.kinds.includes('MapServer'))
+          throw new ServiceFault(404, 'The map service doesn’t exist.')
+        admit(context, request, service)
+        const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
+        try {
+          return await (path.endsWith('WFSServer')
+            ? getFeature(wms, context.database, reply)
+            : answer(wms, reply))
+        } catch (error) {
+          if (!(error instanceof WmsFault || error instanceof ServiceFault)) throw error
+          const fault =
+            error instanceof WmsFault ? error : new WmsFault(error.message, 'InvalidParameterValue')
+          return reply
+            .type(wms.version === '1.1.1' ? 'application/vnd.ogc.se_xml' : 'text/xml')
+            .send(fault.toXml(wms.version))
+        }
+      })
+    }
+  }
+
+  async function answer(wms: WmsRequest, reply: FastifyReply) {
+    const name = wms.need('REQUEST').toLowerCase()
+    if (name === 'getcapabilities' || name === 'capabilities') {
+      return reply.type('text/xml; charset=utf-8').send(await capabilities(wms, context.database))
+    }
+    if (name === 'getlegendgraphic') {
+      const picture = await legendGraphic(wms.layer(wms.need('LAYER')))
+      return reply.type('image/png').send(await encode(picture))
+    }
+    if (name === 'getfeatureinfo') return featureInfo(wms, context.database, reply)
+    if (name !== 'getmap' && name !== 'map')
+      throw new WmsFault(`There is no request "${name}".`, 'OperationNotSupported')
+
+    const format = (wms.get('FORMAT') ?? 'image/png').toLowerCase()
+    const type = format.startsWith('image/png')
+      ? 'image/png'
+      : /^image\/jpe?g$/.test(format)
+        ? 'image/jpeg'
+        : undefined
+    if (!type) throw new WmsFault(`Images aren't available as ${format}.`, 'InvalidFormat')
+    const view = await wms.view(context.database)
+    const transparent = wms.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
+    const color = /^0x([0-9a-f]{6})$/i.exec(wms.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'
+    const picture = {
+      view,
+      layers: wms.layers('LAYERS', view.scale),
+      time: readMoments(wms.get('TIME')),
+    }
+    return reply.type(type).send(await pictures.draw(picture, type, transparent ? undefined : `#${color}`))
+  }
+}
+export default endpoints
+
+/** A moment or two with a stroke between, as ISO dates. */
+function readMoments(text: string | undefined) {
+  const moments = text
+    ?.split('/')
+    .slice(0, 2)
+    .map((moment) => Date.parse(moment))
+  return moments && readTime(moments.join(','))
+}

@@ -1,0 +1,77 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+
+const app = fileURLToPath(new URL('../app/', import.meta.url))
+
+/** The English message bundles, by their paths. */
+export const bundles = readdirSync(app, { recursive: true, encoding: 'utf8' })
+  .map((path) => path.replaceAll('\\', '/'))
+  .filter((path) => /(^|\/)nls\/[^/]+\.json$/.test(path))
+  .sort()
+
+/** A record of the application; none for a file that isn't there. */
+export function readRecord(path: string): Record<string, unknown> {
+  return existsSync(app + path) ? JSON.parse(readFileSync(app + path, 'utf8')) : {}
+}
+
+/** Adds what there is to read in a record to a list. */
+export function takeTexts(value: unknown, texts: Set<string>): void {
+  if (typeof value === 'string') {
+    texts.add(oneLine(value))
+    for (const part of partsOf(value.replace(/<[^>]*>/g, ';'))) texts.add(part)
+  } else if (value && typeof value === 'object') {
+    for (const [key, inner] of Object.entries(value)) {
+      texts.add(key)
+      takeTexts(inner, texts)
+    }
+  }
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
+/** Names of layers, places and categories are often put in a row. */
+const partsOf = (text: string) =>
+  text.split(/[;|•:(),\n]| - /).map((part) => oneLine(part).replace(/^[\d.]+ /, ''))
+
+/** A language for trying: all that is English stands in brackets. */
+export function pseudoTexts(): string {
+  const texts = bundles.map((path) => [path, mark(readRecord(path))])
+  const names = bundles.map((path) => [
+    path.replace('nls/strings.json', ''),
+    mark(readRecord(path)['_widgetLabel'] ?? ''),
+  ])
+  return JSON.stringify({ texts: Object.fromEntries(texts), names: Object.fromEntries(names) })
+}
+
+function mark(text: unknown): unknown {
+  if (typeof text !== 'string')
+    return Object.fromEntries(Object.entries(text as object).map(([key, value]) => [key, mark(value)]))
+  return text.replace(/(<\/?\w+(?:\s+[\w-]+="[^"]*")*>)|((?:(?!<\/?\w+[\s>]).)+)/gs, (part, tag) =>
+    tag ? tag.replace(/(title|alt)="([^"]*)"/g, '$1="⟦$2⟧"') : part.trim() && `⟦${part}⟧`,
+  )
+}
+
+/** What people read or hear on the page that has no brackets and isn't among the data. */
+export async function findUntranslated(page: Page, data: Set<string>): Promise<string[]> {
+  const texts = await page.evaluate(() => {
+    const found = new Set<string>()
+    const names = ['title', 'aria-label', 'aria-description', 'aria-valuetext', 'placeholder', 'alt']
+    for (const element of document.querySelectorAll('body :not(script, style)')) {
+      if (!element.checkVisibility({ visibilityProperty: true })) continue
+      for (const name of names) found.add(element.getAttribute(name) ?? '')
+      for (const node of element.childNodes) if (node instanceof Text) found.add(node.data)
+    }
+    return [...found]
+  })
+  const isWord = (text: string) => /\p{L}{2}/u.test(text.replace(/\d [AP]M\b/g, ''))
+  // What browsers say of numbers, they say in English here.
+  return texts
+    .map((text) => oneLine(withoutMarked(text).replace(/\d miles?\b/, '')))
+    .filter((text) => !data.has(text) && partsOf(text).some((part) => isWord(part) && !data.has(part)))
+}
+
+/** Texts in brackets may hold others. */
+function withoutMarked(text: string): string {
+  const rest = text.replace(/⟦[^⟦⟧]*⟧/g, ' ')
+  return rest === text ? text : withoutMarked(rest)
+}
