@@ -56,7 +56,13 @@ it('opens for what a click hits, pages through it and goes along with the map', 
     new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol(), { name: 'area' }),
   )
   const screenPoint = new ScreenPoint(211, 150)
-  map.onClick({ mapPoint: map.toMap(screenPoint), screenPoint, pointerType: 'touch' } as MapPointerEvent)
+  const tap = () =>
+    map.onClick({ mapPoint: map.toMap(screenPoint), screenPoint, pointerType: 'touch' } as MapPointerEvent)
+  // Those under the area aren't meant.
+  tap()
+  await expect.poll(() => part('Title').textContent).toBe('area')
+  area.getShape()!.moveToBack()
+  tap()
   await expect.poll(() => part('Position').textContent).toBe('1 of 4')
   expect(part('Title').textContent).toBe('upper')
   layer.remove(area)

@@ -80,7 +80,11 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
     for (let turn = 0; turn < (reach ? 8 : 1); turn++) {
       const angle = (turn / 4) * Math.PI
       const pixel = new ScreenPoint(x + reach * Math.cos(angle), y + reach * Math.sin(angle))
-      for (const graphic of map._graphicsAt(pixel)) if (graphic.getInfoTemplate()) found.add(graphic)
+      for (const graphic of map._graphicsAt(pixel)) {
+        // Markers under the tapped polygon don't come before it.
+        if (areas?.[0] === graphic) break
+        if (graphic.getInfoTemplate()) found.add(graphic)
+      }
     }
     const hits = reach ? nearestFirst([[...found]], map.toMap({ x, y }), map.getResolution()) : [...found]
     const marks = hits.filter(({ geometry }) => geometry?.type !== 'polygon')

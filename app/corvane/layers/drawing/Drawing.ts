@@ -192,20 +192,24 @@ export default class Drawing {
     this.#touch(shape.spot)
   }
 
-  /** The graphics under a pixel of the map, the topmost first, and then those that it lies close beside. */
+  /** The graphics under a pixel, topmost first. Those that the pixel only touches come last, except thin lines. */
   at(pixel: Pixel): Graphic[] {
     const frame = this.frame()
     const place = placeOf(frame, pixel)
-    const found: Graphic[] = []
-    const beside: Graphic[] = []
+    const found: { graphic: Graphic; isUnder: boolean; isThin: boolean }[] = []
     for (const shape of this.#shapes) {
       // It is found as it was drawn last.
       if (shape.look === undefined) this.dress(shape)
-      if (!shape.graphic.visible || !isHit(shape, frame, pixel, place)) continue
+      const { graphic, kind, look } = shape
+      if (!graphic.visible || !isHit(shape, frame, pixel, place)) continue
       const isUnder = isHit(shape, frame, pixel, place, 0)
-      ;(isUnder ? found : beside).push(shape.graphic)
+      found.push({ graphic, isUnder, isThin: kind !== 'areas' || !look?.fill })
     }
-    return [...beside, ...found].reverse()
+    found.reverse()
+    // Few users hit a thin line exactly. A click beside it selects the line, not the polygon under it.
+    const hit = found.find(({ isUnder }) => isUnder)
+    const rank = ({ isUnder, isThin }: (typeof found)[0]) => Number(!isUnder && (!isThin || !!hit?.isThin))
+    return found.sort((a, b) => rank(a) - rank(b)).map(({ graphic }) => graphic)
   }
 
   // The frames

@@ -305,6 +305,12 @@ it('finds what is drawn: fills, outlines, texts and large markers, but no empty 
   expect(hit(40, 120)).toBe(full)
   const neighbour = layer.add(new Graphic(square(60), full.symbol))
   expect([hit(58, 120), hit(62, 120)]).toEqual([full, neighbour])
+  // A line comes before the area under it, also close beside it, and the one that is hit before its neighbor.
+  const [left, right] = [30, 33].map((x) => {
+    const path = [at(map, x, 105), at(map, x, 135)]
+    return layer.add(new Graphic(new Polyline(mercator).addPath(path), new SimpleLineSymbol()))
+  })
+  expect([hit(28, 120), hit(30, 120), hit(36, 120), hit(42, 120)]).toEqual([left, left, right, full])
 })
 
 it('tells the four turned corners of a text at once', () => {
