@@ -3,6 +3,7 @@ import { project } from '../geometry/projection'
 import { liesWithin } from '../geometry/rings'
 import transform from '../geometry/transform'
 import type Graphic from '../graphic'
+import { clipLine } from '../layers/drawing/clip'
 import { type Grip, graphicsUnder, nearest } from '../layers/drawing/GraphicDragging'
 import { asMatrix } from '../layers/drawing/matrix'
 import type CorvaneMap from '../map'
@@ -95,10 +96,11 @@ export default class GraphicMover implements Grip {
     if (!(geometry instanceof Polygon)) return false
     const { rings } = project(geometry, spatialReference)
     const { xmin, ymin, xmax, ymax } = extent
-    return (
-      [xmin, xmax].every((x) => [ymin, ymax].every((y) => liesWithin([x, y], rings))) &&
-      !rings.some((ring) => ring.some(([x, y]) => x! > xmin && x! < xmax && y! > ymin && y! < ymax))
-    )
+    const isOutlineSeen = rings.some((ring) => {
+      const line = ring.flatMap(([x, y]) => [x!, y!])
+      return clipLine(line, [xmin, ymin, xmax, ymax], true).length
+    })
+    return !isOutlineSeen && liesWithin([(xmin + xmax) / 2, (ymin + ymax) / 2], rings)
   }
 
   get #matrix() {

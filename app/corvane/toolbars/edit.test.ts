@@ -170,6 +170,16 @@ it('moves a graphic, whose geometry is written at release, and tells a click fro
   const large = await edit(MOVE, area(around))
   await large.mouse.drag([150, 150], [190, 150])
   expect(large.log).toEqual(['activate'])
+  // The sides of a gap can be seen, though none of its corners.
+  const gap: Pixel[] = [
+    [250, -40],
+    [250, 340],
+    [300, 340],
+    [300, -40],
+  ]
+  const divided = await edit(MOVE, area(around, gap))
+  await divided.mouse.drag([150, 150], [190, 150])
+  expect(divided.log).toContain('graphic-move-stop')
 })
 
 it('moves, adds and deletes vertices, and the handles stay right', async () => {
