@@ -7,10 +7,11 @@ import type { SearchResult } from './types'
 /** Longitude and latitude. */
 type Pair = [number, number]
 
-// Letters and mails make quotation marks of the minutes and seconds, which some write as two apostrophes.
-const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?(?:[.,]\d+)?)\s*['′’‘]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
-// As receivers in cars and in the hand write them: "N 40° 48.8' W 96° 42.2'".
-const sidesFirst = /^([NSEW])([^NSEW°]*°[^NSEW]*?)[\s,;]*([NSEW])([^NSEW°]*°[^NSEW]*)$/i
+// Letters and mails make quotation marks of the minutes and seconds, which some write as two apostrophes. Decimal minutes
+// may have no mark before a side: "40° 48.8 N".
+const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?(?:[.,]\d+)?(?=\s*['′’‘])|\d\d?[.,]\d+(?=\s*[NSEW]))\s*['′’‘]?\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*(?:["″”“»«]|['′’‘]{2})\s*)?([NSEW]?)`
+// As receivers in cars and in the hand write them: "N 40° 48.8' W 96° 42.2'". "N 27 W 30" may be an address.
+const sidesFirst = /^(?=.*(?:°|\d[.,]\d))([NSEW])\s*(\d[^\p{L}]*?)[\s,;]*([NSEW])\s*(\d[^\p{L}]*)$/iu
 const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')
 
 /**

@@ -146,10 +146,12 @@ it.each([
   ["40°48'46.8''N 96°42'10.8''W", '40.813N 96.703W'],
   ['40° 48’ 46,8 » N  96° 42’ 10,8 » W', '40.813N 96.703W'],
   ["N 40° 48.78' W 096° 42.18'", '40.813N 96.703W'],
-  ...['12 14 Broadway', '12 Main Street', '1.234.567,8  901.234,5 Meter', '68508'].map((text) => [
-    text,
-    text,
-  ]),
+  ['N 40° 48.780 W 096° 42.180', '40.813N 96.703W'],
+  ['40 48,78N, 96 42,18W', '40.813N 96.703W'],
+  ['N40.813, W96.703', '40.813N 96.703W'],
+  ...['12 14 Broadway', '12 Main Street', 'N 27 W 30', '1.234.567,8  901.234,5 Meter', '68508'].map(
+    (text) => [text, text],
+  ),
 ])('asks services for the coordinates "%s" as "%s"', (text, plain) => {
   expect(plainCoordinates(text!)).toBe(plain)
 })
