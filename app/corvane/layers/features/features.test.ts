@@ -154,7 +154,7 @@ it('says why it has nothing to show, and leaves the map to the others', async ()
 })
 
 it('answers for a collection by itself', async () => {
-  const features = ['a', 'b', 'c'].map((name, i) => ({
+  const features = ['a', 'b', 'Ä'].map((name, i) => ({
     geometry: { x: i, y: 0 },
     attributes: { ID: i + 1, name, day: Date.UTC(2026, 4, i + 1) },
   }))
@@ -173,6 +173,7 @@ it('answers for a collection by itself', async () => {
   expect(b).toBe(layer.graphics[1])
   const geometry = new Extent(-0.5, -1, 1.5, 1, 4326)
   expect(await layer.queryIds({ geometry, orderByFields: ['name DESC'] })).toEqual([2, 1])
+  expect(await layer.queryIds({ orderByFields: ['name'] })).toEqual([1, 3, 2])
   const { adds } = await layer.applyEdits([b!], null, [layer.graphics[0]!])
   expect([adds[0]!.objectId, layer.graphics.length]).toEqual([4, 2])
   layer.setDefinitionExpression("day + 1 > date '2026-05-03'")

@@ -1,5 +1,6 @@
 import spanOf from 'rules/time/spanOf'
 import readWhere from 'rules/where/readWhere'
+import { locale } from 'toolkit/i18n'
 import Extent from '../../geometry/Extent'
 import { load } from '../../geometry/projection'
 import type Graphic from '../../graphic'
@@ -61,13 +62,15 @@ function inOrder(orders: string[]): (a: Graphic, b: Graphic) => number {
     const [name = '', way] = order.trim().split(/\s+/)
     return { name, sign: way?.toUpperCase() === 'DESC' ? -1 : 1 }
   })
+  const { compare } = new Intl.Collator(locale.current)
   return (a, b) => {
     for (const { name, sign } of fields) {
       const [x, y] = [a.attributes[name], b.attributes[name]] as [number, number]
       if (x === y) continue
       // What has no value comes first, as with the services.
       if (x == null || y == null) return x == null ? -sign : sign
-      return x < y ? -sign : sign
+      const order = typeof x === 'string' ? compare(x, String(y)) : x - y
+      if (order) return order * sign
     }
     return 0
   }
