@@ -54,18 +54,29 @@ function wantedIn(record, path = []) {
 const wholeOf = (key) => key.replace(/\/[^/]+$/, '')
 
 /**
- * The English texts that a translation fits: those it was made from, or a later rewording that kept their meaning. The
+ * The English texts that a translation fits: those it was made from, or later rewordings that kept their meaning. The
  * message of such a commit has a line "Translations still fit".
  */
 function englishBefore(bundle) {
   const git = (...words) =>
     execFileSync('git', words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
-  const newest = (...words) => git('log', '-1', '--format=%h', ...words).trim()
+  const commits = (...words) =>
+    git('log', '--format=%h', ...words)
+      .split('\n')
+      .filter(Boolean)
+  const textsAt = (commit) => Object.fromEntries(textsIn(JSON.parse(git('show', `${commit}:${bundle}`))))
   try {
-    const translated = newest('--', translationOf(bundle))
-    const reworded = translated && newest('--grep=^Translations still fit', `${translated}..`, '--', bundle)
-    const commit = reworded || translated
-    return commit ? JSON.parse(git('show', `${commit}:${bundle}`)) : read(bundle)
+    const [translated] = commits('-1', '--', translationOf(bundle))
+    if (!translated) return read(bundle)
+    const fitting = textsAt(translated)
+    const rewordings = commits('--grep=^Translations still fit', `${translated}..`, '--', bundle)
+    for (const commit of rewordings.reverse()) {
+      const before = textsAt(`${commit}^`)
+      // A text that was outdated before stays so.
+      for (const [key, text] of Object.entries(textsAt(commit)))
+        if (fitting[key] === before[key]) fitting[key] = text
+    }
+    return fitting
   } catch {
     return read(bundle)
   }
