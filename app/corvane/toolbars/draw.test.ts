@@ -127,6 +127,8 @@ it('begins anew at a double click with too few places, and finishes only what is
   toolbar.activate('multipoint')
   await mouse.click([50, 50], [150, 50], [150, 50])
   expect(pixels()).toEqual([[50, 50], [150, 50]]) // biome-ignore format: places
+  toolbar.finishDrawing()
+  expect(pixels()).toEqual([])
 })
 
 it('draws by dragging while the map stays, and reports nothing without a drag', async () => {

@@ -148,7 +148,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   deactivate(): void {
     const { _geometryType: type } = this
     if (type) {
-      const geometry = this.#soFar
+      const geometry = this._points.length ? this.#soFar : null
       this.#clear()
       if (geometry) this.emit('leave', { geometry })
       for (const handle of this.#handles.splice(0)) handle.remove()
@@ -216,15 +216,18 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   /** Ends what is drawn by clicks, if it has corners enough; anything else is dropped. */
   finishDrawing(): void {
-    const { _geometryType: type } = this
-    const geometry = this.#soFar
-    if (geometry || !type || ways[type] !== 'clicks') this.#end(geometry)
+    if (!this.#lacksCorners) this.#end(this.#soFar)
   }
 
+  get #lacksCorners(): boolean {
+    const { _geometryType: type, _points: points } = this
+    return points.length < (type === 'polygon' ? 3 : type === 'polyline' ? 2 : 0)
+  }
+
+  /** What clicks have drawn, if it has enough corners. Callers may get a multipoint without points. */
   get #soFar(): Geometry | null {
     const { _geometryType: type, _points: points } = this
-    const fewest = type === 'polygon' ? 3 : type === 'polyline' ? 2 : 1
-    return type && ways[type] === 'clicks' && points.length >= fewest ? this.#finished(points) : null
+    return type && ways[type] === 'clicks' && !this.#lacksCorners ? this.#finished(points) : null
   }
 
   /** The tool stays for the next one. */

@@ -784,6 +784,7 @@ it('asks for what a record needs and its template leaves open, and saves it once
   // It isn't undone while the next one waits for its name.
   await draw(square(50))
   await vi.waitUntil(() => map.graphics.graphics.length)
+  expect(editor.canUndo).toBe(false)
   await editor._undo()
   expect(await stored()).toHaveLength(1)
 

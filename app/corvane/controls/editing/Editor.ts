@@ -13,8 +13,8 @@ import type { EditResults } from '../../layers/features/edits'
 import fitKind from '../../layers/features/fitKind'
 import whenLoaded from '../../layers/whenLoaded'
 import type { MapPointerEvent } from '../../map/events'
-import takeClicks, { areClicksTaken, type Clicks } from '../../map/takeClicks'
 import showMapNotice from '../../map/showMapNotice'
+import takeClicks, { areClicksTaken, type Clicks } from '../../map/takeClicks'
 import jsapi from '../../nls/jsapi'
 import type Query from '../../tasks/query'
 import type { DrawType } from '../../toolbars/draw'
@@ -35,10 +35,10 @@ import stepHistory, { ChangedByOthers } from './history/stepHistory'
 import undoKeys from './history/undoKeys'
 import InspectorWindow from './inspection/InspectorWindow'
 import SelectionHelper from './SelectionHelper'
-import eachOnce from './selection/eachOnce'
-import type LayerEdit from './saving/LayerEdit'
 import EditSaver from './saving/EditSaver'
+import type LayerEdit from './saving/LayerEdit'
 import { isAwaited } from './saving/unattended'
+import eachOnce from './selection/eachOnce'
 import TemplatePicker from './TemplatePicker'
 import Drawing from './toolbars/Drawing'
 import Util from './Util'
@@ -409,8 +409,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   /** Also while what is to be undone is still being saved. */
   get canUndo(): boolean {
-    const isDrawing = this.settings.drawToolbar._points.length > 0
-    return !this._undoRedo && (isDrawing || !!this.undoManager?.canUndo || this.#saves.isSaving)
+    if (this._undoRedo) return false
+    if (this.settings.drawToolbar._points.length) return true
+    return !this.#new.unsaved && (!!this.undoManager?.canUndo || this.#saves.isSaving)
+  }
+
+  get canRedo(): boolean {
+    return !this._undoRedo && !this.#new.unsaved && !!this.undoManager?.canRedo
   }
 
   /** Takes back the last corner of a drawing, or what was saved last, after all that is on its way. */

@@ -182,6 +182,7 @@ export default class NewFeatures {
       letGo: () => this.#leaveUnsaved(),
     })
     this.unsaved = { graphics, layer, files, kept }
+    editor.drawingToolbar?._updateUI()
     this.#offerWayOut()
   }
 
@@ -208,6 +209,7 @@ export default class NewFeatures {
   #endUnsaved(): KeptFile[] {
     const { graphics, files, kept } = this.unsaved!
     this.unsaved = null
+    this.editor.drawingToolbar?._updateUI()
     kept.remove()
     this.settings.map.graphics.removeAll(graphics)
     for (const graphic of graphics) graphic.setSymbol(null)

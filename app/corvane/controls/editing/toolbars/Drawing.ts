@@ -63,7 +63,7 @@ export default class Drawing extends ToolbarBase {
   /** What can be done with what is selected and what was done. */
   _updateUI(): void {
     const { settings, _tools: tools } = this
-    const { undoManager, layers, editor, userIds } = settings
+    const { layers, editor, userIds } = settings
     this.#selected = Util.getSelection(layers)
     const { length } = this.#selected
     for (const key of ['CLEAR', 'ATTRIBUTES']) tools[key]!.setEnabled(length > 0)
@@ -77,7 +77,7 @@ export default class Drawing extends ToolbarBase {
     tools['UNION']?.setEnabled(length > 1)
     // Until what is undone is saved, nothing else can be.
     tools['UNDO']?.setEnabled(editor.canUndo)
-    tools['REDO']?.setEnabled(!!undoManager?.canRedo && !editor._undoRedo)
+    tools['REDO']?.setEnabled(editor.canRedo)
   }
 
   #toolFinished(key: string): void {
