@@ -68,3 +68,10 @@ it('tries all of it as soon as the network is back, and keeps what fails once mo
     [],
   ])
 })
+
+it('the browser no longer asks before the user leaves the page once the map is gone', () => {
+  offerRetry(map, 'Lamp', [new Point(0, 0, 102100)], () => {})
+  expect(asks()).toBe(true)
+  map.destroy()
+  expect(asks()).toBe(false)
+})

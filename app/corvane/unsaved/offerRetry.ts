@@ -19,7 +19,12 @@ export default function offerRetry(
   giveUp?: () => void,
   isDraft = false,
 ): Handle {
-  const kept = handles(sketch(map, shapes), keepPage())
+  const kept: Handle = handles(
+    sketch(map, shapes),
+    keepPage(),
+    // Without the map, the work can't be saved, so the browser shouldn't ask before the user leaves the page.
+    map.on('unload', () => kept.remove()),
+  )
   const waiting = WaitingWork.of(map).add({
     text,
     isDraft,
