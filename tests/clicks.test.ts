@@ -128,7 +128,7 @@ async function mapWithPictures(): Promise<Record<string, string>> {
   const path = (id: string) => `portal/sharing/rest/content/items/${id}/data`
   const read = async (id: string) => (await fetch(`${inject('services')}/${path(id)}?f=json`)).json()
   const [map, pictures] = await Promise.all([read('data-review'), read('town-from-above')])
-  const isPicture = ({ title }: { title: string }) => title === 'Aerial Imagery'
+  const isPicture = ({ title }: { title: string }) => title === 'Aerial Pictures'
   map.operationalLayers.unshift(pictures.operationalLayers.find(isPicture))
   return { [`${path('data-review')}*`]: JSON.stringify(map) }
 }

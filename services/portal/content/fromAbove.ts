@@ -85,14 +85,15 @@ const map: WebMap = {
     }),
     imagery({
       id: 'older',
-      title: 'Aerial Imagery from 2016',
+      title: 'Aerial Pictures from 2016',
       service: 'AerialPictures',
       mosaicRule: { mosaicMethod: 'corvaneMosaicNone', where: "NAME LIKE '2016%'" },
       popupInfo: pictureInfo,
     }),
     imagery({
       id: 'pictures',
-      title: 'Aerial Imagery',
+      // Stored applications know the layer to measure in only by this title.
+      title: 'Aerial Pictures',
       service: 'AerialPictures',
       popupInfo: pictureInfo,
     }),
