@@ -89,6 +89,32 @@ test('a widget with a template of its own hears of clicks, and the tool before i
   expect(errors).toEqual([])
 })
 
+test('a widget that calls its default settings `usual` keeps them', async () => {
+  const files = widgetOf({
+    'manifest.json': JSON.stringify(manifest),
+    'config.json': JSON.stringify({ size: 3 }),
+    'css/style.css': '',
+    'Widget.js': `
+      import BaseWidget from 'kesto/BaseWidget'
+      export default class Widget extends BaseWidget {
+        static baseClass = 'earlier'
+        static usual = { size: 2, color: 'red' }
+        postCreate() {
+          const { size, color } = this.config
+          this.domNode.append(color + ' ' + size)
+        }
+      }`,
+  })
+  const config = JSON.parse(readFileSync(`${application}/config.json`, 'utf8'))
+  config.widgetOnScreen.widgets = [
+    { id: 'outside', uri: 'widgets/Outside/Widget', position: { left: 9, top: 9 } },
+  ]
+  const { page, errors } = await openApplication('', { config, files })
+  await page.getByRole('button', { name: 'Outside' }).click()
+  await expect.poll(() => page.locator('.earlier').textContent()).toContain('red 3')
+  expect(errors).toEqual([])
+})
+
 test('a widget from outside finds and shows places with the same pieces as ours', async () => {
   const properties = { ...manifest.properties, hasStyle: false }
   const files = widgetOf({

@@ -1,6 +1,6 @@
 import type CorvaneMap from 'corvane/map'
-import PopupBase from 'corvane/PopupBase'
 import { areClicksTaken } from 'corvane/map/takeClicks'
+import PopupBase from 'corvane/PopupBase'
 import { after, before } from 'toolkit/aspect'
 import Evented from 'toolkit/Evented'
 import { listen } from 'toolkit/Handle'
@@ -29,8 +29,13 @@ import {
   type WidgetResources,
 } from './widgetResources'
 
-type WidgetClass = { defaults?: object; new (options: WidgetOptions): BaseWidget }
-type SettingClass = { defaults?: object; new (options: object): BaseWidgetSetting }
+interface WithDefaults {
+  defaults?: object
+  /** The earlier name of `defaults`, which widgets from outside may still use. */
+  usual?: object
+}
+type WidgetClass = WithDefaults & { new (options: WidgetOptions): BaseWidget }
+type SettingClass = WithDefaults & { new (options: object): BaseWidgetSetting }
 
 /** A builder's action for a widget that wasn't there yet. */
 interface MissedAction {
@@ -105,7 +110,7 @@ export default class WidgetManager extends Evented<{
     })
     const [resources, defaults] = await Promise.all([
       loadWidgetResources(element),
-      loadDefaults(element, WidgetClass.defaults),
+      loadDefaults(element, WidgetClass.defaults ?? WidgetClass.usual),
     ])
     if (era !== this.#era) throw new Error(`The widget "${element.id}" isn't wanted any more.`)
     const known = this.getWidgetById(element.id)
@@ -394,7 +399,7 @@ export default class WidgetManager extends Evented<{
     const PageClass = (await loadModule(`${element.amdFolder}setting/Setting`)) as SettingClass
     const [{ i18n, template }, defaults] = await Promise.all([
       loadWidgetSettingPageResources(element),
-      loadDefaults(element, PageClass.defaults),
+      loadDefaults(element, PageClass.defaults ?? PageClass.usual),
     ])
     try {
       const handed = { nls: i18n, appConfig: this.appConfig, map: this.map }
