@@ -39,7 +39,7 @@ export const failures = Object.keys(answers) as Failure[]
  *
  *     for (const failure of failures) {
  *       const { page } = await openApplication('', { config })
- *       await disturb(page, /FeatureServer\/0\/query/, failure)
+ *       await simulateFailure(page, /FeatureServer\/0\/query/, failure)
  */
 export default async function simulateFailure(
   page: Page,

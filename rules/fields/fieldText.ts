@@ -1,5 +1,5 @@
+import { dateFormat, type LocaleOptions, numberFormat } from '../texts/formats'
 import dateIn from '../time/dateIn'
-import { dateFormat, numberFormat, type LocaleOptions } from '../texts/formats'
 import codeName, { type DescribedFields, fieldOf } from './codeName'
 import kindOf from './fieldKinds'
 

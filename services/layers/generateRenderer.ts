@@ -1,7 +1,7 @@
 import { breaksOf, labelOf, type Method } from '../../rules/drawing/breaks'
 import { type Measure, measure, normalizations } from '../../rules/drawing/classes'
-import { type Colour, fill, line, marker } from '../catalog/symbols'
 import codeName from '../../rules/fields/codeName'
+import { type Colour, fill, line, marker } from '../catalog/symbols'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'

@@ -1,5 +1,5 @@
-import { officeRows, offices } from 'rules/tables/office.fixture'
 import readRows from 'corvane/layers/csv/readRows'
+import { officeRows, offices } from 'rules/tables/office.fixture'
 import { expect, test } from 'vitest'
 import CsvTable from './CsvTable'
 import locate from './locate'

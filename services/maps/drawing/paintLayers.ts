@@ -1,7 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import type { DescribedFields } from '../../../rules/fields/codeName'
 import { defaultSizes } from '../../../rules/drawing/symbols'
 import { weigherBySize } from '../../../rules/drawing/variables'
+import type { DescribedFields } from '../../../rules/fields/codeName'
 import placeNames from '../../../rules/labels/placeNames'
 import readLabel from '../../../rules/labels/readLabel'
 import type { LocaleOptions } from '../../../rules/texts/formats'

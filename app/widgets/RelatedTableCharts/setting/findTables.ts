@@ -2,11 +2,11 @@ import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type CorvaneMap from 'corvane/map'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import { undrawn, tableDetails } from 'kesto/places/layerDetails'
+import { tableDetails, undrawn } from 'kesto/places/layerDetails'
 import relatedLayers from 'kesto/places/relatedLayers'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
-import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
 import { isNumeric } from '../defaults'
+import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
 
 /** A layer with each of its related tables that has numbers to chart. */
 export default async function findTables(
