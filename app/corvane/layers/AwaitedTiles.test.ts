@@ -7,11 +7,11 @@ afterEach(() => {
   config.defaults.io.timeout = timeout
 })
 
-it('gives up what a server holds back, but nothing that has come and may be drawn', async () => {
+it('cancels tiles that a server holds back, but not those that have loaded', async () => {
   config.defaults.io.timeout = 50
   const awaited = new AwaitedTiles()
   const [come, held] = [new Image(), new Image()]
-  // It is there a moment before the browser says so.
+  // Suppress "load": an image can be complete a moment before the browser fires the event.
   come.addEventListener('load', (event) => event.stopImmediatePropagation())
   awaited.add(come)
   awaited.add(held)

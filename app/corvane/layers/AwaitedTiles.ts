@@ -1,11 +1,11 @@
 import config from '../config'
 
-/** Milliseconds for which a server may send nothing while tiles are awaited. */
+/** Milliseconds without any new tile before all pending ones are canceled. */
 const patience = 10_000
 
 /**
- * Tiles on their way from one server. A browser waits for a picture as long as the server likes, and the tiles of
- * other layers wait with it; so all are given up when none has come for a while.
+ * The tiles that a layer is loading. A browser waits for an image as long as the server likes, and the tiles of other
+ * layers wait, too. So if no tile arrives for a while, all pending ones are canceled.
  */
 export default class AwaitedTiles {
   #images = new Set<HTMLImageElement>()
@@ -30,7 +30,7 @@ export default class AwaitedTiles {
   #giveUp(): void {
     const images = [...this.#images]
     this.#images.clear()
-    // What is no picture fails at once, and ends the request. One that has come may be drawn before it says so.
+    // An invalid URL fails at once, and ends the request. Keep complete images: they may be drawn before "load".
     for (const image of images) if (!image.complete) image.src = 'data:,'
   }
 }

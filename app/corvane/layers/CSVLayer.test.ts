@@ -19,7 +19,7 @@ function answer(text: string | Uint8Array<ArrayBuffer>, status = 200, type = 'te
 
 const open = (options?: CSVLayerOptions) => whenLoaded(new CSVLayer('/files/places.csv', options))
 
-it('reads the file of the sample town, and answers questions from it', async () => {
+it('a CSV file loads with its column types, and can be queried', async () => {
   const layer = await whenLoaded(new CSVLayer(`${inject('services')}/files/bicycleCounts.csv`))
   expect(layer.graphics).toHaveLength(16)
   expect(layer.fields.map(({ name, type }) => `${name} ${type.slice(16)}`)).toEqual([
@@ -87,12 +87,12 @@ it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
     { locationInfo: { latitudeFieldName: 'North' } },
     /no column "North".*: Name, y, x/,
   ],
-])('says so when the file %s', async (_, text, status, type, options, message) => {
+])('loading fails with a reason when the file %s', async (_, text, status, type, options, message) => {
   answer(text, status, type)
   await expect(open(options)).rejects.toThrow(message)
 })
 
-it.each(Object.entries(offices))('reads what an office has written in its own way: %s', async (_, text) => {
+it.each(Object.entries(offices))('reads dates and numbers in their local format: %s', async (_, text) => {
   answer(text)
   const fields = [{ name: 'Built', type: 'corvaneFieldTypeDate' }]
   const { graphics } = await open({ layerDefinition: { fields } })
@@ -100,7 +100,7 @@ it.each(Object.entries(offices))('reads what an office has written in its own wa
   expect(graphics.map(({ attributes: { OBJECTID: _, ...attributes } }) => attributes)).toEqual(expected)
 })
 
-it('reads columns as the map says: no text becomes a number, and no number a date', async () => {
+it("columns have the types that the map specifies, and values that don't fit are null", async () => {
   answer('No;Since;Size;y;x\n051;31.12.2025;5;1;2\nca 5;2009;6;1;2\nunter 10;ca 5;7;1;2\n')
   const fields = [
     { name: 'No', type: 'corvaneFieldTypeInteger' },
@@ -115,7 +115,7 @@ it('reads columns as the map says: no text becomes a number, and no number a dat
   ])
 })
 
-it('reads the file again as it did at first, whatever its columns show by then', async () => {
+it('a refresh reads columns as the first load did, whatever they contain by then', async () => {
   answer(
     'Day,No,Size,Since,y,x\n2023-06-13,12-3-2024,5,1/2/2025,1,2\n2023-06-14,15-6-2023,6,31/12/2025,1,2\n',
   )
@@ -131,7 +131,7 @@ it('reads the file again as it did at first, whatever its columns show by then',
   expect(valuesOf()).toEqual(['7', '8', 'closed', new Date(2025, 1, 1).getTime()])
 })
 
-it('finds post codes where only numbers stood before, and keeps numbers that were promised', async () => {
+it('a column with leading zeros becomes text on refresh, unless the map specifies numbers', async () => {
   answer('Code,No,y,x\n10115,1,1,2\n')
   const layer = await open({ layerDefinition: { fields: [{ name: 'No', type: 'corvaneFieldTypeInteger' }] } })
   const refresh = async (text: string) => {
@@ -151,13 +151,13 @@ it('finds post codes where only numbers stood before, and keeps numbers that wer
   ])
 })
 
-it('keeps numbers whose thousands are parted by commas', async () => {
+it('numbers with commas between the thousands stay text', async () => {
   answer('People,y,x\n"1,234",1,2\n950,3,4\n')
   const { graphics } = await open()
   expect(graphics.map(({ attributes }) => attributes['People'])).toEqual(['1,234', '950'])
 })
 
-it("leaves the map's condition out once it was taken away", async () => {
+it("a refresh doesn't restore a map's filter that was removed", async () => {
   answer('Name,y,x\nA,1,2\nB,3,4\n')
   const layer = await open({ layerDefinition: { definitionExpression: "Name = 'A'" } })
   expect(layer.getDefinitionExpression()).toBe("Name = 'A'")
@@ -168,7 +168,7 @@ it("leaves the map's condition out once it was taken away", async () => {
   expect(layer.getDefinitionExpression()).toBeNull()
 })
 
-it('reads the file once when it is to be read again before it is there', async () => {
+it("a refresh during the first load doesn't read the file twice", async () => {
   answer('Name,y,x\nA,1,2\n')
   const layer = new CSVLayer('/files/places.csv')
   layer.refresh()
@@ -178,7 +178,7 @@ it('reads the file once when it is to be read again before it is there', async (
   expect(fetch).toHaveBeenCalledOnce()
 })
 
-it('keeps what it shows until the file can be read again', async () => {
+it('features stay on the map until the file can be read again', async () => {
   answer('Name,y,x\nA,1,2\n')
   const layer = await open()
   answer('', 500)
@@ -191,7 +191,7 @@ it('keeps what it shows until the file can be read again', async () => {
   expect(layer.drawingError).toBeNull()
 })
 
-it('a day in a file is a day of the reader, and one without an end goes on', async () => {
+it("dates are in the user's time zone, and a record without an end date never ends", async () => {
   answer('Name,Lat,Lon,Since,Until\nA,1,2,2009-01-01,\nB,1,2,2009-01-01,2010-06-30\n')
   const fields = ['Since', 'Until'].map((name) => ({ name, type: 'corvaneFieldTypeDate' }))
   const timeInfo = { startTimeField: 'Since', endTimeField: 'Until' }

@@ -9,13 +9,13 @@ import type { FeatureCollectionJSON } from './features/description'
 
 export interface CSVLayerOptions extends FeatureLayerOptions, CsvDescription {}
 
-/** The places that a file of comma-separated values names by latitude and longitude. */
+/** The points in a CSV file with columns for latitude and longitude. */
 export default class CSVLayer extends FeatureLayer {
   override readonly declaredClass: string = 'corvane.layers.CSVLayer'
   override readonly isFile = true
   declare url: string
   #description: CsvDescription
-  /** As they were found at first. */
+  /** The column formats that the first load found. Later loads keep them. */
   #columns: Map<string, Column>
   #reading = 0
 
@@ -26,7 +26,7 @@ export default class CSVLayer extends FeatureLayer {
     this.#columns = columns
   }
 
-  /** Reads the file again; what is shown stays until it is there. */
+  /** Reads the file again. The old features stay until the new ones have loaded. */
   override refresh(): void {
     if (this.loaded) void this.#readAgain(++this.#reading)
   }
@@ -71,7 +71,7 @@ async function read(
   return collection
 }
 
-/** What the map's author called the columns, whatever the reader's language. */
+/** The column names that the map specifies. They show which encoding the file has, whatever the user's language. */
 function namesIn({ locationInfo, layerDefinition }: CsvDescription): string[] {
   const { latitudeFieldName, longitudeFieldName } = locationInfo ?? {}
   const names = [

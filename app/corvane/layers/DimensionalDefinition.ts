@@ -3,7 +3,7 @@ import withoutNulls from './imageService/withoutNulls'
 export interface DimensionalDefinitionJSON {
   variableName?: string | null
   dimensionName?: string | null
-  /** One value for each slice, or pairs of the ends of ranges. */
+  /** One value for each slice, or a start and an end for each range. */
   values?: (number | [number, number])[]
   isSlice?: boolean
 }

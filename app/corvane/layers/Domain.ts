@@ -6,14 +6,14 @@ export interface CodedValue {
 }
 
 export interface DomainJSON {
-  /** "inherited" in a type of features means the field's own domain. */
+  /** In a feature type, "inherited" means the field's own domain. */
   type: 'codedValue' | 'range' | 'inherited'
   name?: string
   codedValues?: CodedValue[]
   range?: [number, number]
 }
 
-/** The values that a field may have: those of a list, or those between two. */
+/** The values that a field can have: a list of codes, or a range. */
 export default class Domain {
   readonly declaredClass = 'corvane.layers.Domain'
   type: DomainJSON['type']

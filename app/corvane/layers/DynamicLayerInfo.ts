@@ -1,6 +1,6 @@
 import LayerInfo, { type LayerInfoJSON } from './LayerInfo'
 
-/** Where a dynamic layer takes its data, such as a layer of the service itself. */
+/** Where a dynamic layer gets its data, such as from a layer of the service itself. */
 export interface LayerSourceJSON {
   type: string
   mapLayerId?: number
@@ -12,7 +12,7 @@ export interface LayerSource {
   toJson(): LayerSourceJSON
 }
 
-/** A layer of a map service whose order, data and drawing the client decides. */
+/** A sublayer of a map service, with order, data, and drawing set by the client. */
 export default class DynamicLayerInfo extends LayerInfo {
   override readonly declaredClass = 'corvane.layers.DynamicLayerInfo'
   source: LayerSource

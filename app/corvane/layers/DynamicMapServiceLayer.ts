@@ -15,16 +15,16 @@ import PictureSource, { type Picture } from './PictureSource'
 import { fetchPicture, noPicture } from './pictures'
 
 /**
- * Base of all layers that a server draws as one picture of the view. A subclass calls `finishLoad` and knows
- * the address of each picture.
+ * Base of all layers that a server draws as a single image of the view. A subclass calls `finishLoad`, and provides the
+ * URL of each image.
  */
 export default abstract class DynamicMapServiceLayer<
   Events extends LayerEvents = LayerEvents,
 > extends Layer<Events> {
   override readonly engineLayer: ImageLayer<PictureSource>
-  /** Pixels of the screen for each pixel of the page, for which the pictures are made. */
+  /** Device pixels per CSS pixel that images are requested for. */
   protected pixelRatio = 1
-  /** What the last view was drawn on. */
+  /** The canvas of the last view. */
   protected canvas: HTMLCanvasElement | null = null
   #source: PictureSource | null = null
   #running: AbortController | null = null
@@ -35,7 +35,7 @@ export default abstract class DynamicMapServiceLayer<
       this.onUpdateEnd(error)
     },
   )
-  /** What a subclass has told of already. */
+  /** An error that a subclass has already reported. */
   #told: Error | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
@@ -43,7 +43,7 @@ export default abstract class DynamicMapServiceLayer<
     this.engineLayer = new ImageLayer({ className: ownClassName(options.className) })
   }
 
-  /** Hands the address of a view's picture to `callback`; without one there is nothing to draw. */
+  /** Passes the URL of a view's image to `callback`, or null if there is nothing to draw. */
   abstract getImageUrl(
     extent: Extent,
     width: number,
@@ -51,7 +51,7 @@ export default abstract class DynamicMapServiceLayer<
     callback: (address: string | null) => void,
   ): void
 
-  /** Has the server draw the view anew. The old picture stays until the new one is there. */
+  /** Has the server redraw the view. The old image stays until the new one has loaded. */
   override refresh(): void {
     this.drawAgain()
   }
@@ -61,12 +61,12 @@ export default abstract class DynamicMapServiceLayer<
     this.engineLayer.changed()
   }
 
-  /** The coordinate system of the pictures; the browser bends those that aren't in the map's own. */
+  /** The coordinate system of the images. The browser reprojects them if the map has another one. */
   protected pictureReference(map: CorvaneMap): SpatialReference {
     return map.spatialReference
   }
 
-  /** Has the pictures come in the system that is best for the map now. */
+  /** Requests images in the coordinate system that suits the map best now. */
   protected startPictures(map: CorvaneMap): void {
     const reference = this.pictureReference(map)
     this.#source = new PictureSource(
@@ -89,7 +89,7 @@ export default abstract class DynamicMapServiceLayer<
     this.canvas = null
   }
 
-  /** Asks a service for a picture in its JSON form. */
+  /** Requests an image in JSON form, with its URL or its data. */
   protected async requestMapImage(
     address: string,
     content: Record<string, unknown>,
@@ -117,7 +117,7 @@ export default abstract class DynamicMapServiceLayer<
     if (!map || !canvas.width || !canvas.height) return canvas
     this.pixelRatio = pixelRatio
     this.canvas = canvas
-    // The view that was asked for before isn't wanted any more.
+    // Cancel the request for the previous view.
     this.#running?.abort()
     const { signal } = (this.#running = new AbortController())
     this.#loads.begin()
@@ -134,7 +134,7 @@ export default abstract class DynamicMapServiceLayer<
           const picture = await this.pictureOf(extent, right - left, canvas.height, signal)
           if (!picture) return
           const isBitmap = picture instanceof ImageBitmap
-          // One that is the whole view needs no copy, which a phone takes long to make.
+          // An image of the whole view needs no copy, which would take a phone long to make.
           if (isBitmap && picture.width === canvas.width && picture.height === canvas.height) {
             shown = picture
             return
@@ -152,7 +152,7 @@ export default abstract class DynamicMapServiceLayer<
     return shown
   }
 
-  /** One part of a view, which lies in the one world; null where there is nothing to draw. */
+  /** The image of one part of a view, within a single copy of the world; null if there is nothing to draw. */
   protected async pictureOf(
     extent: Extent,
     width: number,
@@ -163,7 +163,7 @@ export default abstract class DynamicMapServiceLayer<
     const address = await new Promise<string | null>((resolve, reject) => {
       told.push(
         listen(signal, 'abort', () => reject(signal.reason)),
-        // A subclass that can't make the address tells its error, and calls nobody back.
+        // A subclass that can't provide the URL fires "error" instead of calling back.
         (this as unknown as Layer).on('error', ({ error }) => {
           this.#told = error
           reject(error)

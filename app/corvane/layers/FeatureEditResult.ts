@@ -5,13 +5,13 @@ export interface FeatureEditResultJSON {
   error?: { code?: number; description?: string; message?: string } | null
 }
 
-/** What became of one feature of an edit. */
+/** The result of an edit for one feature. */
 export default class FeatureEditResult {
   readonly declaredClass = 'corvane.layers.FeatureEditResult'
   objectId: number
   globalId: string | null
   success: boolean
-  /** There when the feature wasn't saved. */
+  /** Set if the edit wasn't saved. */
   error: (Error & { code?: number }) | null = null
 
   constructor({ objectId, globalId, success, error }: FeatureEditResultJSON) {

@@ -40,28 +40,28 @@ export interface FeatureLayerEvents extends GraphicsLayerEvents {
   'edits-complete': EditResults
   'selection-complete': { features: Graphic[]; method: number }
   'selection-clear': object
-  /** Others of its features are shown. */
+  /** The layer shows other features, because its filter or time has changed. */
   'definition-change': object
-  /** Its service may have other features by now. */
+  /** The service's features may have changed. */
   refresh: object
 }
 
 export interface FeatureLayerOptions extends GraphicsLayerOptions {
   mode?: number
-  /** All fields without it; those that the layer itself needs always come. */
+  /** All fields by default. Fields that the layer itself needs are always loaded. */
   outFields?: string[]
   definitionExpression?: string | null
-  /** The layer's description, when it is at hand; it isn't asked for then. */
+  /** The layer's description, if already known, to avoid requesting it. */
   resourceInfo?: LayerDefinitionJSON | string | null
   useMapTime?: boolean
-  /** False has lines and areas come in full at every scale. */
+  /** Set this to false to load lines and areas in full detail at every scale. */
   autoGeneralize?: boolean
   gdbVersion?: string | null
-  /** In the place of what the description says of the features' names. */
+  /** Replaces the labels in the layer's description. */
   labelingInfo?: LabelClassJSON[] | null
-  /** False leaves the names out. */
+  /** True by default. */
   showLabels?: boolean
-  /** What draws it on the map, for a layer that stands for one in a map service; both show the same features. */
+  /** The map service that draws this layer, if it stands for a sublayer. Both show the same features. */
   drawnBy?: { service: DrawingService; id: number }
 }
 
@@ -69,11 +69,11 @@ type DrawingService = Layer &
   Partial<Pick<OrluneDynamicMapServiceLayer, 'layerDefinitions' | 'layerTimeOptions'>>
 
 /**
- * The features of one layer of a service, or those of a collection, drawn by the page. A layer of a service holds
- * what the view needs; one graphic stands for one feature however often it is read.
+ * The features of a service's layer or of a collection, drawn by the page. From a service, it only loads what the view
+ * needs. A feature keeps its graphic when it is read again.
  */
 export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
-  /** All features at once, those of the view, or only those that are selected. */
+  /** Loads all features at once, those in view, or only selected ones. */
   static readonly MODE_SNAPSHOT = 0
   static readonly MODE_ONDEMAND = 1
   static readonly MODE_SELECTION = 2
@@ -115,10 +115,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   #loader = new ViewLoader(this, this.#known)
   #selection = new Selection(this, this.#known)
   #isEditable = false
-  /** The map that names the features. */
+  /** The map that shows the layer's labels. */
   #labelled: CorvaneMap | null = null
 
-  /** The address of a service, or a collection with the file that it is read from, if it is. */
+  /** `source` is the URL of a service, or a collection. `file` is the URL that the collection was read from, if any. */
   constructor(
     source: string | FeatureCollectionJSON | Promise<FeatureCollectionJSON>,
     options: FeatureLayerOptions = {},
@@ -174,9 +174,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     }
   }
 
-  // What it is
+  // Printing, scale, and labels
 
-  /** None where the service's features with one condition and one renderer aren't what the map shows. */
+  /** Null if the service can't reproduce what the map shows with one filter and one renderer. */
   override _printSource(showLabels: boolean, scale: number): PrintSource | null {
     const { url, gdbVersion, labelingInfo, mode } = this
     const shown = this._rendererAt(scale)
@@ -210,7 +210,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.visibleAtMapScale
   }
 
-  /** Has the map name the features. */
+  /** Adds the layer's labels to the map. */
   async #label(): Promise<void> {
     const map = this._map
     if (!map || !this.labelingInfo?.length || this.#labelled === map) return
@@ -226,7 +226,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   // Which features it shows
 
-  /** The layer's own condition, with all that it is narrowed down by. */
+  /** The layer's own filter, combined with those that tools have added. */
   getDefinitionExpression(): string | null {
     const { service, id = 0 } = this.#drawnBy ?? {}
     const definitions = service?.layerDefinitions as Record<number, string> | null | undefined
@@ -241,7 +241,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.#showOthers()
   }
 
-  /** Leaves out what doesn't meet a further condition, whoever else has one, until the handle is let go of. */
+  /** Adds a filter to all others that apply. Removing the handle removes it. */
   narrow(clause: string): Handle {
     const own = { clause }
     this.#narrowing.add(own)
@@ -249,7 +249,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return { remove: () => this.#narrowing.delete(own) && this.#showOthers() }
   }
 
-  /** What tools narrow the layer down by, without its own condition. */
+  /** The filters that tools have added, without the layer's own. */
   get _narrowing(): string | null {
     return joinConditions(...[...this.#narrowing].map(({ clause }) => clause))
   }
@@ -280,7 +280,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.onDefinitionChange()
   }
 
-  /** Reads the features again; what is shown stays until they are there. */
+  /** Reads the features again. The old ones stay until the new ones have loaded. */
   override refresh(): void {
     if (this.isServed) this.#loader.renew()
     else this.redraw()
@@ -293,24 +293,24 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   override setRenderer(renderer: Renderer | null): void {
     super.setRenderer(renderer)
-    // It may look at values that haven't been asked for.
+    // The renderer may need fields that weren't loaded.
     if (this.isServed && !this.outFields.includes('*')) this.#loader.renew()
   }
 
-  // What the loader asks
+  // What the loader needs to know
 
   get isReadByView(): boolean {
     return this.isServed && this.loaded && !!this.geometryType && !this._isSelOnly
   }
 
-  /** Whether the page holds all features, and leaves some out by itself. */
+  /** Whether all features are loaded at once, and the page filters them by time. */
   get isReadWhole(): boolean {
     return this.mode === FeatureLayer.MODE_SNAPSHOT
   }
 
   /**
-   * Shapes come as fine as one can see them, but for those that somebody may change and save, or by which alone a feature
-   * is known again.
+   * Whether shapes are simplified to the detail that is visible. Users need the full shapes for editing, and without an
+   * ID field, features are recognized by their shapes.
    */
   get isSimplified(): boolean {
     const hasShape = /Polyline|Polygon/.test(this.geometryType ?? '')
@@ -353,9 +353,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     super._unsetMap(map)
   }
 
-  // Questions. The layer's own condition holds for all of them.
+  // Queries, limited by the layer's own filter
 
-  /** Adds what the layer knows better than who asks. */
+  /** Adds the layer's filter, and fills in what the caller left out. */
   _complete(query: Partial<Query>): Query {
     const isSummary = !!query.outStatistics?.length || !!query.returnDistinctValues
     return new Query({
@@ -436,7 +436,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   // Selection
 
-  /** Selects what a query finds, in full detail, and answers the layer's own graphics for it. */
+  /** Selects the features that a query finds, in full detail, and returns the layer's own graphics for them. */
   selectFeatures(
     query: Partial<Query>,
     method: number = FeatureLayer.SELECTION_NEW,
@@ -445,7 +445,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   ): CancellablePromise<Graphic[]> {
     const change = this.#selection.begin(method)
     const complete = this._complete({ ...query, outFields: null, returnGeometry: null })
-    // Whoever names features means those, also one just drawn that the layer's condition leaves out.
+    // A query by ID selects exactly those features, even a new one that the layer's filter excludes.
     if (query.objectIds?.length) complete.where = query.where ?? null
     const asked = this.#read(complete)
     const result = asked.then(({ features }) => {
@@ -462,7 +462,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#selection.list()
   }
 
-  /** Leaves selected what is, whatever is still being answered. */
+  /** Keeps the current selection, even if a query that would change it is still running. */
   _keepSelection(): void {
     this.#selection.keep()
   }
@@ -473,7 +473,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this
   }
 
-  /** What selected features are drawn with; null leaves them their own. */
+  /** Sets the symbol of selected features; null draws them with their own. */
   setSelectionSymbol(symbol: MapSymbol | null): void {
     this.#selection.setSymbol(symbol)
   }
@@ -482,12 +482,12 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#selection.symbol
   }
 
-  /** A copy of a selected feature as the service has it, without what was changed since; null for others. */
+  /** A copy of a selected feature as the service has it, without unsaved changes; null if it isn't selected. */
   getSavedState(graphic: Graphic): Graphic | null {
     return this.#selection.savedOf(graphic)
   }
 
-  /** Takes over how the service has selected features by now: what isn't saved of them goes back to that. */
+  /** Updates selected features to what the service has now, and discards their unsaved changes. */
   _learn(stored: Iterable<Graphic>): void {
     for (const feature of stored) {
       const own = this.#known.get(feature.attributes[this.objectIdField] as number)
@@ -499,13 +499,13 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     }
   }
 
-  /** Drops from the map what was only there as a part of the selection. */
+  /** Removes deselected features that were only on the map because they were selected. */
   _leaveOut(graphics: Graphic[]): void {
     if (this._isSelOnly) this.removeAll(graphics)
     else if (this.isServed) this.#loader.update()
   }
 
-  /** The feature's graphic, as far as the page holds it. */
+  /** The feature's graphic, if the page has loaded it. */
   getFeature(objectId: number | string): Graphic | undefined {
     if (this.isServed) return this.#known.get(objectId)
     return this.graphics.find(({ attributes }) => String(attributes[this.objectIdField]) === String(objectId))
@@ -518,33 +518,34 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return canCreate || canUpdate || canDelete
   }
 
-  /** Lets the features of a collection be edited in the page. */
+  /** Sets whether users can edit the features of a collection in the page. */
   setEditable(editable: boolean): this {
     this.#isEditable = editable
     return this
   }
 
-  /** Where it is noted who makes and changes features, the service gets to know who does. */
+  /** Tells the service who the user is, if it records who creates and changes features. */
   async _introduceUser(): Promise<void> {
     const { url, editFieldsInfo } = this
     if (url && editFieldsInfo && this.isEditable()) await kernel.id.introduceUser(url)
   }
 
-  /** What can be done with the layer, or what a user may do with one feature. */
+  /** Which edits the layer allows, or which ones a user may make to a single feature. */
   getEditCapabilities({ feature, userId }: { feature?: Graphic | null; userId?: string } = {}) {
     if (!this.isServed)
       return { canCreate: this.#isEditable, canUpdate: this.#isEditable, canDelete: this.#isEditable }
     return editCapabilities(this, feature, userId ?? this.credential?.userId)
   }
 
-  /** Who made a feature and who changed it last. */
+  /** Who created a feature, and who last changed it. */
   getEditSummary(feature: Graphic): string {
     return editSummary(feature, this.editFieldsInfo)
   }
 
   /**
-   * Saves all of these, or none, unless the options say otherwise. What was saved is shown; of what wasn't, the state
-   * before. Every feature has its result, also in "edits-complete"; the three lists are there by name and in order.
+   * Saves either all edits or none, unless the options say otherwise. The map then shows what was saved, and the
+   * previous state of what wasn't. The result, also in "edits-complete", has an entry for each feature. Its three lists
+   * are available by name and by index.
    */
   applyEdits(
     adds?: Graphic[] | null,
@@ -581,7 +582,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     )
   }
 
-  /** Posts the file of a form. */
+  /** Uploads the file in a form. */
   addAttachment(
     objectId: number,
     form: HTMLFormElement | FormData,
@@ -603,12 +604,12 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
 const described = (layerDefinition: LayerDefinitionJSON): FeatureCollectionJSON => ({ layerDefinition })
 
-/** Some collections name the kind of their shapes with the features alone. */
+/** Some collections specify the geometry type only in their feature set. */
 function definitionOf({ layerDefinition, featureSet }: FeatureCollectionJSON): LayerDefinitionJSON {
   return { ...layerDefinition, geometryType: layerDefinition.geometryType ?? featureSet?.geometryType }
 }
 
-/** Calls back whoever wishes it, and hands on the promise for those who wait for it. */
+/** Calls the callbacks, if there are any, and returns a promise for the same result. */
 function told<T>(result: Promise<T>, callback?: Callback<T>, errback?: Errback): Promise<T> {
   const answer = result.then((value) => {
     callback?.(value)

@@ -20,14 +20,14 @@ export default class Field {
   /** Such as "corvaneFieldTypeString". */
   type: string
   alias: string
-  /** Characters that a text may have. */
+  /** The maximum number of characters in a text. */
   length?: number
   nullable: boolean
   editable: boolean
   domain: Domain | null
-  /** What the service writes into a new record that comes without a value. */
+  /** What the service stores in a new record that has no value for this field. */
   defaultValue?: string | number
-  /** How its values are written where no pop-up says it. */
+  /** The format of its values, unless a pop-up specifies one. */
   format?: ValueFormat
 
   constructor(json: FieldJSON) {

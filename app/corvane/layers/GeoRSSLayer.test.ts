@@ -23,7 +23,7 @@ afterEach(() => {
   map.container.remove()
 })
 
-it('brings a feature layer for each kind of shape, which follow it', async () => {
+it('a feed adds a feature layer for each geometry type, and they change with it', async () => {
   const layer = new GeoRSSLayer(feed, { id: 'events', opacity: 0.5 })
   map.addLayer(await whenLoaded(layer))
   expect(map.graphicsLayerIds).toEqual(['events_0', 'events_1', 'events_2'])
@@ -41,7 +41,7 @@ it('brings a feature layer for each kind of shape, which follow it', async () =>
   expect(inner.some(({ visible }) => visible)).toBe(false)
   layer.show()
 
-  // A reading that fails changes nothing; the next one brings new layers in the old ones' place.
+  // A failed refresh changes nothing. The next one replaces the layers, in the same position.
   const told = vi.fn()
   layer.on('error', told)
   const asked = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('Nobody there'))
@@ -62,7 +62,7 @@ it('brings a feature layer for each kind of shape, which follow it', async () =>
   expect(map.graphicsLayerIds).toEqual(['above'])
 })
 
-it('takes what a service answers as it comes', async () => {
+it("a feed follows the service's visibility, leaves out empty layers, and uses the symbols in its options", async () => {
   const points = (names: string[]) => ({
     layerDefinition: { geometryType: 'corvaneGeometryPoint' as const, fields: [] },
     featureSet: { features: names.map((name, x) => ({ geometry: { x, y: 1 }, attributes: { name } })) },

@@ -59,7 +59,7 @@ export default class GraphicsLayer<
   #takesPointers = true
   #drawing: Drawing
 
-  /** Loaded at once, unless a subclass gives an address, or null, and loads its description itself. */
+  /** The layer counts as loaded at once, unless a subclass passes a URL or null, and loads its description itself. */
   constructor(options: GraphicsLayerOptions = {}, url?: string | null) {
     super(url ?? null, options)
     this.infoTemplate = options.infoTemplate ?? null
@@ -71,7 +71,7 @@ export default class GraphicsLayer<
     return this.#drawing.engineLayer
   }
 
-  /** The second argument tells that the graphic is only there for a while. */
+  /** The second argument marks graphics that are only on the map temporarily. */
   add(graphic: Graphic, _isTemporary = false): Graphic {
     if (graphic._layer === this) return graphic
     graphic._layer?.remove(graphic)
@@ -86,7 +86,7 @@ export default class GraphicsLayer<
     return this.removeAll([graphic]) ? graphic : null
   }
 
-  /** Removes many at once; answers how many of them were there. */
+  /** Removes many graphics at once, and returns how many of them were in the layer. */
   removeAll(graphics: Iterable<Graphic>): number {
     const gone = new Set<Graphic>()
     for (const graphic of graphics) if (graphic._layer === (this as unknown)) gone.add(graphic)
@@ -118,22 +118,22 @@ export default class GraphicsLayer<
     this.infoTemplate = infoTemplate
   }
 
-  /** Draws all anew, also what was changed inside symbols and the renderer. */
+  /** Redraws everything, including changes inside symbols and the renderer. */
   redraw(): void {
     this.#drawing.restyleAll()
   }
 
-  /** The symbol that a graphic is drawn with: its own, else what the renderer says. */
+  /** The symbol that a graphic is drawn with: its own, or else the renderer's. */
   _getSymbol(graphic: Graphic): MapSymbol | null {
     return graphic.symbol ?? this._shownRenderer?.getSymbol(graphic) ?? null
   }
 
-  /** Whether it holds what somebody has drawn, and no data. */
+  /** Whether the layer contains a user's drawings, not data. */
   get _isSketch(): boolean {
     return !this.url && !this.renderer && this.graphics.length > 0
   }
 
-  /** The renderer, or the one that it has for the map's scale. */
+  /** The renderer for the map's current scale. */
   get _shownRenderer(): Renderer | null {
     return this._map ? this._rendererAt(this._map.getScale()) : this.renderer
   }
@@ -146,7 +146,7 @@ export default class GraphicsLayer<
 
   // Pointers
 
-  /** Whether its graphics are found under the pointer. */
+  /** Lets the pointer find the layer's graphics. */
   enableMouseEvents(): void {
     this.#takesPointers = true
   }

@@ -7,7 +7,7 @@ import type LayerTimeOptions from './LayerTimeOptions'
 
 type Fields = Partial<Omit<ImageParameters, 'declaredClass' | 'toJson'>>
 
-/** What a map service draws a picture by. */
+/** The parameters of an image that a map service draws. */
 export default class ImageParameters {
   readonly declaredClass: string = 'corvane.layers.ImageParameters'
 
@@ -18,7 +18,7 @@ export default class ImageParameters {
   format: string | null = null
   imageSpatialReference: SpatialReference | null = null
   layerIds: number[] | null = null
-  /** What `layerIds` says of those layers. */
+  /** Whether to show or hide the layers in `layerIds`, or add them to or remove them from the service's defaults. */
   layerOption: 'exclude' | 'hide' | 'include' | 'show' | null = null
   /** By layer id. */
   layerDefinitions: (string | null | undefined)[] | Record<number, string> | null = null
@@ -30,7 +30,7 @@ export default class ImageParameters {
     Object.assign(this, fields)
   }
 
-  /** The parameters as the service's `export` takes them; what isn't set is left to the service. */
+  /** The parameters for the service's `export` operation. The service decides those that aren't set. */
   toJson(): Record<string, unknown> {
     const { bbox, width, height, dpi, format, transparent, layerIds, timeExtent } = this
     const reference = this.imageSpatialReference ?? bbox?.spatialReference

@@ -39,7 +39,7 @@ import VectorFieldPixelFilter from './pixelFilters/VectorFieldPixelFilter'
 import Raster from './Raster'
 import RasterFunction, { type RasterFunctionJSON } from './RasterFunction'
 
-/** What web maps say of such a layer, in the JSON forms of the rules. */
+/** A web map's settings for an image layer, with the rules as JSON. */
 interface StoredParameters {
   format?: string | null
   interpolation?: string | null
@@ -63,13 +63,13 @@ interface ImageServiceEvents extends LayerEvents {
   'rendering-change': object
 }
 
-/** What is for the layer itself and no service understands. */
+/** Parameters for the layer itself, which the service wouldn't understand. */
 const ownParameters = [
   ...['displayOnPan', 'drawMode', 'styling', 'id', 'opacity', 'visible', 'resourceInfo'],
   ...['useMapDimensionValue', 'extent'],
 ]
 
-/** What all layers of image services share: the service's description, its rules, and what it knows of its values. */
+/** Base of all image service layers: the service's description, its rules, and queries for its values. */
 export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLayer<ImageServiceEvents> {
   declare url: string
   override readonly kind = 'image'
@@ -77,7 +77,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   version = 0
   description = ''
   capabilities = ''
-  /** What can be measured in the service's pictures; empty where nothing can. */
+  /** What can be measured in the service's images; empty if nothing can. */
   mensurationCapabilities = ''
   serviceDataType = ''
   pixelType = ''
@@ -109,32 +109,32 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   useMapDimensionValue: boolean
   activeMapDimensions: unknown
   disableClientCaching = false
-  /** The pixels on the map, and as they were before the filter; for layers that draw them here. */
+  /** The pixels on the map, after and before the pixel filter. Only layers that draw pixels in the page set them. */
   pixelData: PixelData | null = null
   originalPixelData: PixelData | null = null
   hasDataChanged = true
   raster: Raster
-  /** What goes with every request for a picture. */
+  /** Sent with every request for an image. */
   _params: Record<string, unknown>
-  /** The last answer of `queryVisibleRasters`. */
+  /** The last result of `queryVisibleRasters`. */
   _visibleRasters: Graphic[] = []
   readonly _rasterFieldPrefix = 'Raster.'
   readonly _renderingRuleFieldSubPrefix = 'ServicePixelValue.'
-  /** Values are classes whose names stand in the rendering rule's table. */
+  /** Whether values are classes, with names in the rendering rule's table. */
   _thematicLookup = false
   _rasterAttributeTableFields: FieldJSON[] = []
   _rasterAttributeTableFeatures: AttributeTable['features'] = []
-  /** By the names of the rules' functions. */
+  /** By the names of the rules' raster functions. */
   _renderingRuleTables: Record<string, AttributeTable> = {}
 
   onRenderingChange = this.hook('rendering-change')
 
-  /** Services tell their legends from version 10.2 on. */
+  /** Services provide legends since version 10.2. */
   override get hasLegend(): boolean {
     return !this.loaded || this.version >= 10.2
   }
 
-  /** For layers that show the service's pictures; paper needs one, too, whatever the page asks for. */
+  /** For layers that show the service's images. Printing needs an image, too, even if the page requests raw values. */
   override _printSource(_showLabels: boolean): PrintSource | null {
     const { url, format, bandIds, mosaicRule, renderingRule } = this
     const isPicture = format && !/^(lerc|bsq|bip)$/i.test(format)
@@ -148,7 +148,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return { address: url, description }
   }
 
-  /** Whether pictures are asked for by their JSON form, for servers that only give addresses. */
+  /** Whether to request images in JSON form, for servers that only return URLs. */
   useMapImage = false
   protected readonly exportAddress: string
   #scaleIsOwn: boolean
@@ -178,7 +178,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
 
   // The description
 
-  /** Reads or takes it; a subclass calls this last in its constructor. */
+  /** Loads the service's description, or uses the given one. Subclasses call this at the end of their constructor. */
   protected begin({ loadCallback, resourceInfo }: ImageServiceOptions): void {
     const { url } = this
     if (loadCallback) this.once('load', () => loadCallback(this))
@@ -214,29 +214,29 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
       ({ FlowDirection, InputUnit }) => {
         filter.flowRepresentation = (FlowDirection as string) ?? null
         filter.setUnits(filter.inputUnit ?? (InputUnit as string) ?? null, filter.outputUnit)
-        // Marks that were drawn before it is known point the wrong way.
+        // Arrows that were drawn before the direction was known point the wrong way.
         if (filter.comesFrom) this.drawAgain()
         this.onDrawingChange()
       },
-      // They only add to what is drawn.
+      // The layer can be drawn without these properties.
       () => undefined,
     )
   }
 
-  /** Keeps what was read, and gives it as the filter leaves it. */
+  /** Stores the pixels that were read, and returns them after the pixel filter. */
   protected takePixels(data: PixelData): PixelData {
     const { pixelFilter } = this
     const { pixelBlock } = data
     this.originalPixelData = this.pixelData = data
     if (!pixelBlock || !pixelFilter) return data
-    // A filter changes what it gets.
+    // Filters modify the block that they get.
     const copy = Object.assign(pixelBlock.clone(), { pixelType: pixelBlock.pixelType })
     const filtered = (this.pixelData = { ...data, pixelBlock: copy })
     pixelFilter(filtered)
     return filtered
   }
 
-  /** The layer shows without it. */
+  /** Only warns, because the layer can be shown without it. */
   #tellMissing(what: string, error: unknown): void {
     console.warn(
       `The ${what} of "${this.title || this.name || withoutQuery(this.url)}" can't be read.`,
@@ -253,12 +253,12 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return /Vector-(UV|MagDir)$/.test(this.serviceDataType)
   }
 
-  /** Whether there are values for several moments, depths or the like. */
+  /** Whether there are values for several times, depths, or the like. */
   _isScientificData(): boolean {
     return this.version >= 10.3 && this.hasMultidimensions
   }
 
-  // The rules; each with a flag that leaves the redrawing to a later change
+  // Rules. With `doNotRefresh`, the layer is redrawn by a later change.
 
   setRenderingRule(rule: RasterFunction | null, doNotRefresh = false): void {
     this.renderingRule = rule
@@ -283,7 +283,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     this.infoTemplate = infoTemplate
   }
 
-  /** Whether each picture is made anew and never taken from the browser's store. */
+  /** Sets whether to bypass the browser's cache for every image. */
   setDisableClientCaching(disable: boolean): void {
     this.disableClientCaching = disable
   }
@@ -335,7 +335,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     try {
       definition = await this.getDefaultMultidimensionalDefinition()
     } catch (error) {
-      // The service then chooses itself.
+      // Without a definition, the service decides what to show.
       this.#tellMissing('list of dimensions', error)
       return
     }
@@ -347,7 +347,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
 
   // The parameters of a view
 
-  /** Writes a view into the standing parameters, or into others. */
+  /** Writes a view into the layer's parameters, or into the given ones. */
   _prepareGetImageParameters(
     extent: Extent,
     width: number,
@@ -361,7 +361,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return parameters
   }
 
-  /** A copy with what is for the service alone; where a time is named, it alone tells the time. */
+  /** A copy without the layer's own parameters. If it has a time, the mosaic rule's time is left out. */
   _cleanupRequestParams(parameters: Record<string, unknown>): Record<string, unknown> {
     const copy = { ...parameters }
     if (copy['time'] && copy['mosaicRule']) {
@@ -376,9 +376,9 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return copy
   }
 
-  /** A view's parameters, ready to send, in pixels that the service makes. */
+  /** The request parameters for a view, with a size that the service allows. */
   protected viewContent(extent: Extent, width: number, height: number): Record<string, unknown> {
-    // A picture larger than that is drawn smaller, and stretched.
+    // Images that are too large for the service are requested at a smaller size, and stretched.
     const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
     const size = [width, height].map((side) => Math.max(1, Math.round(side * part))) as [number, number]
     const { _time: time } = this
@@ -410,7 +410,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     this.follow(map.on('time-extent-change', () => this.useMapTime && this.timeInfo && this.drawAgain()))
   }
 
-  // What the service knows
+  // Information from the service
 
   getKeyProperties(): CancellablePromise<Record<string, unknown>> {
     if (!(this.version > 10)) return refuse('Layer does not have key properties')
@@ -430,7 +430,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     )
   }
 
-  /** The table of what a raster function gives; nothing where it gives none. */
+  /** The attribute table for a raster function's result, if there is one. */
   async _getRenderingRuleTable({
     renderingRule,
   }: {
@@ -478,7 +478,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     errback?: ((error: Error) => void) | null,
   ): Promise<Graphic[]> {
     const result = queryVisibleRasters(this, query, options ?? {}, callback, errback)
-    // Who gave an errback has dealt with the failure.
+    // A caller that passed an errback has already handled the failure.
     if (errback) result.catch(() => undefined)
     return result
   }

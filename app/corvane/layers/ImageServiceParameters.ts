@@ -9,7 +9,7 @@ import type RasterFunction from './RasterFunction'
 
 type Fields = Partial<Omit<ImageServiceParameters, 'declaredClass' | 'toJson'>>
 
-/** What an image service makes a picture by. */
+/** The parameters of an image that an image service creates. */
 export default class ImageServiceParameters {
   static readonly INTERPOLATION_BILINEAR = 'RSP_BilinearInterpolation'
   static readonly INTERPOLATION_CUBICCONVOLUTION = 'RSP_CubicConvolution'
@@ -20,7 +20,7 @@ export default class ImageServiceParameters {
 
   readonly declaredClass = 'corvane.layers.ImageServiceParameters'
   extent: Extent | null = null
-  /** Counts before `extent`. */
+  /** Takes precedence over `extent`. */
   bbox?: Extent | null
   width: number | null = null
   height: number | null = null
@@ -41,7 +41,7 @@ export default class ImageServiceParameters {
     Object.assign(this, fields)
   }
 
-  /** The parameters as a service's `exportImage` takes them; without the flag no extent is among them. */
+  /** The parameters for the service's `exportImage` operation, with the extent only on request. */
   toJson(withExtent = false): Record<string, unknown> {
     const { width, height, bandIds, timeExtent, mosaicRule, renderingRule } = this
     const given = this.bbox ?? this.extent

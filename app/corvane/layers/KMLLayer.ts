@@ -18,13 +18,13 @@ import Layer, { type LayerOptions } from './layer'
 import nameOfPart from './nameOfPart'
 import TimeInfo from './TimeInfo'
 
-/** Names one feature of the document. */
+/** Identifies a feature of the document. */
 export interface KMLFeatureInfo {
   id: number
   type: KMLShape['type']
 }
 
-/** A folder with what lies in it. */
+/** A folder and its contents. */
 export interface KMLFolderInfo {
   id: number
   name: string
@@ -37,7 +37,7 @@ export interface KMLFolderInfo {
 }
 
 const kinds = ['polygon', 'polyline', 'point'] as const
-/** More rows are no legend any more. */
+/** The maximum number of rows in a legend: more wouldn't help users. */
 const mostLooks = 30
 const fields = [
   { name: 'id', alias: 'ID', type: 'corvaneFieldTypeOID' },
@@ -46,8 +46,8 @@ const fields = [
 ]
 
 /**
- * A KML or KMZ document, read in the page. Its features stand on the map in a feature layer for each kind of
- * shape; its pictures are drawn by the layer itself.
+ * A KML or KMZ document, read in the page. Its features are on the map in one feature layer per geometry type. The
+ * layer itself draws the document's images.
  */
 export default class KMLLayer extends Layer {
   readonly declaredClass = 'corvane.layers.KMLLayer'
@@ -64,7 +64,7 @@ export default class KMLLayer extends Layer {
   #reading: AbortController | null = null
   #repeating: Handle | null = null
 
-  /** `timeAnimation` is what a web map says of the map's time. */
+  /** `timeAnimation` is the web map's setting for whether the layer follows the map's time. */
   constructor(url: string, options: LayerOptions & { name?: string; timeAnimation?: boolean } = {}) {
     super(url, options)
     this.useMapTime = options.timeAnimation ?? true
@@ -83,7 +83,7 @@ export default class KMLLayer extends Layer {
     return this.#layers
   }
 
-  /** The feature layers that hold its features; they stand on the map with it. */
+  /** The feature layers that contain its features. They are added to the map and removed together with it. */
   getLayers(): FeatureLayer[] {
     return [...this.#layers]
   }
@@ -92,17 +92,17 @@ export default class KMLLayer extends Layer {
     return this.#graphics.get(`${type} ${id}`)?.graphic
   }
 
-  /** Shows or hides what lies in a folder and in the folders within it, as far as those are on. */
+  /** Shows or hides the contents of a folder, and of those of its subfolders that are on. */
   setFolderVisibility(folder: KMLFolderInfo, visible: boolean): void {
     folder.visible = visible
-    // A folder that was off in the document often has every feature off, too.
+    // If a folder is off in the document, its features often are, too.
     if (visible) for (const entry of this.#graphics.values()) entry.visible ||= entry.folder === folder.id
     this.#showFolders()
   }
 
-  /** Reads the document again; the features that it had stay until then. */
+  /** Reads the document again. The old features stay until the new ones have loaded. */
   override refresh(): void {
-    // One whose links are slow to answer would never come to its end.
+    // Don't start over: a document with slow links would never finish loading.
     if (this.#reading) return
     this.#read().then(
       (files) => this.#take(files),
@@ -114,7 +114,7 @@ export default class KMLLayer extends Layer {
     )
   }
 
-  /** What is there is only made anew once more can be had. */
+  /** If a linked file is missing, only reloads the document once that file can be read. */
   protected override drawAgain(): void {
     const missing = this.#files?.missing
     if (!missing) this.refresh()
@@ -162,7 +162,7 @@ export default class KMLLayer extends Layer {
     this.description = description
     const former = new Map(this.folders.map((folder) => [`${folder.id} ${folder.name}`, folder.visible]))
     this.folders = folders.map((folder) => describe(folder, folders, placemarks))
-    // What the user has switched stays so when the document is read again.
+    // Keep the folders that the user has turned on or off.
     for (const folder of this.folders)
       folder.visible = former.get(`${folder.id} ${folder.name}`) ?? folder.visible
     this.#graphics.clear()
@@ -188,7 +188,7 @@ export default class KMLLayer extends Layer {
     this.#schedule()
   }
 
-  /** A kind of shape has its layer from the first time on that the document has such a shape. */
+  /** Replaces the features of one geometry type. Its layer is created when the document first has such features. */
   #fill(kind: KMLShape['type'], features: KMLFeature[]): void {
     let layer = this.#layers.find((other) => other.geometryType === getJsonType({ type: kind }))
     if (!layer && !features.length) return
@@ -212,8 +212,8 @@ export default class KMLLayer extends Layer {
   }
 
   /**
-   * For legends: each symbol once, by the name of the only feature that has it, or of the folder that holds all that
-   * do. Features have their own on the map.
+   * A renderer for legends, because on the map, features have their own symbols. It lists each symbol once, with the
+   * name of its only feature, or of the folder that contains all features with that symbol.
    */
   #looksOf(features: KMLFeature[]): UniqueValueRenderer {
     const groups = new Map<string, KMLFeature[]>()
@@ -234,7 +234,7 @@ export default class KMLLayer extends Layer {
     return renderer
   }
 
-  /** Right above the layers that it has on the map already. */
+  /** The index right above those of its layers that are already on the map. */
   get #placeAbove(): number | undefined {
     const ids = this.#layers.map(({ id }) => id)
     const index = this._map?.graphicsLayerIds.findLastIndex((id) => ids.includes(id)) ?? -1
@@ -243,7 +243,7 @@ export default class KMLLayer extends Layer {
 
   #makeLayer(kind: KMLShape['type']): FeatureLayer {
     const geometryType = getJsonType({ type: kind })
-    // Many documents have the same name; a map's titles tell them apart.
+    // Many documents have the same name, so the title from the map comes first.
     const name = nameOfPart(this.title || this.name, geometryType)
     const layer = new FeatureLayer(
       {
@@ -281,7 +281,7 @@ export default class KMLLayer extends Layer {
     )
   }
 
-  /** Links may ask to be read again from time to time. */
+  /** Links can specify an interval for reading them again. */
   #schedule(): void {
     this.#repeating?.remove()
     const intervals = (this.#files?.document.links ?? []).map((link) => link.refreshInterval).filter(Boolean)
@@ -306,7 +306,7 @@ function describe(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacem
   }
 }
 
-/** The time of a document's features, if some have any. */
+/** The time that a document's features cover, if any of them have a time. */
 function timeOf(times: (KMLTime | null)[]): TimeInfo | null {
   const known = times.flatMap((time) => time ?? []).filter((time) => time !== null)
   const [first, last] = known.reduce(

@@ -1,4 +1,4 @@
-/** What can tell its services' form. */
+/** Anything that can be converted to the services' JSON. */
 interface Renderer {
   toJson(): object
 }
@@ -11,11 +11,11 @@ export interface LayerDrawingOptionsJSON {
   labelingInfo?: object[]
 }
 
-/** How a map service draws one of its layers, in place of its own way. */
+/** Overrides how a map service draws one of its layers. */
 export default class LayerDrawingOptions {
   readonly declaredClass = 'corvane.layers.LayerDrawingOptions'
   renderer: Renderer | null
-  /** In percent; 100 can't be seen. */
+  /** In percent; 100 is invisible. */
   transparency: number | null
   scaleSymbols: boolean | null
   showLabels: boolean | null

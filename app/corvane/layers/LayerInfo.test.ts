@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import LayerInfo, { shownLeaves } from './LayerInfo'
 
-test('a service that names layers as their own ancestors still shows what is on', () => {
+test('visible layers are found even if a service lists layers as their own ancestors', () => {
   const infos = [
     { id: 0, name: 'Own parent', parentLayerId: 0 },
     { id: 1, name: 'Group', parentLayerId: 2, subLayerIds: [2, 3] },

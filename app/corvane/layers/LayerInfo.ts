@@ -12,14 +12,14 @@ export interface LayerInfoJSON {
   geometryType?: string
 }
 
-/** A layer of a map service, as the service's own list names it. */
+/** A sublayer, as a map service describes it in its list of layers. */
 export default class LayerInfo {
   readonly declaredClass: string = 'corvane.layers.LayerInfo'
   id: number
   name: string
   /** -1 at the top of the tree. */
   parentLayerId: number
-  /** Of a group; null for any other layer. */
+  /** Null if the layer isn't a group. */
   subLayerIds: number[] | null
   defaultVisibility: boolean
   minScale: number
@@ -65,7 +65,7 @@ export default class LayerInfo {
   }
 }
 
-/** The leaves that are on when they and every group above them are. */
+/** The IDs of the layers that are visible: they are on, and so are all groups above them. Groups aren't included. */
 export function shownLeaves(
   infos: LayerInfo[],
   isOn = (info: LayerInfo) => info.defaultVisibility,

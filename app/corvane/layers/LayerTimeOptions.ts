@@ -5,7 +5,7 @@ export interface LayerTimeOptionsJSON {
   timeOffsetUnits?: string | null
 }
 
-/** How a layer of a map service takes part in the map's time. */
+/** How a layer of a map service follows the map's time. */
 export default class LayerTimeOptions {
   readonly declaredClass = 'corvane.layers.LayerTimeOptions'
   useTime: boolean

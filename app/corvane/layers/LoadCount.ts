@@ -1,4 +1,4 @@
-/** Counts a layer's pictures on their way: the layer updates from the first that leaves to the last that came. */
+/** Counts the images that a layer is loading. The layer is updating from the first request until the last one ends. */
 export default class LoadCount {
   #pending = 0
   #error: Error | undefined
@@ -17,7 +17,7 @@ export default class LoadCount {
 
   end(error?: Error): void {
     this.#error ??= error
-    // The next pictures of the same view are often asked for right after one came.
+    // The next images of the same view are often requested right after one has loaded.
     queueMicrotask(() => {
       if (--this.#pending === 0) this.onEnd(this.#error)
     })

@@ -11,7 +11,7 @@ export interface MapImageJSON {
   scale?: number
 }
 
-/** A picture that a service made of a part of the world. */
+/** An image of an area, created by a service. */
 export default class MapImage {
   readonly declaredClass = 'corvane.layers.MapImage'
   href: string

@@ -21,7 +21,7 @@ type Options = MosaicRuleJSON & {
   objectIds?: number[] | null
 }
 
-/** How a service chooses among pictures that overlap, and puts them together. */
+/** How a service selects and combines overlapping images. */
 export default class MosaicRule {
   static readonly METHOD_NONE = 'corvaneMosaicNone'
   static readonly METHOD_CENTER = 'corvaneMosaicCenter'
@@ -41,15 +41,15 @@ export default class MosaicRule {
 
   readonly declaredClass = 'corvane.layers.MosaicRule'
   method: string | null = null
-  /** Chooses items of the catalogue. */
+  /** Filters the items of the catalog. */
   where: string | null = null
   sortField: string | null = null
-  /** Items whose value lies near it come first. */
+  /** Items with a value close to this one come first. */
   sortValue: unknown = null
   ascending = false
   lockRasterIds: number[] | null = null
   viewpoint: Point | null = null
-  /** The only items that count. */
+  /** If set, only these items are used. */
   objectIds: number[] | null = null
   operation: string | null = null
   multidimensionalDefinition: (DimensionalDefinition | DimensionalDefinitionJSON)[] = []
@@ -99,7 +99,7 @@ const methods: Record<string, string> = {
   seamline: MosaicRule.METHOD_SEAMLINE,
 }
 
-/** Services name their own methods in plain words. */
+/** Services describe their own methods in plain words, such as "NorthWest". */
 function methodOf(name: string): string {
   return /^corvane/i.test(name) ? name : (methods[name.toLowerCase()] ?? MosaicRule.METHOD_NONE)
 }

@@ -4,12 +4,12 @@ import TiledMapServiceLayer from './TiledMapServiceLayer'
 import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
 
 export interface OpenStreetMapOptions extends LayerOptions {
-  /** Addresses below which `<level>/<column>/<row>.png` lies. */
+  /** Base URLs. The tiles are at `<level>/<column>/<row>.png` below them. */
   tileServers?: string[]
   copyright?: string
 }
 
-/** The open street map's own tiles, or those of a server that cuts them alike. */
+/** Tiles from OpenStreetMap, or from a server with the same tile scheme. */
 export default class OpenStreetMapLayer extends TiledMapServiceLayer {
   readonly declaredClass = 'corvane.layers.OpenStreetMapLayer'
   tileServers: string[]

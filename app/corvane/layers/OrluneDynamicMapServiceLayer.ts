@@ -24,7 +24,7 @@ export interface DynamicServiceOptions extends LayerOptions {
   imageParameters?: ImageParameters | null
   /** Whether the layer follows the map's time. */
   useMapTime?: boolean
-  /** Whether pictures are asked for by their JSON form, for servers that only give addresses. */
+  /** Whether to request images in JSON form, for servers that only return URLs. */
   useMapImage?: boolean
   disableClientCaching?: boolean
   gdbVersion?: string
@@ -39,7 +39,7 @@ export type InfoTemplates = Record<
 
 type Definitions = (string | null | undefined)[] | Record<number, string>
 
-/** A map service that draws the sublayers asked for as one picture. */
+/** A map service that draws the requested sublayers as a single image. */
 export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer implements MapService {
   readonly declaredClass: string = 'corvane.layers.OrluneDynamicMapServiceLayer'
   override readonly kind = 'mapService'
@@ -55,7 +55,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   maxImageWidth = 4096
   maxImageHeight = 4096
 
-  /** Ids of the sublayers that are drawn; -1 in it stands for none. */
+  /** IDs of the sublayers that are drawn; [-1] means none. */
   visibleLayers: number[] = []
   layerDefinitions: Definitions | null = null
   layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null
@@ -92,12 +92,12 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
       this.supportsDynamicLayers = json.supportsDynamicLayers ?? false
       this.maxImageWidth = json.maxImageWidth ?? this.maxImageWidth
       this.maxImageHeight = json.maxImageHeight ?? this.maxImageHeight
-      // What was set before the service answered stays.
+      // Keep sublayers that were set before the description had loaded.
       if (!this.#listed) this.visibleLayers = firstVisible(this.layerInfos, given)
     })
   }
 
-  // What is drawn: each with a flag that leaves the redrawing to a later change
+  // What is drawn. With `doNotRefresh`, the layer is redrawn by a later change.
 
   setVisibleLayers(ids: number[], doNotRefresh = false): void {
     this.visibleLayers = ids
@@ -105,7 +105,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.#changed(doNotRefresh)
   }
 
-  /** Clauses by sublayer id. */
+  /** Sets filters by sublayer ID. */
   setLayerDefinitions(definitions: Definitions | null, doNotRefresh = false): void {
     this.layerDefinitions = definitions
     this.#changed(doNotRefresh)
@@ -116,7 +116,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.#changed(doNotRefresh)
   }
 
-  /** How the server draws sublayers, by their id, in place of its own way. */
+  /** Overrides how the server draws sublayers, by sublayer ID. */
   setLayerDrawingOptions(
     options: (LayerDrawingOptions | null | undefined)[] | null,
     doNotRefresh = false,
@@ -125,7 +125,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.#changed(doNotRefresh)
   }
 
-  /** Sublayers with an order and data of the client's choice, the first on top. */
+  /** Sets sublayers with an order and data that the client decides. The first one is on top. */
   setDynamicLayerInfos(infos: DynamicLayerInfo[] | null, doNotRefresh = false): void {
     this.dynamicLayerInfos = infos?.length ? infos : null
     this.visibleLayers = shownLeaves(this.dynamicLayerInfos ?? this.layerInfos)
@@ -141,7 +141,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.infoTemplates = infoTemplates
   }
 
-  /** Whether each picture is drawn by the server and never taken from the browser's store. */
+  /** Sets whether to bypass the browser's cache for every image. */
   setDisableClientCaching(disable: boolean): void {
     this.disableClientCaching = disable
   }
@@ -151,7 +151,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.#changed(false)
   }
 
-  // The pictures
+  // Images
 
   getImageUrl(
     extent: Extent,
@@ -174,7 +174,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     )
   }
 
-  /** Has the server draw a picture of its own, for a page or a file. */
+  /** Requests a separate image from the server, for a page or a file. */
   exportMapImage(
     parameters: ImageParameters | null = null,
     callback?: (image: MapImage) => void,
@@ -222,20 +222,20 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     return appendPath(this.url, 'export')
   }
 
-  /** Also past what the browser has stored. */
+  /** Also bypasses the browser's cache. */
   override refresh(): void {
     this.#refreshed = Date.now()
     super.refresh()
   }
 
   #contentFor(extent: Extent, width: number, height: number): Record<string, unknown> | null {
-    // A picture larger than the server makes is drawn smaller, and stretched.
+    // Images that are too large for the server are requested at a smaller size, and stretched.
     const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
     const parameters = this.#parameters(extent, Math.round(width * part), Math.round(height * part))
     const ids = parameters.layerIds!
     if (!ids.length) return null
     parameters.dpi = Math.round(this.dpi * this.pixelRatio * part)
-    // The service writes names, numbers and dates on its pictures.
+    // The service writes names, numbers, and dates on its images.
     const { language, timeZone } = localeOptions()
     return {
       ...parameters.toJson(),
@@ -265,7 +265,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     })
   }
 
-  /** Needed only where the client decides more than which sublayers are drawn. */
+  /** Only needed if the client decides more than which sublayers are drawn. */
   #dynamicLayers(ids: number[]): { dynamicLayers?: string } {
     const { dynamicLayerInfos, layerDrawingOptions } = this
     if (!this.supportsDynamicLayers || (!dynamicLayerInfos && !layerDrawingOptions?.some(Boolean))) return {}
@@ -290,7 +290,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.onDrawingChange()
   }
 
-  /** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */
+  /** Queries the visible sublayers that have a pop-up for features at a location. */
   override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
     return sublayerFeatures(this, place, (id) => this.visibleLayers.includes(id))
   }
@@ -301,7 +301,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   }
 }
 
-/** What image parameters say of the sublayers, or what the service shows by itself. */
+/** The sublayers that the image parameters specify, or else the service's defaults. */
 function firstVisible(infos: LayerInfo[], given: ImageParameters | null | undefined): number[] {
   const shown = shownLeaves(infos)
   const ids = given?.layerIds

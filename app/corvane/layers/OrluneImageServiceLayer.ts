@@ -8,7 +8,7 @@ interface Options extends ImageServiceOptions {
   useMapImage?: boolean
 }
 
-/** An image service, which draws the view as one picture. */
+/** An image service that draws the view as a single image. */
 export default class OrluneImageServiceLayer extends ImageServiceLayerMixin {
   readonly declaredClass: string = 'corvane.layers.OrluneImageServiceLayer'
 
@@ -18,7 +18,7 @@ export default class OrluneImageServiceLayer extends ImageServiceLayerMixin {
     this.begin(options)
   }
 
-  /** Has the view drawn anew, past what the browser has stored unless the flag is set. */
+  /** Redraws the view. Bypasses the browser's cache, unless `mayBeStored` is set. */
   override refresh(mayBeStored = false): void {
     if (!mayBeStored && !this.disableClientCaching) {
       this.disableClientCaching = true
@@ -29,7 +29,7 @@ export default class OrluneImageServiceLayer extends ImageServiceLayerMixin {
     super.refresh()
   }
 
-  /** A picture of its own, for a page or a file. */
+  /** Requests a separate image, for a page or a file. */
   exportMapImage(
     parameters: ImageServiceParameters | null = null,
     callback?: (image: MapImage) => void,

@@ -8,11 +8,11 @@ import type PixelBlock from './PixelBlock'
 import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
 
 interface Options extends ImageServiceOptions {
-  /** What a web map says of the layer. */
+  /** The web map's settings for the layer. */
   layerDefinition?: { drawingInfo?: { renderer?: RendererJSON | null } | null } | null
 }
 
-/** An image service that tells how strongly, and where to, something flows, drawn as arrows. */
+/** An image service that provides the strength and direction of a flow, drawn as arrows. */
 export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixin {
   readonly declaredClass: string = 'corvane.layers.OrluneImageServiceVectorLayer'
   renderer: VectorFieldRenderer | null = null
@@ -23,7 +23,7 @@ export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixi
     this.setImageFormat('LERC', true)
     const json = options.layerDefinition?.drawingInfo?.renderer
     this.once('load', () => {
-      // What is strongest in each of the two bands needn't meet; most of it is a fair end of the scale.
+      // The bands' maxima may be in different places, but combined they are a good upper end for the scale.
       const ends = this.bands.map(({ min = 0, max = 0 }) => Math.max(Math.abs(min), Math.abs(max)))
       this.renderer ??= new VectorFieldRenderer(json ?? {}, Math.hypot(...ends) || 1)
     })
@@ -37,7 +37,7 @@ export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixi
     this.onDrawingChange()
   }
 
-  /** The service only knows the values. */
+  /** The service can't draw the arrows: it only has the values. */
   override _printSource(): null {
     return null
   }
@@ -50,7 +50,7 @@ export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixi
   ): Promise<HTMLCanvasElement | null> {
     const { renderer, pixelRatio } = this
     if (!renderer) return null
-    // Marks keep their places on the ground when the map moves.
+    // Align the arrows with the map's coordinates, so that they stay in place when the map moves.
     const side = (renderer.symbolTileSize * pixelRatio * view.getWidth()) / width
     const [left, bottom] = [view.xmin, view.ymin].map((at) => Math.floor(at / side) - 1)
     const [right, top] = [view.xmax, view.ymax].map((at) => Math.ceil(at / side) + 1)

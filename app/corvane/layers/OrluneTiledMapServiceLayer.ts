@@ -14,16 +14,16 @@ import type { InfoTemplates } from './OrluneDynamicMapServiceLayer'
 import TiledMapServiceLayer from './TiledMapServiceLayer'
 
 export interface TiledServiceOptions extends LayerOptions {
-  /** The service's description, when it is at hand; it isn't asked for then. */
+  /** The service's description, if already known, to avoid requesting it. */
   resourceInfo?: MapServiceJSON | string | null
-  /** Addresses of the same service, which share the work. */
+  /** URLs of the same service, to distribute the requests. */
   tileServers?: string[]
-  /** The only levels to show. */
+  /** If set, only these levels are shown. */
   displayLevels?: number[]
   exclusionAreas?: ExclusionArea[] | null
 }
 
-/** Where a layer shows nothing, at some levels or scales or at all of them. */
+/** An area where the layer shows nothing, either at some levels or scales, or at all of them. */
 export interface ExclusionArea {
   minZoom?: number
   maxZoom?: number
@@ -32,7 +32,7 @@ export interface ExclusionArea {
   geometry?: ExtentJSON
 }
 
-/** A map service whose pictures are ready-made tiles. */
+/** A map service that provides ready-made tiles. */
 export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer implements MapService {
   readonly declaredClass: string = 'corvane.layers.OrluneTiledMapServiceLayer'
   override readonly kind = 'mapService'

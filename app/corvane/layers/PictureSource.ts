@@ -6,14 +6,14 @@ export type Picture = HTMLCanvasElement | HTMLImageElement | ImageBitmap
 export type DrawView = (extent: number[], resolution: number, pixelRatio: number) => Promise<Picture>
 
 /**
- * One picture for each view. The last one stays on the map until the next has come, also when the same view
- * is drawn anew, and a picture that comes after a later one was asked for is never shown.
+ * Provides one image for each view. The last image stays on the map until the next one has loaded, even if the same
+ * view is redrawn. An image that arrives after a later one was requested is never shown.
  */
 export default class PictureSource extends ImageSource {
   #picture: ImageWrapper | null = null
   #view = ''
 
-  /** Without a projection the pictures are made in the map's own. */
+  /** Without a projection, images have the map's own. */
   constructor(
     private drawView: DrawView,
     projection?: Projection,
@@ -21,10 +21,10 @@ export default class PictureSource extends ImageSource {
     super({ ...(projection && { projection }) })
   }
 
-  /** The next frame asks for a new picture. */
+  /** Requests a new image with the next frame. */
   expire(): void {
     this.#view = ''
-    // A bent picture is kept until the source itself has changed.
+    // Reprojected images are cached until the source itself changes.
     if (this.getProjection()) this.changed()
   }
 

@@ -36,11 +36,11 @@ it.each([
     }),
     [255, 0, 50, 255],
   ],
-])('shows %s', (_, pixels, expected) => {
+])('pixel values are converted to colors: %s', (_, pixels, expected) => {
   expect([...pixels.getAsRGBA()]).toEqual(expected)
 })
 
-it('refuses what does not fit, and copies without ties', () => {
+it('invalid sizes and bands are rejected, and a copy is independent of its original', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(() => new PixelBlock({ width: 0, height: 1, pixels: [], statistics: [] })).toThrow('incorrect width')
   const small = block('S16', [Int16Array.of(1, 2)])
@@ -54,7 +54,7 @@ it('refuses what does not fit, and copies without ties', () => {
   error.mockRestore()
 })
 
-it('makes strength and direction of what flows', () => {
+it('the vector field filter converts two bands to strength and direction', () => {
   const filter = new VectorFieldPixelFilter({ isDataUV: true })
   filter.setUnits('corvaneKnots', 'corvaneMetersPerSecond')
   const [u, v] = [Float32Array.of(3, 0, 1, 0), Float32Array.of(4, 1, 0, -1)]

@@ -16,7 +16,7 @@ export interface PixelBlockOptions {
   mask?: Uint8Array | null
 }
 
-/** The least value and the largest one of types whose values are no colours yet. */
+/** The value ranges of pixel types that have to be scaled to bytes. */
 const ranges: Record<string, [least: number, most: number]> = {
   S8: [-128, 127],
   U16: [0, 65535],
@@ -27,7 +27,7 @@ const ranges: Record<string, [least: number, most: number]> = {
   F64: [-Number.MAX_VALUE, Number.MAX_VALUE],
 }
 
-/** A rectangle of pixels in one band or more, line by line from the top left. */
+/** A rectangle of pixels in one or more bands, row by row from the top left. */
 export default class PixelBlock {
   readonly declaredClass = 'corvane.layers.PixelBlock'
   width = 0
@@ -61,7 +61,7 @@ export default class PixelBlock {
     this.statistics.push(statistics)
   }
 
-  /** Red, green, blue and alpha of each pixel; values that are no bytes are stretched to them. */
+  /** Red, green, blue, and alpha of each pixel. Values of other types are scaled to bytes. */
   getAsRGBA(): Uint8ClampedArray<ArrayBuffer> {
     const length = this.width * this.height
     const words = new Uint32Array(length)
@@ -76,12 +76,12 @@ export default class PixelBlock {
     const most = range ? (statistics?.maxValue ?? range[1]) : 255
     const span = most - least || Infinity
     const channel = (value: number) => {
-      // Multiplied first: the largest value comes out as 255 exactly.
+      // Multiply first, so that the largest value becomes exactly 255.
       const shade = ((value - least) * 255) / span
-      // What isn't a number is black, too.
+      // NaN becomes black, too.
       return shade >= 255 ? 255 : shade > 0 ? shade | 0 : 0
     }
-    // One word holds a pixel, its lowest byte first in memory.
+    // Each 32-bit word holds one pixel, with the lowest byte first in memory.
     const alpha = 255 << 24
     if (red === green) {
       for (let i = 0; i < length; i++) if (!mask || mask[i]) words[i] = alpha | (channel(red[i]!) * 0x010101)
@@ -93,7 +93,7 @@ export default class PixelBlock {
     return bytes
   }
 
-  /** The same channels as they are, for those who colour themselves. */
+  /** Like `getAsRGBA`, but with the original values, for callers that assign colors themselves. */
   getAsRGBAFloat(): Float32Array {
     const length = this.width * this.height
     const values = new Float32Array(4 * length)
@@ -119,7 +119,7 @@ export default class PixelBlock {
     })
   }
 
-  /** The first three bands, or the first one thrice. */
+  /** The first three bands, or the first one three times. */
   #colours(): [PixelArray, PixelArray, PixelArray] | null {
     const [first, second, third] = this.pixels
     if (!first) {

@@ -34,7 +34,7 @@ type Decode = (bytes: Bytes, options: DecodeOptions) => PixelBlock | Promise<Pix
 export interface ReadOptions {
   imageServiceParameters: Parameters
   pixelType?: string | null
-  /** In the place of the decoder for the answer's format; null when it has drawn the picture itself. */
+  /** Replaces the decoder for the response's format. It returns null if it has drawn the image itself. */
   decodeFunc?: Decode | null
 }
 
@@ -106,7 +106,7 @@ export default class Raster extends Evented {
   }
 }
 
-/** The parameters with the view that they name, or with those of the view that comes along. */
+/** Adds the view to the parameters, unless they already contain it as `size` and `bbox`. */
 function prepared(parameters: Parameters) {
   const { size, bbox, bboxSR } = parameters as { size?: string; bbox?: string; bboxSR?: string | number }
   if (size && bbox) {
@@ -131,7 +131,7 @@ async function decoded(
 ): Promise<PixelBlock | null> {
   const bytes = new Uint8Array(await answer.arrayBuffer())
   const isBare = /^(bsq|bip)$/i.test(asked)
-  // Bare values may begin with any bytes: what they are is for their length and the server to say.
+  // Raw values can start with any bytes, so their format can't be detected. Only the server can say that it sent text.
   const isText = /^(text\/|application\/json)/.test(answer.type)
   const format = isBare && !isText ? asked.toLowerCase() : detect(bytes)
   if (format === 'error' || isText) throw new Error(new TextDecoder().decode(bytes))
@@ -140,7 +140,7 @@ async function decoded(
   return decode(bytes, options)
 }
 
-/** A decoder's code comes with the first picture that needs it. */
+/** Decoders are only loaded when an image needs them. */
 async function loaded<T>(name: string, module: Promise<T>): Promise<T> {
   return module.catch(() => {
     throw new Error(`The ${name} decoder module is not loaded.`)

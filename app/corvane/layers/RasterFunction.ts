@@ -15,15 +15,15 @@ type Options = RasterFunctionJSON & {
   arguments?: Arguments | null
 }
 
-/** Arguments that may hold another function, whose result then goes in. */
+/** Arguments that can contain another function, and then use its result. */
 const inputs = ['Raster', 'Raster2', 'DEM', 'FillRaster']
 
-/** What a service makes of its pixels before it sends them: a function by its name, perhaps with others inside. */
+/** A function that a service applies to pixels before it sends them. Its arguments can contain other functions. */
 export default class RasterFunction {
   readonly declaredClass = 'corvane.layers.RasterFunction'
   functionName: string | null = null
   functionArguments: Arguments | null = null
-  /** Older name of the same. */
+  /** The older name of `functionArguments`. */
   arguments: Arguments | null = null
   variableName: string | null = null
   outputPixelType: string | null = null
@@ -50,7 +50,7 @@ export default class RasterFunction {
   }
 }
 
-/** A copy of some arguments, with each function among them as `change` makes it. */
+/** Copies arguments, and converts each function among them with `change`. */
 function withInputs(given: Arguments, change: (inner: object) => unknown): Arguments {
   const changed = (value: unknown) => (isFunction(value) ? change(value) : copyOf(value))
   return Object.fromEntries(
@@ -65,7 +65,7 @@ function isFunction(value: unknown): value is object {
   return typeof value === 'object' && value !== null && ('rasterFunction' in value || 'functionName' in value)
 }
 
-/** Values with methods of their own stay what they are. */
+/** Copies arrays and plain objects. Instances of classes stay the same. */
 function copyOf(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(copyOf)
   if (typeof value !== 'object' || value === null || Object.getPrototypeOf(value) !== Object.prototype)

@@ -11,12 +11,12 @@ import ImageCanvasDecoder from './rasterFormats/ImageCanvasDecoder'
 import { channelsOf } from './rasterFormats/pixelsOf'
 
 interface Options extends ImageServiceOptions {
-  /** False leaves the drawing to whoever takes the layer's context. */
+  /** Set this to false to draw the layer yourself, with `getContext`. */
   drawMode?: boolean
   drawType?: string
 }
 
-/** The values of an image service, coloured in the page. */
+/** The values of an image service, colored in the page. */
 export default class RasterLayer extends ImageServiceLayerMixin {
   readonly declaredClass: string = 'corvane.layers.RasterLayer'
   override readonly hasRecords = false
@@ -35,7 +35,7 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     this.drawMode = drawMode
   }
 
-  /** The context of what the map shows; what is drawn there shows with the next frame. */
+  /** The context of the canvas that the map shows. What you draw there appears with the next frame. */
   getContext(): RenderingContext | null {
     const context = this.canvas?.getContext(this.drawType) ?? null
     if (this.canvas && !context)
@@ -44,12 +44,12 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     return context
   }
 
-  /** What a filter of the page's own makes of the values, no service knows. */
+  /** The service's legend doesn't fit values that the page has filtered. */
   override get hasLegend(): boolean {
     return super.hasLegend && !this.pixelFilter
   }
 
-  /** Neither does it draw that, nor what somebody else draws here. */
+  /** The service can't print what a pixel filter or other code in the page draws. */
   override _printSource(showLabels: boolean): PrintSource | null {
     return this.pixelFilter || !this.drawMode ? null : super._printSource(showLabels)
   }
@@ -97,12 +97,12 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     return canvas
   }
 
-  /** Whether nobody needs the values: then the browser draws a picture by itself. */
+  /** Whether no filter needs the values, so that the browser can decode the images itself. */
   _isBrowserDecoding(): boolean {
     return /^(jpe?g|jpgpng|png(8|24|32)?)$/i.test(this.format ?? '') && !this.pixelFilter
   }
 
-  /** The values of a picture that the browser has drawn; a pixel that shows counts. */
+  /** The pixel values of an image that the browser has decoded. Transparent pixels are masked. */
   _getPixelBlock(context: CanvasRenderingContext2D, width: number, height: number): PixelBlock {
     const [red, green, blue, alpha] = channelsOf(context.getImageData(0, 0, width, height))
     const pixels = [red!, green!, blue!]
@@ -118,8 +118,8 @@ export default class RasterLayer extends ImageServiceLayerMixin {
   }
 
   /**
-   * The same values with the range by which they become colours. That of the whole service keeps a value's colour
-   * wherever the map goes, and as the legend has it.
+   * Adds the range that determines the colors of the values. The service's own range, if known, keeps colors the same
+   * everywhere on the map, and consistent with the legend.
    */
   #coloured(block: PixelBlock): PixelBlock {
     const { pixels, statistics } = block
@@ -144,7 +144,7 @@ export default class RasterLayer extends ImageServiceLayerMixin {
   }
 }
 
-/** What a server says in the place of pixels, without its brackets. */
+/** Extracts the message from JSON or HTML that a server sent instead of pixels. */
 function readable(error: Error): Error {
   const text = error.message.trim()
   if (!/^[<{]/.test(text)) return error

@@ -4,7 +4,7 @@ import { listen } from 'toolkit/Handle'
 /** Milliseconds; each pause is twice as long as the one before. */
 const usual = { first: 4000, longest: 60_000 }
 
-/** Asks a server again that failed: after growing pauses, and at once when the browser is online again. */
+/** Tries again after a server has failed: after increasing pauses, and as soon as the browser is back online. */
 export default class Retry {
   #pause: number
   #timer = 0
@@ -17,7 +17,7 @@ export default class Retry {
     this.#pause = pauses.first
   }
 
-  /** To be called after each failure. */
+  /** Call this after each failure. */
   schedule(): void {
     this.#forget()
     this.#timer = window.setTimeout(() => this.now(), this.#pause)
@@ -25,7 +25,7 @@ export default class Retry {
     this.#pause = Math.min(2 * this.#pause, this.pauses.longest)
   }
 
-  /** Ends the pause, if there is one. */
+  /** Tries again now, if a retry is scheduled. */
   now(): void {
     if (!this.#timer) return
     this.#forget()

@@ -22,15 +22,15 @@ export interface GeneratedOptions extends LayerOptions {
   pointSymbol?: SymbolJSON
   polylineSymbol?: SymbolJSON
   polygonSymbol?: SymbolJSON
-  /** The system that the service answers in; longitude and latitude if none is named. */
+  /** The coordinate system that the service should use; longitude and latitude by default. */
   outSpatialReference?: SpatialReferenceJSON
   outSR?: SpatialReferenceJSON
-  /** In the place of what the service says. */
+  /** Replaces the pop-ups from the service. */
   infoTemplate?: InfoTemplate | null
   [option: string]: unknown
 }
 
-/** What a service makes of a file that the page doesn't read itself. */
+/** What a service returns for a file that the page doesn't read itself. */
 export interface GeneratedCollection {
   name?: string
   description?: string
@@ -53,7 +53,7 @@ const kinds = {
   corvaneGeometryPolygon: 'polygonSymbol',
 } as const
 
-/** Features that some service makes of a file; each kind of shape stands on the map in a feature layer. */
+/** Features that a service has read from a file. They are on the map in feature layers, one for each geometry type. */
 export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEvents> {
   readonly declaredClass: string = 'corvane.layers._ServiceGeneratedFeatureCollection'
   declare url: string
@@ -62,7 +62,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
   snippet = ''
   defaultVisibility = true
   featureInfos: object[] = []
-  /** The features of the latest layer of each kind: points, lines, areas. */
+  /** The features of the last layer of each geometry type: points, lines, and polygons. */
   items: Graphic[] = []
   protected outSpatialReference: SpatialReference
   onRefresh = this.hook('refresh')
@@ -70,7 +70,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
   #options: GeneratedOptions
   #layers: FeatureLayer[] = []
   #running: CancellablePromise<GeneratedCollection> | null = null
-  /** A new answer must find the map as the last one left it. */
+  /** Whether its feature layers are on the map. They aren't if their coordinates can't be converted. */
   #isOnMap = false
 
   constructor(url: string, options: GeneratedOptions = {}) {
@@ -80,7 +80,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     this.on('visibility-change', ({ visible }) => this.#tellLayers((layer) => layer.setVisibility(visible)))
   }
 
-  /** Asks a service for the collection. */
+  /** Requests the collection from a service. */
   protected parse(): CancellablePromise<GeneratedCollection> | undefined {
     console.error('parse function has not been implemented')
     return undefined
@@ -111,7 +111,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     super.setOpacity(opacity)
   }
 
-  /** Reads the collection; what there was stays until the new one is there. */
+  /** Reads the collection. The old features stay until the new ones have loaded. */
   protected async read(): Promise<void> {
     this.onUpdateStart()
     const running = (this.#running = this.parse() ?? null)
@@ -145,7 +145,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     this.featureInfos = answer.featureInfos ?? []
     this.initialExtent = this.fullExtent = answer.lookAtExtent ? new Extent(answer.lookAtExtent) : null
     this.copyright = answer.author || answer.copyright || ''
-    // Whoever hid the layer keeps it hidden; the answer only decides where nobody did.
+    // The service's default applies only to the first load, and only if the options don't specify the visibility.
     if (isFirst && this.#options.visible === undefined) this.visible = this.defaultVisibility
     this.#layers = (answer.featureCollection?.layers ?? []).flatMap((entry, index) =>
       entry.featureSet?.features?.length ? [this.#makeLayer(entry, index)] : [],
@@ -171,7 +171,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     const { id, infoTemplate = popupInfo ? new PopupTemplate(popupInfo) : null } = this.#options
     const title = this.title || this.name
     const own = {
-      // Services call it after its kind of shape alone.
+      // Services name each layer only after its geometry type.
       ...(title && { name: nameOfPart(title, entry.layerDefinition?.geometryType) }),
       copyrightText: this.copyright,
       capabilities: 'Query,Data',
@@ -197,7 +197,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     super._unsetMap(map)
   }
 
-  /** Of its lowest layer among the map's, if it has any there. */
+  /** The index of the lowest of its layers on the map, if any. */
   get #place(): number | undefined {
     const ids = this.#layers.map(({ id }) => id)
     const index = this._map?.graphicsLayerIds.findIndex((id) => ids.includes(id)) ?? -1
@@ -226,7 +226,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     for (const layer of this.#layers) this._map?.removeLayer(layer)
   }
 
-  /** How shapes get into the map's system; nothing where the page can't do it. */
+  /** A function that converts shapes to the map's coordinate system; null if the page can't convert them. */
   #converter(to: SpatialReference): ((geometry: NonNullable<Graphic['geometry']>) => typeof geometry) | null {
     const from = this.outSpatialReference
     if (!to.wkid && !to.wkt) {
@@ -234,7 +234,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
       return null
     }
     if (to.equals(from)) return (geometry) => geometry
-    // A layer that comes to a second map may be in its system already.
+    // If the layer was on another map before, its shapes may already be converted.
     if (to.isWebMercator() && from.wkid === 4326)
       return (geometry) =>
         geometry.spatialReference.isWebMercator() ? geometry : geographicToWebMercator(geometry)

@@ -23,7 +23,7 @@ async function open(options: object = {}): Promise<StreamLayer> {
 }
 const heard = (layer: StreamLayer) => new Promise((resolve) => layer.once('message', resolve))
 
-it('shows each thing where it is now, with as much of its way as is wished', async () => {
+it('each tracked object is shown at its latest position, with as many earlier ones as requested', async () => {
   const layer = await open()
   await heard(layer)
   const [first] = layer.getLatestObservations()
@@ -47,7 +47,7 @@ it('shows each thing where it is now, with as much of its way as is wished', asy
 const told = (layer: StreamLayer) =>
   new Promise<{ filter: object; error?: Error }>((resolve) => layer.once('filter-change', resolve))
 
-it('has the service pick what it tells, and says when that holds', async () => {
+it('the service filters observations, and "filter-change" reports the filter that applies', async () => {
   const layer = await open({ definitionExpression: "COLOR = 'red'" })
   await expect.poll(() => layer.graphics.length).toBe(6)
 
@@ -67,7 +67,7 @@ it('has the service pick what it tells, and says when that holds', async () => {
   await heard(layer)
 })
 
-it('shows nothing by a filter of the map that the service refuses, until it has another one', async () => {
+it("nothing is shown while the service rejects the map's filter", async () => {
   const layer = await open({ definitionExpression: 'COLOR = (' })
   await told(layer)
   expect([layer.graphics.length, layer.drawingError]).toEqual([
@@ -79,7 +79,7 @@ it('shows nothing by a filter of the map that the service refuses, until it has 
   expect(layer.drawingError).toBeNull()
 })
 
-it('comes back by itself with its filter when the service was lost', async () => {
+it('a lost connection is restored, with the filter', async () => {
   const sockets: WebSocket[] = []
   const Original = globalThis.WebSocket
   vi.stubGlobal(

@@ -18,7 +18,7 @@ export interface StreamServiceJSON extends LayerDefinitionJSON {
 
 export interface StreamFilter {
   where: string | null
-  /** Services know areas by their extents. */
+  /** Services only support extents. */
   geometry: Extent | null
 }
 
@@ -26,7 +26,7 @@ interface StreamLayerEvents extends GraphicsLayerEvents {
   connect: object
   disconnect: { willReconnect: boolean }
   message: { graphics: Graphic[] }
-  /** The service has taken a filter, or says why it goes on with the one before. */
+  /** The service has applied a filter, or `error` says why it keeps the previous one. */
   'filter-change': { filter: StreamFilter; error?: Error }
 }
 
@@ -34,30 +34,29 @@ export interface StreamLayerOptions extends GraphicsLayerOptions {
   resourceInfo?: StreamServiceJSON | null
   definitionExpression?: string | null
   geometryDefinition?: Geometry | null
-  /** How many observations of one thing are shown; 1 is only where it is now. */
+  /** How many observations of each object are shown; 1 is only its latest position. */
   maximumTrackPoints?: number
-  /** What a web map says of the layer. */
+  /** The web map's settings for the layer. */
   layerDefinition?: Pick<LayerDefinitionJSON, 'definitionExpression' | 'drawingInfo'> | null
 }
 
-/** Of a stream that doesn't tell what belongs together, so many observations stay. */
+/** The most observations shown if the stream doesn't say which ones belong to the same object. */
 const mostWithoutTrack = 1000
-/** Milliseconds over which observations are gathered before they are drawn. */
+/** Milliseconds during which observations are collected before they are drawn. */
 const pause = 50
-/** A page in the background is seldom woken: so many observations don't wait for that. */
+/** Draw at once when this many observations are waiting: browsers delay timers of pages in the background. */
 const mostWaiting = 1000
-/** Milliseconds, a day: what hasn't been heard of since isn't out there any more, and a wall screen runs for weeks. */
+/** One day in milliseconds. Objects without news for that long are removed, because a wall screen can run for weeks. */
 const longAgo = 86_400_000
 
-/** What a stream service tells, live: each thing where it was seen last, with some of its way if wished. */
+/** Live data from a stream service: each object at its latest position, and on request some earlier ones. */
 export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   override readonly declaredClass: string = 'corvane.layers.StreamLayer'
   override readonly kind = 'stream'
-  /** How many observations of one thing are shown; 0 while nobody has said so, which is as good as 1. */
+  /** How many observations of each object are shown. 0 means that it isn't set, and works like 1. */
   maximumTrackPoints: number
-  /** What the map says of it, whatever was set since. */
+  /** `maximumTrackPoints` as specified by the map, whatever was set since. */
   readonly givenTrackPoints: number
-  /** Whether the service is being listened to. */
   connected = false
 
   onConnect = this.hook('connect')
@@ -67,7 +66,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
 
   #connection = new Connection()
   #filter: StreamFilter
-  /** The one by which the service picks what it tells; none while it hasn't said so. */
+  /** The filter that the service has applied; null until it confirms one. */
   #holding: StreamFilter | null = null
   #count = 0
   #incoming: Graphic[] = []
@@ -96,7 +95,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     })
   }
 
-  // Listening
+  // Connection
 
   connect(callback?: () => void): void {
     if (callback) {
@@ -106,7 +105,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     this.#connection.open()
   }
 
-  /** Stops listening; what was seen stays until `clear`. */
+  /** Closes the connection. Observations stay until `clear`. */
   disconnect(callback?: () => void): void {
     const { connected } = this
     this.#connection.close()
@@ -147,12 +146,12 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
 
   // Observations
 
-  /** Of each thing the latest observation. */
+  /** The latest observation of each object. */
   getLatestObservations(): Graphic[] {
     return this.timeInfo?.trackIdField ? this.#tracks.latest : [...this.graphics]
   }
 
-  /** What is seen now is shown at any time. */
+  /** Live data is shown whatever the map's time is. */
   override get _time(): null {
     return null
   }
@@ -177,7 +176,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   }
 
   #heard(json: GraphicJSON): void {
-    // What is still told by an earlier filter isn't wanted any more.
+    // Ignore observations that still come from an earlier filter.
     if (this.#holding !== this.#filter) return
     const graphic = new Graphic(json)
     if (json.geometry && !json.geometry.spatialReference && this.spatialReference)
@@ -208,20 +207,20 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     this.onMessage(news)
   }
 
-  /** A service doesn't say when something has left what its filter lets through, or has gone for good. */
+  /** Removes objects without news: a service doesn't report that an object no longer matches the filter, or is gone. */
   #dropSilent(): void {
     const { where, geometry } = this.#filter
     if (!this.connected || !this.timeInfo?.trackIdField) return
     this.removeAll(this.#tracks.cutSilent(Date.now(), where || geometry ? 0 : longAgo))
   }
 
-  // Which of them are wanted
+  // Filters
 
   getDefinitionExpression(): string | null {
     return this.#filter.where
   }
 
-  /** Has the service tell only what meets a condition; null takes all again. "filter-change" says when it does. */
+  /** Has the service send only what meets a condition; null removes it. "filter-change" fires once it applies. */
   setDefinitionExpression(where: string | null): void {
     this.#changeFilter({ where: where || null })
   }
@@ -230,7 +229,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     return this.#filter.geometry
   }
 
-  /** The same for what lies in the extent of a geometry. */
+  /** Like `setDefinitionExpression`, but limits observations to the extent of a geometry. */
   setGeometryDefinition(geometry: Geometry | null): void {
     this.#changeFilter({ geometry: geometry?.getExtent() ?? null })
   }
@@ -244,7 +243,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     if (this.connected) this.#askForFilter()
   }
 
-  /** A map's own filter that was refused may be taken later. */
+  /** The service may accept the map's filter later, even if it has rejected it. */
   protected override drawAgain(): void {
     if (this.connected && !this.#holding) this.#askForFilter()
   }
@@ -260,7 +259,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
       },
       (error: Error) => {
         if (filter !== this.#filter || !this.connected) return
-        // A map's own filter that can't be used mustn't let everything through.
+        // If the map's own filter is rejected, show nothing instead of everything.
         if (this.#holding) this.#filter = this.#holding
         else this._drew(error)
         this.onFilterChange(this.getFilter(), error)

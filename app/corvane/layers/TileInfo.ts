@@ -14,10 +14,10 @@ export interface TileInfoJSON {
   lods: LevelOfDetail[]
 }
 
-/** How a service cuts its pictures into tiles. */
+/** The tile scheme of a service. */
 export default class TileInfo {
   readonly declaredClass = 'corvane.layers.TileInfo'
-  /** Pixels of a tile's height and width. */
+  /** The height and width of a tile in pixels. */
   rows: number
   cols: number
   dpi: number

@@ -3,12 +3,12 @@ import jsapi from '../nls/jsapi'
 import LoadCount from './LoadCount'
 import type Layer from './layer'
 
-/** Tells when a layer's tiles are on their way, and whether those that matter came. */
+/** Reports when a layer starts and finishes loading tiles, and whether too many of them failed. */
 export default class TileLoads {
   #came = 0
   #failed = 0
   #lacking = 0
-  /** Whether there were ever any. */
+  /** Whether the layer has ever loaded a tile that isn't empty. */
   #hasTiles = false
   #loads: LoadCount
 
@@ -19,7 +19,7 @@ export default class TileLoads {
         layer.onUpdateStart()
       },
       (error) => {
-        // Many servers have no tiles where there is nothing to see, and say so with an error.
+        // Many servers have no tiles for empty areas, and respond with an error.
         this.#hasTiles ||= this.#came > this.#lacking
         const lacksAll = this.#lacking > 0 && !this.#hasTiles
         layer._drew(this.#failed > this.#came ? error : lacksAll ? new Error(jsapi.map.noTiles) : undefined)
@@ -29,7 +29,7 @@ export default class TileLoads {
     )
   }
 
-  /** One of those that come is empty, since its server doesn't know it. */
+  /** Counts a tile that is shown as empty, because the server doesn't have it. */
   lacksOne(): void {
     this.#lacking++
   }

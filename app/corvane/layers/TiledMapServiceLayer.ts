@@ -15,15 +15,15 @@ import type TileInfo from './TileInfo'
 import TileLoads from './TileLoads'
 
 /**
- * Base of all layers drawn from tiles. A subclass sets `tileInfo` and `spatialReference`, calls `finishLoad`,
- * and knows the address of each tile.
+ * Base of all tiled layers. A subclass sets `tileInfo` and `spatialReference`, calls `finishLoad`, and provides the URL
+ * of each tile.
  */
 export default abstract class TiledMapServiceLayer<
   Events extends LayerEvents = LayerEvents,
 > extends Layer<Events> {
   declare tileInfo: TileInfo | null
   override readonly engineLayer: TileLayer<TileImage>
-  /** The address of every tile, with places for "{level}", "{row}" and "{col}"; null where tiles have none. */
+  /** The URL template of the tiles, with "{level}", "{row}", and "{col}"; null if there is none. */
   tileTemplate: string | null = null
   #source: TileImage | null = null
   #refreshed = ''
@@ -39,31 +39,31 @@ export default abstract class TiledMapServiceLayer<
     })
   }
 
-  /** Coarser tiles fill the place of fine ones that are on their way; the first view and the tools come before them. */
+  /** Preloads coarser tiles, to fill in while finer ones load. The first view and the tools take priority. */
   async #lookAhead(): Promise<void> {
     await config.defaults.map.pageReady
     this.engineLayer.setPreload(1)
   }
 
-  /** The address of a tile, by the level's number in the tile scheme. */
+  /** The URL of a tile, by the level's number in the tile scheme. */
   abstract getTileUrl(level: number, row: number, column: number): string
 
-  /** The address that a template gives a tile. */
+  /** Fills in a URL template for a tile. */
   protected fillIn(template: string, level: number, row: number, column: number): string {
     return tileAddress(template, this.tileInfo!.lods, [level, row, column])
   }
 
-  /** Whether a tile is neither asked for nor shown. */
+  /** Whether a tile is neither requested nor shown. */
   protected leavesOut(_level: LevelOfDetail, _row: number, _column: number): boolean {
     return false
   }
 
-  /** Tiles are the same at any time. */
+  /** Tiles don't depend on the map's time. */
   override get _time(): null {
     return null
   }
 
-  /** Also past what the browser has stored. The old tiles stay until the new ones are there. */
+  /** Bypasses the browser's cache. The old tiles stay until the new ones have loaded. */
   override refresh(): void {
     this.#refreshed = String(Date.now())
     this.drawAgain()
@@ -103,12 +103,12 @@ export default abstract class TiledMapServiceLayer<
         const image = (tile as ImageTile).getImage()
         if (!(image instanceof HTMLImageElement)) return
         this.#awaited.add(image)
-        // The ground comes before the records on it, however many requests these take.
+        // Load the basemap before the features on it, no matter how many requests they need.
         image.fetchPriority = 'high'
         loadPicture(image, address)
       },
       wrapX,
-      // What has come is seen at once.
+      // Show tiles at once, without fading them in.
       transition: 0,
     })
     this.#loads.follow(source)

@@ -9,12 +9,12 @@ export interface TimeInfoJSON {
   timeReference?: { timeZone: string; respectsDaylightSaving: boolean } | null
   timeInterval?: number
   timeIntervalUnits?: string
-  /** Whether the data go on growing or changing. */
+  /** Whether the data keeps growing or changing. */
   hasLiveData?: boolean
   exportOptions?: LayerTimeOptionsJSON | null
 }
 
-/** The time that a layer's or a service's data cover, and the fields that hold it. */
+/** The time that a layer's or a service's data covers, and the fields that contain it. */
 export default class TimeInfo {
   readonly declaredClass = 'corvane.layers.TimeInfo'
   static readonly UNIT_UNKNOWN = 'corvaneTimeUnitsUnknown'

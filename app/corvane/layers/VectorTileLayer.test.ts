@@ -24,7 +24,7 @@ function open(center: [number, number], zoom: number): CorvaneMap {
   return (map = new CorvaneMap(box, { center, zoom }))
 }
 
-/** A style with one colour for land, whose tiles come from somewhere. */
+/** The URL of a style with a single color for land, with tiles from the given URL. */
 function land(tiles: string, more: object = {}): string {
   const style = {
     version: 8,
@@ -45,8 +45,8 @@ function land(tiles: string, more: object = {}): string {
 const ended = (layer: VectorTileLayer) => new Promise((resolve) => layer.once('update-end', resolve))
 const colorAt = (x: number, y: number) => [...pictureOf(map!).getContext('2d')!.getImageData(x, y, 1, 1).data]
 
-it('draws a service by its own style, also closer than its last tiles', async () => {
-  // The modules of a test page alone fill what browsers remember.
+it('a service is drawn in its own style, even when zoomed in beyond its last level', async () => {
+  // By default, browsers record too few requests: the modules of a test page alone reach the limit.
   performance.setResourceTimingBufferSize(5000)
   const layer = new VectorTileLayer(service)
   await whenLoaded(layer)
@@ -55,7 +55,7 @@ it('draws a service by its own style, also closer than its last tiles', async ()
     copyright: expect.stringContaining('Natural Earth'),
     spatialReference: { wkid: 102100 },
   })
-  // A park, from far and from near.
+  // A park, at a level beyond the service's last tiles.
   open([-96.7026, 40.8136], 17).addLayer(layer)
   expect(await ended(layer)).toEqual({ error: undefined })
   expect(map!.getMaxZoom()).toBe(17)
@@ -69,9 +69,9 @@ it('draws a service by its own style, also closer than its last tiles', async ()
   await expect.poll(colors).toBeGreaterThan(50)
 })
 
-it('is faint as a whole, its ground included', async () => {
+it('opacity applies to the layer as a whole, including its background', async () => {
   const layer = new VectorTileLayer(land(`${service}/tile/{z}/{y}/{x}.pbf`), { opacity: 0.5 })
-  // France in the middle, the Bay of Biscay to the left.
+  // France is at the center, with the Bay of Biscay to the left.
   open([2, 46.5], 5).addLayer(layer)
   await ended(layer)
   const isAbout = (x: number, expected: number[]) =>
@@ -80,7 +80,7 @@ it('is faint as a whole, its ground included', async () => {
   expect(isAbout(10, [0, 0, 255, 128]) || colorAt(10, 150)).toBe(true)
 })
 
-it('takes the tile above where a service has none', async () => {
+it("a coarser tile replaces tiles that the service doesn't have, and is requested only once", async () => {
   const real = window.fetch
   const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
     const url = String(input instanceof Request ? input.url : input)
@@ -96,7 +96,7 @@ it('takes the tile above where a service has none', async () => {
   spy.mockRestore()
 })
 
-it('asks again for the tile above when the server only stumbled', async () => {
+it('a coarser tile is requested again after a temporary server error', async () => {
   const real = window.fetch
   let hasStumbled = false
   const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
@@ -107,7 +107,7 @@ it('asks again for the tile above when the server only stumbled', async () => {
   })
   const layer = new VectorTileLayer(land('', { url: service }))
   layer.on('error', () => {})
-  // Only what the next place asks for itself counts.
+  // Prevent automatic retries: only the requests for the next location count.
   vi.spyOn(layer, 'refresh').mockImplementation(() => {})
   open([2, 46.5], 5).addLayer(layer)
   expect(await ended(layer)).toMatchObject({ error: expect.any(Error) })
@@ -117,7 +117,7 @@ it('asks again for the tile above when the server only stumbled', async () => {
   spy.mockRestore()
 })
 
-it('leaves the neighbours of a tile that is missing alone, and says when there are none at all', async () => {
+it('neighbors of a missing tile are still drawn, and an error is reported if all tiles are missing', async () => {
   const real = window.fetch
   let missing = /./
   const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
@@ -138,7 +138,7 @@ it('leaves the neighbours of a tile that is missing alone, and says when there a
     return layer
   }
   expect((await draw()).drawingError).toBeTruthy()
-  // In the middle of the view, with land all around.
+  // The tile at the center of the view, with land all around.
   missing = /tile\/6\/21\/33/
   expect((await draw()).drawingError).toBe(null)
   const around = () => [5, 395].flatMap((x) => [5, 295].map((y) => colorAt(x, y).join()))
@@ -146,7 +146,7 @@ it('leaves the neighbours of a tile that is missing alone, and says when there a
   spy.mockRestore()
 })
 
-it('says what is missing, and leaves the rest of the map alone', async () => {
+it("broken styles and tiles are reported, and don't affect other layers", async () => {
   for (const what of ['status:404', 'html', 'cut', 'error:500']) {
     const layer = new VectorTileLayer(`${services}/switch/${what}${path}/resources/styles/root.json`)
     await expect(whenLoaded(layer), what).rejects.toThrow()

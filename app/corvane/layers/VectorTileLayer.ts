@@ -21,7 +21,7 @@ export interface VectorTileOptions extends LayerOptions {
   copyright?: string
 }
 
-/** Faint as one picture: the engine would fade each shape, and the water would shine through the land. */
+/** Applies opacity to the layer as a whole. The engine would fade each shape, and water would show through the land. */
 class Whole extends LayerGroup {
   override setOpacity(): void {
     this.changed()
@@ -31,21 +31,21 @@ class Whole extends LayerGroup {
 /** Milliseconds that a server has for a tile. */
 const patience = 20_000
 
-/** A map that comes as shapes and names, and is drawn here as its style document says; sharp at every scale. */
+/** A map of vector tiles, drawn in the page according to a style document; sharp at every scale. */
 export default class VectorTileLayer extends Layer {
   readonly declaredClass = 'corvane.layers.VectorTileLayer'
   declare url: string
   override readonly engineLayer = new Whole()
-  /** The style document and its address, once it is read. */
+  /** The style document and its URL, once loaded. */
   style: StyleJSON | null = null
   styleUrl: string | null = null
 
   #sources: VectorTileSource<RenderFeature>[] = []
-  /** Tiles that stand for those within them, each asked for once. */
+  /** Coarser tiles that replace missing ones, each requested only once. */
   #coarser = new Map<string, Promise<ArrayBuffer>>()
   #loads = new TileLoads(this)
 
-  /** The address of a style document, or of a service that has one. */
+  /** The URL of a style document, or of a service that has one. */
   constructor(url: string, options: VectorTileOptions = {}) {
     super(url, options)
     this.copyright = options.copyright ?? ''
@@ -67,7 +67,7 @@ export default class VectorTileLayer extends Layer {
     for (const source of this.#sources) source.clear()
   }
 
-  /** Nobody else can read a document that the page itself holds. */
+  /** A print service can't read a style document that only exists in the page. */
   override _printSource(): PrintSource | null {
     const { styleUrl: address } = this
     return address && /^https?:/i.test(address) ? { address, description: { type: 'VectorTileLayer' } } : null
@@ -84,7 +84,7 @@ export default class VectorTileLayer extends Layer {
     for (const source of sources) {
       const layer = new EngineLayer({
         className: ownClassName(),
-        // Names of all such layers make room for each other.
+        // Labels of all vector tile layers make room for each other.
         declutter: 'names',
         source: this.#makeSource(source),
       })
@@ -99,7 +99,7 @@ export default class VectorTileLayer extends Layer {
     const ground = this.engineLayer.getLayers().item(0) as EngineLayer
     await applyBackground(ground, json)
     const color = ground.getBackground()
-    // As the element's own it would be missing on pictures of the map.
+    // If the element itself had this background, images of the map would lack it.
     ground.setBackground(undefined)
     if (color) ground.on('prerender', (event) => paintGround(event, color))
   }
@@ -131,11 +131,11 @@ export default class VectorTileLayer extends Layer {
       } catch (error) {
         const [z, x, y] = at as [number, number, number]
         const isMissing = error instanceof ServiceError && (error.httpCode === 404 || error.code === 404)
-        // A server that only stumbled is asked again for the next tile within it.
+        // After a temporary error, request the coarser tile again for the next tile within it.
         if (!isMissing) this.#coarser.delete(addressOf(at))
         if (!isMissing) throw error
         if (!tiles.isSparse || z <= grid.getMinZoom()) {
-          // Plain folders have no file where there is nothing.
+          // Static folders of tiles have no files for empty areas.
           this.#loads.lacksOne()
           return []
         }

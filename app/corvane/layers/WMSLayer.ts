@@ -17,20 +17,20 @@ type Given = Partial<Omit<WMSDescription, 'layerInfos'>> & {
 }
 
 export interface WMSOptions extends LayerOptions {
-  /** What the service's capabilities say, when it is at hand; they aren't asked for then. */
+  /** The service's capabilities, if already known, to avoid requesting them. */
   resourceInfo?: Given | null
-  /** The same for when they can't be read: a server that forbids it to pages may still give them its pictures. */
+  /** Used if the capabilities can't be read: a server may deny scripts access to them, but still provide images. */
   storedInfo?: Given | null
-  /** Names of the layers to draw, the bottom one first; all of them in the service's order without it. */
+  /** Names of the layers to draw, bottom first. By default, all layers are drawn in the service's order. */
   visibleLayers?: string[]
   version?: string
-  /** "png", "jpg" or a full media type. */
+  /** "png", "jpg", or a full media type. */
   format?: string
   transparent?: boolean
   copyright?: string
 }
 
-/** Layers of a WMS service, drawn as one picture. */
+/** Layers of a WMS service, drawn as a single image. */
 export default class WMSLayer extends DynamicMapServiceLayer {
   readonly declaredClass = 'corvane.layers.WMSLayer'
   override readonly kind = 'wms'
@@ -39,7 +39,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   version = '1.3.0'
   /** The service's layers, the top one first. */
   layerInfos: WMSLayerInfo[] = []
-  /** Their names, of those that are drawn, the bottom one first. */
+  /** Names of the layers that are drawn, bottom first. */
   visibleLayers: string[]
   spatialReferences: number[] = []
   getMapURL: string
@@ -90,7 +90,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     })
   }
 
-  /** Draws the layers of these names alone, in the order that they have. */
+  /** Draws only the layers with these names, in their existing order. */
   setVisibleLayers(names: string[]): void {
     this.visibleLayers = this.loaded ? this.#fromBottom(names) : names
     this.refresh()
@@ -99,7 +99,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   #fromBottom(names: string[]): string[] {
     const known = this.layerInfos.toReversed()
     const named = known.filter(({ name }) => names.includes(name))
-    // A group stands for all in it, but not beside layers: some lists have the groups of what is on as well.
+    // Names of groups stand for all their layers, but only if no layers are named: some lists contain both.
     const shown = named.length
       ? named
       : known.filter(({ groups }) => groups.some((group) => names.includes(group)))
@@ -135,7 +135,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
       BBOX: (isNew && isNorthFirst(wkid) ? [ymin, xmin, ymax, xmax] : [xmin, ymin, xmax, ymax]).join(),
     }
     for (const [name, value] of Object.entries(parameters)) {
-      // Names may be written in any case, and one may stand in the address already.
+      // Parameter names are case-insensitive, and the URL may already contain some.
       for (const other of [...address.searchParams.keys()])
         if (other.toUpperCase() === name) address.searchParams.delete(other)
       address.searchParams.set(name, value)
@@ -146,16 +146,16 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
     if (this.#knows(map.spatialReference)) return
-    // Until the others are known, the pictures come in one that everybody knows.
+    // Until the service's coordinate systems are loaded, use a common one.
     void Promise.allSettled(this.#systems().map((system) => load(system))).then(
       () => this._map === map && this.startPictures(map),
     )
   }
 
-  /** The map's own system where the service knows it; else the one that bends the pictures least. */
+  /** The map's coordinate system if the service supports it, or else the one that distorts images least. */
   protected override pictureReference(map: CorvaneMap): SpatialReference {
     if (this.#knows(map.spatialReference)) return map.spatialReference
-    // A map in web Mercator or degrees goes wherever the layer is, others stay where theirs holds.
+    // Maps in web Mercator or degrees can show all of the layer. Others stay in the area that their projection is for.
     const isWorldwide = map.spatialReference.isWebMercator() || map.spatialReference.isGeographic()
     const area = (isWorldwide && this.fullExtent) || map.extent
     const systems = this.#systems()
@@ -196,7 +196,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     return !this.spatialReferences.length || (!!own && this.#draws(own))
   }
 
-  /** Some services list thousands; those know the map's own. */
+  /** A limited number, because some services list thousands. Those support the map's own system. */
   #systems(): SpatialReference[] {
     const common = [3857, 4326].filter((wkid) => this.#draws(wkid))
     return [...common, ...this.spatialReferences.slice(0, 50)].map((wkid) => new SpatialReference(wkid))
@@ -206,7 +206,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     return this.spatialReferences.some((other) => standardWkid({ wkid: other }) === wkid)
   }
 
-  /** The id by which the service calls a system: some know web Mercator by an older one only. */
+  /** The ID that the service uses for a coordinate system: some only know an older one for web Mercator. */
   #nameOf(reference: SpatialReference): number {
     const wkid = standardWkid(reference) ?? 3857
     const { spatialReferences } = this
@@ -216,7 +216,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   }
 }
 
-/** Those that are named come in the order of their names, at the places that they have among the others. */
+/** Sorts the named layers in the order of their names. All other layers keep their positions. */
 function inOrder(layerInfos: WMSLayerInfo[], names: string[]): WMSLayerInfo[] {
   const named = names.flatMap((name) => layerInfos.find((info) => info.name === name) ?? [])
   const places = new Set(named)

@@ -4,7 +4,7 @@ import type Extent from '../geometry/Extent'
 export default class WMSLayerInfo {
   readonly declaredClass = 'corvane.layers.WMSLayerInfo'
   name: string
-  /** Names of the groups that it is in: each stands for all in it. */
+  /** Names of the groups that contain it. Each of them stands for all its layers. */
   groups: string[]
   title: string
   description: string

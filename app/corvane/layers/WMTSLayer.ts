@@ -12,7 +12,7 @@ import TileInfo from './TileInfo'
 import { decodeXml } from './xml'
 
 export interface WMTSOptions extends LayerOptions {
-  /** Which of the service's layers is shown, and how it is cut; the first that fits without it. */
+  /** The layer and tile scheme to show. By default, the service's first layer, in web Mercator if possible. */
   wmtsInfo?: { layerIdentifier?: string; tileMatrixSet?: string } | null
   copyright?: string
 }
@@ -24,7 +24,7 @@ interface Capabilities {
   }
 }
 
-/** Metres of a pixel at the scale of 1 to 1. */
+/** Meters per pixel at a scale of 1:1. */
 const metresOfPixel = 0.0254 / 96
 
 /** One layer of a WMTS service. */
@@ -86,7 +86,7 @@ export default class WMTSLayer extends TiledMapServiceLayer {
   }
 }
 
-/** What the service's first address says of a tile whose place is still open. */
+/** The URL template of the service's first server, with placeholders for level, row, and column. */
 function templateOf({ urls, tileGrid, ...options }: Options): string {
   const open = Object.assign(Object.create(tileGrid), { getMatrixId: () => '{level}' })
   const source = new WMTS({ ...options, urls: urls!.slice(0, 1), tileGrid: open })
@@ -96,7 +96,7 @@ function templateOf({ urls, tileGrid, ...options }: Options): string {
     .replace(/%7B(\w+)%7D/g, '{$1}')
 }
 
-/** Web Mercator ends before the poles. */
+/** Web Mercator doesn't reach the poles, so the extent is cut off before them. */
 function extentOf(box: number[] | undefined, reference: SpatialReference): Extent | null {
   const [west, south, east, north] = (box ?? []) as [number, number, number, number]
   if (north === undefined) return null
@@ -118,14 +118,14 @@ async function readCapabilities(url: string): Promise<Capabilities> {
   return capabilities
 }
 
-/** The drawing engine refuses tiles in systems that it doesn't know, such as a country's own. */
+/** Loads the tile schemes' coordinate systems: the drawing engine rejects unknown ones, such as national systems. */
 async function learnSystems({ Contents }: Capabilities): Promise<void> {
   const ids = (Contents?.TileMatrixSet ?? []).map(
     ({ SupportedCRS = '' }) => /EPSG:.*?(\d+)$/.exec(SupportedCRS)?.[1],
   )
   for (const id of new Set(ids)) {
     const reference = new SpatialReference(Number(id))
-    // One that nobody knows leaves the others.
+    // An unknown coordinate system doesn't affect the others.
     if (id) await load(reference).then(() => engineProjection(reference), console.warn)
   }
 }

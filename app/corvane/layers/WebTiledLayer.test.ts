@@ -14,7 +14,7 @@ afterEach(() => {
   map = undefined
 })
 
-it('spreads its tiles over the servers that template and options name', () => {
+it('tiles are distributed over the servers in the template and the options', () => {
   const subDomains = ['a', 'b', 'c']
   const lods = [{ level: 5, levelValue: '05', resolution: 4891.97, scale: 18489297.7 }]
   const tileInfo = { origin: { x: 0, y: 0 }, lods }
@@ -39,7 +39,7 @@ it('spreads its tiles over the servers that template and options name', () => {
   }
 })
 
-it('draws tiles and pixels of servers of any kind', async () => {
+it('web tiles, WMTS tiles, and raster values can be drawn on the same map', async () => {
   const box = document.createElement('div')
   box.style.cssText = 'width: 600px; height: 400px'
   document.body.append(box)
@@ -62,7 +62,7 @@ it('draws tiles and pixels of servers of any kind', async () => {
   await expect(whenLoaded(refused)).rejects.toThrow()
 })
 
-it('takes tiles that are in a national system alone, whatever axis it names first', async () => {
+it('tiles in a national coordinate system are positioned correctly in either axis order', async () => {
   for (const [wkid, corner] of [
     [25832, '-46133.17 6301219.54'],
     [2180, '6301219.54 -46133.17'],

@@ -10,9 +10,9 @@ export interface WebTiledOptions extends LayerOptions {
   fullExtent?: ExtentJSON
   tileInfo?: TileInfoJSON | TileInfo
   copyright?: string
-  /** Servers that come before those of the template. */
+  /** Additional servers, listed before those in the template. */
   tileServers?: string[]
-  /** What stands in the place of `{subDomain}`, each a server of its own. */
+  /** Values for `{subDomain}`, each of which is a separate server. */
   subDomains?: string[]
 }
 
@@ -24,7 +24,7 @@ const world = {
   spatialReference: { wkid: 102100 },
 }
 
-/** Tiles of any server whose addresses follow a template such as "https://{subDomain}.tiles.net/{level}/{col}/{row}.png". */
+/** Tiles with URLs that follow a template such as "https://{subDomain}.tiles.net/{level}/{col}/{row}.png". */
 export default class WebTiledLayer extends TiledMapServiceLayer {
   readonly declaredClass = 'corvane.layers.WebTiledLayer'
   urlTemplate: string
@@ -63,7 +63,7 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
   }
 }
 
-/** An address that begins with "//" takes the page's scheme; one without a server lies on the page's own. */
+/** A URL that starts with "//" uses the page's scheme, and one without a server refers to the page's own. */
 function split(template: string): { scheme: string; authority: string; path: string } {
   const [, scheme = location.protocol, authority, path = ''] =
     /^([a-z][a-z\d+.-]*:)?\/\/([^/]+)\/?(.*)$/i.exec(template) ?? []

@@ -46,12 +46,12 @@ test.each([
   ['nothing for nothing', 'PEOPLE', null, undefined, ''],
   ['a zero', 'PEOPLE', 0, undefined, '0'],
   ['a field that nobody described', 'OTHER', 'as it is', undefined, 'as it is'],
-])('writes %s', (_, name, value, format, text) => {
+])('formats %s', (_, name, value, format, text) => {
   const attributes = { KIND: 4, [name]: value }
   expect(fieldText(attributes, name, tree, format).replace('\u202f', ' ')).toBe(text)
 })
 
-test('numbers beside each other are written in one way', () => {
+test('numbers in the same list are formatted alike', () => {
   const small = { type: 'corvaneFieldTypeSmallInteger' }
   expect(formatFor([1950, null, 2000], small)).toEqual({ digitSeparator: false })
   expect(formatFor([1255, 13029], small)).toEqual({ digitSeparator: true })
@@ -59,7 +59,7 @@ test('numbers beside each other are written in one way', () => {
   expect(numberTexts([0, 5000, 12500])).toEqual(['0', '5,000', '12,500'])
 })
 
-test('an address becomes a link, and a script stays text', () => {
+test('a URL becomes a link, and a script stays text', () => {
   expect(linkedText('https://example.org/?a=1&b=2')).toMatch(
     /^<a href="https:\/\/example.org\/\?a=1&amp;b=2" /,
   )

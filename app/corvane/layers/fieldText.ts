@@ -8,7 +8,7 @@ import { escapeHTML, type Markup } from 'toolkit/template'
 export { type CodedDomain, type DescribedFields, nameOf, type SubType, typeOf } from 'rules/fields/codeName'
 export { formatFor, type ValueFormat }
 
-/** An attribute as a person reads it, wherever it stands on the page. */
+/** Formats an attribute for users, in the same way everywhere on the page. */
 export default function fieldText(
   attributes: Record<string, unknown>,
   name: string,
@@ -22,7 +22,7 @@ export function numberText(value: number, format?: ValueFormat | null): string {
   return texts.numberText(value, localeOptions(), format)
 }
 
-/** Values that stand beside each other, all written in one way. */
+/** Formats the numbers of a list alike. */
 export function numberTexts(values: number[]): string[] {
   const format = formatFor(values)
   return values.map((value) => numberText(value, format))
@@ -36,7 +36,7 @@ function localeOptions() {
   return { language: locale.current }
 }
 
-/** Markup of a text: an address becomes a link. */
+/** Converts a text to markup. A URL becomes a link. */
 export function linkedText(text: string): Markup {
   const [markup, address] = [escapeHTML(text), text.trim()]
   if (!/^(https?:\/\/|mailto:)\S+$/i.test(address) || !safeUrl(address)) return markup

@@ -30,7 +30,7 @@ it.each([
   expect(new MosaicRule(new MosaicRule(given)).toJson()).toEqual({ ascending: false, ...json })
 })
 
-it('a raster function holds others, and a copy of what it was made of', () => {
+it('a raster function can contain others, and copies its arguments', () => {
   const inner = { rasterFunction: 'Slope', rasterFunctionArguments: { ZFactor: 2 } }
   const given = {
     rasterFunction: 'Stretch',
@@ -48,7 +48,7 @@ it('a raster function holds others, and a copy of what it was made of', () => {
   })
 })
 
-it('parameters say what is set, and the view only when asked for it', () => {
+it('parameters only contain values that were set, and the extent only on request', () => {
   const parameters = new ImageServiceParameters({
     extent: new Extent(370, 0, 380, 10, { wkid: 4326 }),
     width: 20,
@@ -60,7 +60,7 @@ it('parameters say what is set, and the view only when asked for it', () => {
   expect(parameters.toJson(true)).toMatchObject({ bbox: '10,0,20,10', bboxSR: 4326, imageSR: 4326 })
 })
 
-it('a place is asked about at the resolution that is set', () => {
+it('an identify request uses the pixel size that was set', () => {
   const sent = (values: Partial<ImageServiceIdentifyParameters>) =>
     Object.assign(new ImageServiceIdentifyParameters(), values).toJson()
   const pixelSize = new Point(3, 4, 102100)

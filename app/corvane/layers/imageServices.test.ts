@@ -19,7 +19,7 @@ import whenLoaded from './whenLoaded'
 const services = inject('services')
 const addressOf = (name: string, way = '') => `${services}${way}/server/rest/services/${name}/ImageServer`
 
-/** The middle of the sample town and a little around it. */
+/** The center of the sample town. */
 const middle = new Extent(-10765000, 4984700, -10764600, 4985000, 102100)
 
 let map: CorvaneMap | undefined
@@ -34,7 +34,7 @@ function described(more: object = {}): ImageServiceJSON {
   return { currentVersion: 10.5, extent: middle.toJson(), bandCount: 1, ...more }
 }
 
-/** What a page asked for, by the last part of the address. */
+/** Records requests, and returns the parameters of those for one operation. */
 function watch() {
   const fetched = vi.spyOn(window, 'fetch')
   return (operation: string) =>
@@ -44,17 +44,17 @@ function watch() {
       .map(({ searchParams }) => Object.fromEntries(searchParams))
 }
 
-describe('the description', () => {
+describe('service description', () => {
   it.each([
     [{ currentVersion: undefined, fields: [] }, 10],
     [{ currentVersion: undefined }, 9.3],
     [{ currentVersion: 10.3 }, 10.3],
-  ])('of %o tells version %d', (more, version) => {
+  ])('a description with %o means version %d', (more, version) => {
     const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: described(more) })
     expect([layer.loaded, layer.version]).toEqual([true, version])
   })
 
-  it('gives the first raster function as the default, unless that is none', () => {
+  it('the first raster function is the default, unless it is "None"', () => {
     const ruleOf = (...names: string[]) =>
       new OrluneImageServiceLayer('/x/ImageServer', {
         resourceInfo: described({ rasterFunctionInfos: names.map((name) => ({ name })) }),
@@ -66,7 +66,7 @@ describe('the description', () => {
     ])
   })
 
-  it('is whole before the layer has loaded, and so is the first picture', async () => {
+  it('the default dimensions are known before the layer counts as loaded', async () => {
     const layer = new OrluneImageServiceLayer(addressOf('Daylight'))
     await whenLoaded(layer)
     const [definition] = layer.mosaicRule!.toJson().multidimensionalDefinition!
@@ -84,7 +84,7 @@ describe('the description', () => {
     ['getKeyProperties', 10, 'Layer does not have key properties'],
     ['getRasterAttributeTable', 10, 'Layer does not support raster attribute table'],
     ['getMultidimensionalInfo', 10.2, 'Layer does not support multidimensional info'],
-  ] as const)('%s says what version %d lacks', async (name, currentVersion, message) => {
+  ] as const)('%s explains what version %d lacks', async (name, currentVersion, message) => {
     const resourceInfo = described({
       currentVersion,
       hasMultidimensions: true,
@@ -95,13 +95,13 @@ describe('the description', () => {
   })
 })
 
-describe('a picture of a view', () => {
+describe('image requests', () => {
   const address = (layer: OrluneImageServiceLayer) =>
     new Promise<URLSearchParams>((resolve) =>
       layer.getImageUrl(middle, 40, 30, (url) => resolve(new URL(url!, location.href).searchParams)),
     )
 
-  it('is asked for with the rules, and with a tolerance for LERC alone', async () => {
+  it('the request includes the rules, and a tolerance only for LERC', async () => {
     const imageServiceParameters = new ImageServiceParameters({
       format: 'lerc',
       bandIds: [1],
@@ -124,7 +124,7 @@ describe('a picture of a view', () => {
     expect((await address(layer)).has('compressionTolerance')).toBe(false)
   })
 
-  it('is made anew for those who ask for that, and for a page of its own', async () => {
+  it('a refresh can bypass the browser cache, and an exported image can have its own size', async () => {
     map = plainMap(200, 150, { extent: middle })
     const layer = new OrluneImageServiceLayer(addressOf('Heights'))
     const ended = () => new Promise((resolve) => layer.once('update-end', resolve))
@@ -142,7 +142,7 @@ describe('a picture of a view', () => {
     expect([width, new URL(href).searchParams.get('size')]).toEqual([90, '90,60'])
   })
 
-  it('tells the time once', () => {
+  it('a request with a time leaves out the time in the mosaic rule', () => {
     const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: described() })
     const multidimensionalDefinition = ['StdTime', 'Depth'].map((dimensionName) => ({ dimensionName }))
     const mosaicRule = JSON.stringify(new MosaicRule({ multidimensionalDefinition }).toJson())
@@ -152,7 +152,7 @@ describe('a picture of a view', () => {
     expect(cleaned({}).multidimensionalDefinition).toHaveLength(2)
   })
 
-  it('comes by its JSON form where the address would be too long, and one end follows each start', async () => {
+  it('an image is requested in JSON form if its URL would be too long, and each start event has one end event', async () => {
     map = plainMap(200, 150, { extent: middle })
     const where = `NAME <> '${'x'.repeat(3000)}'`
     const layer = new OrluneImageServiceLayer(addressOf('AerialPictures'), { mosaicRule: { where } })
@@ -175,7 +175,7 @@ describe('pixels', () => {
       pixelType,
     })
 
-  it('are the same in every format', async () => {
+  it('pixels are the same in every format', async () => {
     const lerc = (await read('AerialPictures', { format: 'whatever' })).pixelBlock!
     expect([lerc.pixelType, lerc.getPlaneCount(), lerc.mask]).toEqual(['U8', 4, null])
     for (const format of ['bsq', 'bip', 'png'])
@@ -195,8 +195,8 @@ describe('pixels', () => {
       expect(Math.abs(near![index]! - value)).toBeLessThan(0.101)
   })
 
-  it('keep their gaps', async () => {
-    // Half of it lies beside the town.
+  it('pixels without data are masked in every format', async () => {
+    // Half of this extent is outside the town, where there are no images.
     const extent = new Extent(-10761754, 4984700, -10761354, 4985000, 102100)
     const counts = await Promise.all(
       ['lerc', 'bsq', 'png', 'jpg'].map(async (format) => {
@@ -214,11 +214,11 @@ describe('pixels', () => {
     ['cut', 'lerc'],
     ['html', 'lerc'],
     ['status:503', 'lerc'],
-  ])('fail for an answer of %s to %s', async (failure, format) => {
+  ])('a response of %s to a request for %s is an error', async (failure, format) => {
     await expect(read('Heights', { format }, 'F32', `/switch/${failure}`)).rejects.toThrow()
   })
 
-  it('are refused without a view', () => {
+  it('reading pixels requires a size and an extent', () => {
     const raster = new Raster('/x')
     expect(() => raster.read(undefined as never)).toThrow('Insufficient parameters')
     expect(() => raster.read({ imageServiceParameters: { width: 1.5, height: 2 } })).toThrow('Dimensions')
@@ -226,7 +226,7 @@ describe('pixels', () => {
   })
 })
 
-it('a vector layer points to where it flows, in the same places however the map is moved', async () => {
+it('arrows of a vector layer point in the direction of the flow, and stay in place when the map moves', async () => {
   map = plainMap(300, 200, { extent: middle })
   const resourceInfo = described({
     bandCount: 2,
@@ -236,7 +236,7 @@ it('a vector layer points to where it flows, in the same places however the map 
     serviceDataType: 'corvaneImageServiceDataTypeVector-UV',
   })
   const layer = new OrluneImageServiceVectorLayer('/x/ImageServer', { resourceInfo })
-  // All of it to the east, as strongly as it gets.
+  // Everything flows east at maximum strength.
   vi.spyOn(layer.raster, 'read').mockImplementation((options) => {
     const { imageServiceParameters } = options!
     const [width, height] = String(imageServiceParameters['size']).split(',').map(Number) as [number, number]
@@ -268,7 +268,7 @@ it('a vector layer points to where it flows, in the same places however the map 
   expect(steps).toBeCloseTo(Math.round(steps), 3)
 })
 
-it('a raster layer shows the values that its service holds, and filters change them', async () => {
+it("a raster layer colors the service's values, and a pixel filter can change them", async () => {
   map = plainMap(200, 150, { extent: middle })
   const layer = new RasterLayer(addressOf('Heights'))
   map.addLayer(layer)
@@ -303,7 +303,7 @@ it('a raster layer shows the values that its service holds, and filters change t
   expect(events.filter((name) => name === 'error')).toEqual([])
 })
 
-it('pictures of 16 bits are as bright as their service says, however dark the view', async () => {
+it('the colors of 16-bit images depend on the range of the service, not on that of the view', async () => {
   map = plainMap(200, 150, { extent: middle })
   const layer = await whenLoaded(new RasterLayer(addressOf('Heights')))
   layer.bands = [0, 1, 2].map(() => ({ min: 0, max: 1000 })) as typeof layer.bands
@@ -319,7 +319,7 @@ it('pictures of 16 bits are as bright as their service says, however dark the vi
   await expect.poll(shade).toEqual([12, 25, 51, 255])
 })
 
-it('a raster layer has the browser draw pictures, with their gaps', async () => {
+it('a raster layer lets the browser decode images, including transparent parts', async () => {
   const edge = new Extent(-10761754, 4984700, -10761354, 4985000, 102100)
   map = plainMap(200, 150, { extent: edge })
   const layer = new RasterLayer(addressOf('AerialPictures'), { format: 'jpg' })
@@ -335,7 +335,7 @@ it('a raster layer has the browser draw pictures, with their gaps', async () => 
   expect(layer._getPixelBlock(context, width, height).mask!.some(Boolean)).toBe(false)
 })
 
-describe('rasters at a place', () => {
+describe('rasters at a location', () => {
   const geometry = middle.getCenter()
   const answer = (json: object) =>
     vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(json))
@@ -350,7 +350,7 @@ describe('rasters at a place', () => {
     catalogItems: { features: values.map((_, index) => ({ attributes: { OBJECTID: index } })) },
   })
 
-  it('come with values first, and nothing comes of nothing', async () => {
+  it('rasters with values come first, and a location without data has none', async () => {
     answer(items('NoData', '12', 'NoData', '7'))
     const valuesOf = async (showNoDataRecords: boolean) =>
       (await layerOf(10.5, { layerOptions: { showNoDataRecords } }).queryVisibleRasters({ geometry })).map(
@@ -364,7 +364,7 @@ describe('rasters at a place', () => {
     expect(await valuesOf(true)).toEqual([['12']])
   })
 
-  it('are asked for as the version and the pop-up have it', async () => {
+  it("the request depends on the service's version and the pop-up's fields", async () => {
     const fetched = answer({ value: '1' })
     const rasterFunctionInfos = [{ name: 'None' }, { name: 'Shaded Relief' }]
     const field = (fieldName: string) => ({ fieldInfos: [{ fieldName, visible: true }] })
@@ -384,7 +384,7 @@ describe('rasters at a place', () => {
     })
   })
 
-  it('find their classes by value, and their footprints on a map of another system', async () => {
+  it("rasters have class names, and footprints in the map's coordinate system", async () => {
     const cover = new OrluneImageServiceLayer(addressOf('LandCover'), { infoTemplate: new PopupTemplate({}) })
     const pictures = new OrluneImageServiceLayer(addressOf('AerialPictures'), {
       infoTemplate: new PopupTemplate({}),
@@ -412,7 +412,7 @@ describe('rasters at a place', () => {
     expect(error).toHaveBeenCalledOnce()
   })
 
-  it('have fields for all that is known of them', () => {
+  it('raster fields depend on what the service provides', () => {
     const names = (version: number, more: object = {}) =>
       layerOf(version, {}, more)
         .getCustomRasterFields()

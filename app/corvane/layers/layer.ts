@@ -32,7 +32,7 @@ export interface LayerEvents {
   'visibility-change': { visible: boolean }
   'opacity-change': { opacity: number }
   'scale-range-change': Nothing
-  /** Its server draws other things, or draws them in another way. */
+  /** The server draws other content, or draws it differently. */
   'drawing-change': Nothing
   'scale-visibility-change': Nothing
   'drawing-error-change': { drawingError: string | null }
@@ -47,82 +47,81 @@ export interface LayerOptions {
   minScale?: number
   maxScale?: number
   className?: string
-  /** Minutes between two readings of its data. */
+  /** Minutes between refreshes. */
   refreshInterval?: number
 }
 
 /**
- * How a layer is taken apart where it is listed: a service with sublayers, one that draws pictures, a stream, a
- * document or a feed whose features stand in layers of their own; anything else is one layer.
+ * How lists split up a layer: a service with sublayers, a service that draws images, a stream, or a document or feed
+ * with its features in separate layers. Anything else is a single layer.
  */
 export type LayerKind = 'mapService' | 'image' | 'wms' | 'stream' | 'document' | 'feed' | 'single'
 
-/** Where a layer's data are, and what a print service has to know to draw them as the map does. */
+/** The URL of a layer's data, and what a print service needs to draw it as the map does. */
 export interface PrintSource {
   address: string
-  /** Whether only some print services can draw by this description. */
+  /** Whether only some print services support this description. */
   isUncommon?: boolean
   description: Partial<PrintedLayer>
 }
 
 /**
- * What every layer of the map shares. A layer has two lives: it loads its description once ("load" or
- * "error"), and it is on a map between `_setMap` and `_unsetMap`, which only the map calls.
+ * Base of all layers. A layer loads its description once ("load" or "error"). Independently of that, it is on a map
+ * between `_setMap` and `_unsetMap`, which only the map calls.
  */
 export default abstract class Layer<Events extends LayerEvents = LayerEvents> extends Evented<Events> {
   abstract readonly declaredClass: string
   id = ''
   url: string | null = null
-  /** Texts that a web map or a service gives; widgets show the first that is set. */
+  /** Names from a web map or a service. Widgets show the first one that is set. */
   title?: string
   name?: string
   label?: string
 
-  /** "basemap" or "reference" in the map's base map, which a gallery may exchange; none for all other layers. */
+  /** "basemap" or "reference" in the map's basemap, which a gallery can replace; undefined for all other layers. */
   _basemapGalleryLayerType?: string
-  /** Whether it is a subject of the map and not its ground, where no web map tells. */
+  /** Whether it is an operational layer instead of part of the basemap, if no web map says so. */
   isOperationalLayer?: boolean
 
   loaded = false
   loadError: Error | null = null
   visible = true
   opacity = 1
-  /** Scale denominators between which the layer is drawn; 0 is no limit. `minScale` is the farther out. */
+  /** The layer is drawn between these scale denominators; 0 means no limit. `minScale` is the one farther out. */
   minScale = 0
   maxScale = 0
-  /** On a map, but neither drawn nor asked for data: hidden, out of scale, or suspended. */
+  /** Whether the layer neither draws nor requests data: it is hidden, out of scale, paused, or not on a map. */
   suspended = true
   visibleAtMapScale = false
-  /** Why the map lacks what the layer should show; null while all is well. The layer tries again by itself. */
+  /** Why the map doesn't show the layer, or not all of it; null if all is well. The layer tries again by itself. */
   drawingError: string | null = null
-  /** Whether only a part of it is missing. */
+  /** Whether only a part of its content is missing. */
   isIncomplete = false
   spatialReference: SpatialReference | null = null
   fullExtent: Extent | null = null
   initialExtent: Extent | null = null
-  /** The levels that the layer's pictures are made for. */
+  /** The tile scheme that the layer's images are made for. */
   tileInfo: TileInfo | null = null
-  /** The time that its data cover, none for data without time. */
+  /** The time that its data covers; null if the data has no time. */
   timeInfo: TimeInfo | null = null
-  /** Whether it shows the data of the map's time alone. */
+  /** Whether to show only data from the map's time. */
   useMapTime = true
-  /** Whom the map names for the layer's data. */
+  /** The attribution that the map shows for the layer. */
   copyright = ''
 
-  /** Drawn above the image and tile layers, in a stack of its own. */
+  /** Graphics layers are drawn above image and tile layers, in their own stack. */
   readonly isGraphicsLayer: boolean = false
-  /** The drawing engine's layer, with an element of its own; made by the subclass. */
+  /** The drawing engine's layer, created by the subclass, with its own element. */
   abstract readonly engineLayer: BaseLayer
 
-  // What a kind of layer can, it says itself here: lists, legends, tables and prints ask it.
+  // Each type of layer describes its capabilities here. Lists, legends, tables, and prints rely on this.
 
   readonly kind: LayerKind = 'single'
   /** Whether a table can list its records. */
   readonly hasRecords: boolean = false
-  /** Whether it is read from one file, which people may want to have. */
+  /** Whether it is read from a single file, which users may want to download. */
   readonly isFile: boolean = false
 
-  /** Whether a legend can tell what it shows. */
   get hasLegend(): boolean {
     return false
   }
@@ -132,7 +131,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return null
   }
 
-  /** None for what only this page can draw. */
+  /** How to print the layer; null if only this page can draw it. */
   _printSource(_showLabels: boolean, _scale: number): PrintSource | null {
     return null
   }
@@ -152,11 +151,11 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   protected _map: CorvaneMap | null = null
   #handles: Handle[] = []
-  /** Who has paused it. */
+  /** The tools that have paused it. */
   #pauses = new Set<object>()
   #retry = new Retry(() => this.suspended || this.drawAgain())
   #clip: Rect | null = null
-  /** What is cut off, also while it's out of the page: the layer comes back with it. */
+  /** Clipped elements, even those off the page: the engine puts the same ones back. */
   #clipped = new Set<HTMLElement>()
   #refreshInterval: number
   #refreshing: Handle | null = null
@@ -181,7 +180,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return this.#nodeOf(this.engineLayer)
   }
 
-  /** Those of all that it is drawn in. */
+  /** All elements that the layer is drawn in. */
   _getNodes(): HTMLElement[] {
     const { engineLayer } = this
     const parts = engineLayer instanceof LayerGroup ? engineLayer.getLayers().getArray() : [engineLayer]
@@ -230,7 +229,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return isInScale(scale, this)
   }
 
-  /** Stops drawing and asking for data until `resume`; of several tools, each ends the pause that it has made. */
+  /** Stops drawing and requesting data until `resume`. If several tools call this, each of them has to resume. */
   suspend(tool: object = this): void {
     this.#pauses.add(tool)
     this.evaluateSuspension()
@@ -241,7 +240,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.evaluateSuspension()
   }
 
-  /** Shows only what lies in a box, in the map's pixels; null shows all again. */
+  /** Clips the layer to a box, in the map's pixels; null shows all of it again. */
   setClip(box: Rect | null): void {
     this.#clip = box
     this.#clipNodes()
@@ -263,7 +262,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (!this.#clip) this.#clipped.clear()
   }
 
-  /** The time whose data the map shows of it; null for data of any time. */
+  /** The time that the layer's data is limited to; null if it isn't. */
   get _time(): TimeExtent | null {
     return this.useMapTime && this.timeInfo ? (this._map?.timeExtent ?? null) : null
   }
@@ -271,7 +270,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   /** Reads the data again. */
   refresh(): void {}
 
-  /** Minutes between two readings; 0 for none. */
+  /** Minutes between refreshes; 0 means none. */
   get refreshInterval(): number {
     return this.#refreshInterval
   }
@@ -283,15 +282,15 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.#refreshing = isOn ? repeat(this.#refreshInterval * 60_000, () => this.refresh()) : null
   }
 
-  /** Asks for what the last try didn't give. */
+  /** Requests again what failed to load. */
   protected drawAgain(): void {
     this.refresh()
   }
 
-  /** Tells how a try to draw the view ended, and what is missing if only a part is; a subclass calls it after each. */
+  /** Subclasses call this after each attempt to draw the view, with the error or with what is `missing`. */
   _drew(error?: Error, isWhole = true, missing = jsapi.layers.partOfResult): void {
     this.isIncomplete = !isWhole
-    // Who didn't sign in isn't asked again and again.
+    // Don't keep asking a user who hasn't signed in.
     if (error && !needsToken(error)) this.#retry.schedule()
     else this.#retry.stop()
     const drawingError = error ? reasonOf(error) : isWhole ? null : missing
@@ -305,12 +304,12 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return []
   }
 
-  /** Asks the service for what has a pop-up at a place; null where the layer has none. */
+  /** Queries the service for features with a pop-up at a location; null if the layer has no pop-ups. */
   _featuresAt(_place: Point): Promise<Graphic[]>[] | null {
     return null
   }
 
-  /** Called by the map alone. A subclass adds what it needs of the map and calls this first. */
+  /** Only the map calls this. Subclasses that need more from the map extend it. */
   _setMap(map: CorvaneMap): void {
     this._map = map
     this.engineLayer.setOpacity(this.opacity)
@@ -320,7 +319,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
         this.#retry.now()
       }),
     )
-    // A layer has its element from its first picture on.
+    // A layer only has an element once it has been drawn.
     const dress = () => {
       if (this.#clip) this.#clipNodes()
       if (this._basemapGalleryLayerType === 'reference')
@@ -340,14 +339,14 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this._drew()
   }
 
-  /** Holds a handle until the layer leaves its map. */
+  /** Removes a handle when the layer leaves its map. */
   protected follow(handle: Handle): void {
     this.#handles.push(handle)
   }
 
   /**
-   * Reads the layer's description and has `take` write it into the layer. A description that is there already
-   * is taken at once. Where `take` has to ask for more, the layer has loaded when that is there, too.
+   * Loads the layer's description, and passes it to `take`: at once if it's already known. If `take` returns a promise,
+   * the layer only counts as loaded when that resolves.
    */
   protected async load<T>(description: T | Promise<T>, take: (description: T) => unknown): Promise<void> {
     try {
@@ -356,7 +355,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
       const { spatialReference } = this
       if (spatialReference && !isLoaded(spatialReference)) await this.#learn(spatialReference)
     } catch (error) {
-      // Whoever made the layer has a chance to listen.
+      // Give the code that created the layer a chance to add listeners.
       await null
       this.finishLoad(error as Error)
       return
@@ -364,14 +363,14 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.finishLoad()
   }
 
-  /** What a server draws can be shown in a system that nobody can explain, too. */
+  /** Loads the coordinate system. If that fails, the layer can still show images that a server draws. */
   async #learn(reference: SpatialReference): Promise<void> {
     await loadSystem(reference).catch((error) =>
       console.warn(`Layer "${this.id || withoutQuery(this.url)}":`, error),
     )
   }
 
-  /** The load's two ends, each of which happens once. */
+  /** Ends loading, with or without an error. Only the first call counts. */
   protected finishLoad(error?: Error): void {
     if (this.loaded || this.loadError) return
     if (error) {
@@ -384,7 +383,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.#tell('load', () => this.onLoad(this), { layer: this })
   }
 
-  /** A function that somebody has put in the hook's place keeps nobody else from hearing, the map least of all. */
+  /** Fires the event even if someone has replaced the hook: other listeners, above all the map, rely on it. */
   #tell(type: 'load' | 'error', call: () => void, record: object): void {
     let isTold = false
     const handle = this.on(type, () => {
@@ -422,7 +421,7 @@ function pathAround({ x, y, width, height }: Rect): string {
 
 let count = 0
 
-/** A class name of its own makes the engine draw a layer into an element of its own. */
+/** The engine draws a layer into its own element if it has a unique class name. */
 export function ownClassName(className?: string): string {
   return `corvane-layer-${++count}${className ? ` ${className}` : ''}`
 }

@@ -34,7 +34,7 @@ export interface MapServiceJSON {
   maxScale?: number
 }
 
-/** What both kinds of map service layer take from the service. */
+/** What both types of map service layers read from the service. */
 export interface MapService {
   version: number
   description: string
@@ -42,7 +42,7 @@ export interface MapService {
   units: string
   maxRecordCount: number
   layerInfos: LayerInfo[]
-  /** The service's own description, as it came. */
+  /** The service's original description. */
   resourceInfo: MapServiceJSON | null
 }
 
@@ -63,7 +63,7 @@ export async function readMapService(url: string): Promise<MapServiceJSON> {
   return json
 }
 
-/** A description at hand is taken at once, so that the layer has loaded when its constructor returns. */
+/** Returns a known description at once, so that the layer has loaded when its constructor returns. */
 export function readOrTake(
   url: string,
   resourceInfo: MapServiceJSON | string | null | undefined,
@@ -89,7 +89,7 @@ export function takeDescription(layer: Layer & MapService, json: MapServiceJSON)
   layer.initialExtent = json.initialExtent ? new Extent(json.initialExtent) : null
   layer.fullExtent = json.fullExtent ? new Extent(json.fullExtent) : null
   layer.tileInfo = json.tileInfo ? new TileInfo(json.tileInfo) : null
-  // A range that the layer was made with holds.
+  // A scale range in the layer's options takes precedence.
   if (!layer.minScale && !layer.maxScale) {
     layer.minScale = json.minScale ?? 0
     layer.maxScale = json.maxScale ?? 0

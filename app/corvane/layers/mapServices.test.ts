@@ -34,7 +34,7 @@ afterAll(() => {
 const ended = (layer: Layer) =>
   new Promise<Error | undefined>((resolve) => layer.on('update-end', (event) => resolve(event?.error)))
 
-/** Parts of a thousand of the layer's canvas that are drawn on. */
+/** How much of the layer's canvas is drawn on, in thousandths. */
 function drawn(layer: Layer): number {
   const canvas = layer.getNode()?.querySelector('canvas')
   if (!canvas) return 0
@@ -46,7 +46,7 @@ function drawn(layer: Layer): number {
   return Math.round((count / (data.length / 4)) * 1000)
 }
 
-it('takes levels and coordinates from a tiled service, and draws a dynamic one over it', async () => {
+it('the map gets its levels from a tiled service, and a dynamic one is drawn on top', async () => {
   const base = new OrluneTiledMapServiceLayer(services + tiles)
   const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'world' })
   map.addLayer(base)
@@ -58,14 +58,14 @@ it('takes levels and coordinates from a tiled service, and draws a dynamic one o
   expect(layer.visibleLayers).toEqual([0, 1, 2])
   await expect.poll(() => drawn(layer)).toBeGreaterThan(500)
 
-  // Cities alone cover little, and great ones less.
+  // Cities alone cover little of the canvas, and large ones even less.
   layer.setVisibleLayers([-1, -1, -1, 0], true)
   layer.setLayerDefinitions(['population > 1000000'])
   await ended(layer)
   await expect.poll(() => drawn(layer)).toBeLessThan(100)
   expect(drawn(layer)).toBeGreaterThan(0)
 
-  // The server draws countries as it is told to: with a fill that can't be seen, so that their names are left.
+  // The server uses the given renderer: with a transparent fill, only the countries' names are left.
   const renderer = new SimpleRenderer(new SimpleFillSymbol('solid', null, [0, 0, 0, 0]))
   layer.setVisibleLayers([2], true)
   layer.setLayerDefinitions(null)
@@ -85,7 +85,7 @@ it('takes levels and coordinates from a tiled service, and draws a dynamic one o
   map.removeLayer(layer)
 })
 
-it('loads at once from a description at hand', async () => {
+it('a layer loads at once if its description is given', async () => {
   const first = new OrluneDynamicMapServiceLayer(services + world)
   await expect.poll(() => first.loaded).toBe(true)
   const second = new OrluneDynamicMapServiceLayer(services + world, { resourceInfo: first.resourceInfo })
@@ -93,7 +93,7 @@ it('loads at once from a description at hand', async () => {
   expect(second.layerInfos).toEqual(first.layerInfos)
 })
 
-it('gives up the tiles of a server that sends none', async () => {
+it("waiting for tiles ends with an error if the server doesn't send any", async () => {
   const { resourceInfo } = map.getLayer(map.layerIds[0]!) as OrluneTiledMapServiceLayer
   config.defaults.io.timeout = 300
   const layer = new OrluneTiledMapServiceLayer(`${services}/switch/never${tiles}`, { resourceInfo })
@@ -106,7 +106,7 @@ it('gives up the tiles of a server that sends none', async () => {
   config.defaults.io.timeout = timeout
 })
 
-it('follows the map’s time where its data have one', async () => {
+it("the map's time is only sent to services whose data has a time", async () => {
   const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'timed' })
   await expect.poll(() => layer.loaded).toBe(true)
   map.addLayer(layer)
@@ -137,7 +137,7 @@ it.each([
   map.removeLayer(layer)
 })
 
-it("draws a WMS by what the web map says where the service's description can't be read", async () => {
+it("a WMS layer uses the web map's description if the service's own can't be read", async () => {
   const storedInfo = {
     version: '1.1.1',
     layerInfos: [{ name: 'a' }, { name: 'b' }],
@@ -163,7 +163,7 @@ it.each([
   ['never', tiles],
   ['html', wms],
   ['cut', wms],
-])('says so when a service answers with %s, and the map stands', async (disturbance, path) => {
+])('a response of %s is reported as an error, and the map still works', async (disturbance, path) => {
   config.defaults.io.timeout = 500
   const url = `${services}/switch/${disturbance}${path}`
   const Kind =
@@ -182,7 +182,7 @@ it.each([
   await map.setLevel(map.getLevel() === 4 ? 5 : 4)
 })
 
-it('takes its place by its options when no service answers as it should', async () => {
+it('the map starts with its own options if the only service fails', async () => {
   const box = document.createElement('div')
   document.body.append(box)
   const lonely = new CorvaneMap(box, { center: [10, 50] })

@@ -7,7 +7,7 @@ const kinds: Record<string, string> = {
   corvaneGeometryPolygon: NLS_polygons,
 }
 
-/** What the shapes of one kind in a document or a feed are called, each of which is a layer. */
+/** The name of the layer for one geometry type in a document or feed, such as "Parks - Points". */
 export default function nameOfPart(title: string | undefined, geometryType: string | null = ''): string {
   return [title, kinds[geometryType ?? '']].filter(Boolean).join(' - ')
 }

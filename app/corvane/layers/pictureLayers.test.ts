@@ -10,7 +10,7 @@ import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
 
 type Asked = { extent: Extent; width: number; answer(color: string | null): void }
 
-/** A layer whose pictures come when the test says so. */
+/** A layer whose images arrive when the test calls `answer`. */
 class AskedPictures extends DynamicMapServiceLayer {
   readonly declaredClass = 'test.AskedPictures'
   asked: Asked[] = []
@@ -53,14 +53,14 @@ function makeMap(options: MapOptions = {}): AskedPictures {
   return layer
 }
 
-/** The colour in the middle of what a layer shows. */
+/** The color at the center of the layer. */
 function shown(layer: AskedPictures): string | undefined {
   const canvas = layer.getNode()?.querySelector('canvas')
   const pixel = canvas?.getContext('2d')?.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data
   return pixel?.[3] ? { '255,0,0': 'red', '0,0,255': 'blue' }[pixel.slice(0, 3).join()] : undefined
 }
 
-it('shows the picture of the view, and never a late one of an earlier view', async () => {
+it('the map shows the image of the current view, never a late one of an earlier view', async () => {
   const layer = makeMap()
   await expect.poll(() => layer.asked.length).toBe(1)
   await map.setLevel(4)
@@ -84,7 +84,7 @@ it('shows the picture of the view, and never a late one of an earlier view', asy
   expect(ended).toEqual(['start', 'end'])
 })
 
-it('asks for nothing while it is hidden or out of scale', async () => {
+it('no images are requested while the layer is hidden or out of scale', async () => {
   const layer = makeMap()
   await expect.poll(() => layer.asked.length).toBe(1)
   layer.hide()
@@ -99,7 +99,7 @@ it('asks for nothing while it is hidden or out of scale', async () => {
   await expect.poll(() => layer.asked.length).toBe(2)
 })
 
-it('tells a failure and lets the map stand', async () => {
+it('a failed image is reported, and the map still works', async () => {
   const layer = makeMap()
   const errors: Error[] = []
   layer.on('error', ({ error }) => errors.push(error))
@@ -107,7 +107,7 @@ it('tells a failure and lets the map stand', async () => {
   const ended = new Promise<Error | undefined>((resolve) =>
     layer.on('update-end', (end) => resolve(end.error)),
   )
-  // What isn't a picture, in the place of one.
+  // Return a web page instead of an image.
   layer.getImageUrl = (_extent, _width, _height, callback) => callback('data:text/html,nothing')
   layer.refresh()
   expect(await ended).toBeInstanceOf(Error)
@@ -116,7 +116,7 @@ it('tells a failure and lets the map stand', async () => {
   expect(map.getLevel()).toBe(4)
 })
 
-it('asks for each copy of the world that the view touches in its own coordinates', async () => {
+it('each copy of the world in the view is requested in its own coordinates', async () => {
   const layer = makeMap({ center: [180, 0], zoom: 2 })
   await expect.poll(() => layer.asked.length).toBe(2)
   const [west, east] = layer.asked as [Asked, Asked]
@@ -126,7 +126,7 @@ it('asks for each copy of the world that the view touches in its own coordinates
   expect(west.width + east.width).toBe(400)
 })
 
-it('cuts a view at the edges of the world', () => {
+it('a view is split at the edges of the world', () => {
   expect(worldParts(-10, 10, 360)).toEqual([{ xmin: -10, xmax: 10, offset: 0 }])
   expect(worldParts(-200, 200, 360)).toEqual([
     { xmin: 160, xmax: 180, offset: 0 },
@@ -136,7 +136,7 @@ it('cuts a view at the edges of the world', () => {
   expect(worldParts(-200, 200, 0)).toEqual([{ xmin: -200, xmax: 200, offset: 0 }])
 })
 
-it('gives a tile the token of its own server alone', () => {
+it('a tile request includes the token of its own server only', () => {
   const credential = IdentityManager.registerToken({ server: 'https://a.example/server', token: 'a&b' })
   const addressOf = (address: string) => {
     const image = new Image()
@@ -152,7 +152,7 @@ it('gives a tile the token of its own server alone', () => {
   credential.destroy()
 })
 
-it('has another token for a tile that is asked for hours later, or none', async () => {
+it('a tile request renews an expired token, or has none if nobody is signed in', async () => {
   const services = inject('services')
   const { username, password } = inject('accounts').publisher
   const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
@@ -174,14 +174,14 @@ it('has another token for a tile that is asked for hours later, or none', async 
   own.destroy()
 })
 
-it('says why it shows nothing, and tries again by itself', async () => {
+it('the layer says why it shows nothing, and tries again by itself', async () => {
   const layer = makeMap()
   const told: (string | null)[] = []
   layer.on('drawing-error-change', ({ drawingError }) => told.push(drawingError))
   await expect.poll(() => layer.asked.length).toBe(1)
   layer.onError(new Error('The server is resting.'))
   await expect.poll(() => layer.drawingError).toBe('The server is resting.')
-  // What is wrong may be the line of the user.
+  // The user's own connection may have been the problem.
   window.dispatchEvent(new Event('online'))
   await expect.poll(() => layer.asked.length).toBe(2)
   layer.asked[1]!.answer('red')
@@ -189,7 +189,7 @@ it('says why it shows nothing, and tries again by itself', async () => {
   expect(told).toEqual(['The server is resting.', null])
 })
 
-it.each(['png', 'jpg'])('takes half a %s for none', async (format) => {
+it.each(['png', 'jpg'])('an incomplete %s image is an error', async (format) => {
   const path = `/server/rest/services/AerialPictures/ImageServer/exportImage?f=image&format=${format}`
   const view = '&bbox=-10765000,4984000,-10764000,4985000&bboxSR=102100&imageSR=102100&size=100,100'
   const read = (start: string) => fetchPicture(start + path + view, new AbortController().signal)

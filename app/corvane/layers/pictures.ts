@@ -5,7 +5,7 @@ import openWithToken from '../io/openWithToken'
 import request, { ServiceError } from '../request'
 import { addProxy } from '../urlUtils'
 
-/** Has an image element load a picture, under the page's proxy rules and with the server's token. */
+/** Loads an image into an element, using the page's proxy rules and the server's token. */
 export function loadPicture(image: HTMLImageElement, address: string): void {
   openWithToken(address, (own) => {
     image.src = addProxy(own)
@@ -14,10 +14,10 @@ export function loadPicture(image: HTMLImageElement, address: string): void {
 
 export const noPicture = 'The server did not return an image.'
 
-/** Milliseconds after which a server that draws nothing has failed. */
+/** Milliseconds that a server has to draw an image. */
 const patience = 60_000
 
-/** Reads a picture, with what the server says when it gives none. Long parameter lists are posted. */
+/** Loads an image, or fails with the server's message. Long parameter lists are posted. */
 export async function fetchPicture(
   address: string,
   signal: AbortSignal,
@@ -27,12 +27,12 @@ export async function fetchPicture(
   try {
     blob = await request<Blob>({ url: address, handleAs: 'blob', signal, timeout: patience })
   } catch (error) {
-    // A server that lets nobody read its answers may still show its pictures.
+    // A server that denies scripts access to its responses may still let an element show its images.
     if (signal.aborted || error instanceof ServiceError || isSameOrigin(address)) throw error
     return decode(address)
   }
   if (!blob.type.startsWith('image/')) throw new ServiceError(await messageOf(blob))
-  // An image element would show half a picture as if it were whole; drawings come only that way.
+  // Image elements show an incomplete image without an error. Only SVG needs one.
   if (!blob.type.startsWith('image/svg'))
     return createImageBitmap(blob).catch(() => {
       throw new ServiceError(unreadable)
@@ -52,7 +52,7 @@ async function decode(address: string): Promise<HTMLImageElement> {
   return image
 }
 
-/** Services answer with a record or a page where they can't draw. */
+/** Services that can't draw an image respond with JSON, XML, or a web page. */
 async function messageOf(blob: Blob): Promise<string> {
   const text = await blob.text()
   return /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? exceptionIn(text) ?? noPicture

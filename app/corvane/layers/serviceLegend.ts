@@ -8,17 +8,17 @@ import type OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
 
 export interface LegendEntry {
   label: string
-  /** A full address, or the name of the picture below the sublayer's images. */
+  /** A full URL, or the name of the image in the sublayer's `images` folder. */
   url?: string
   imageData?: string
   contentType?: string
   width?: number
   height?: number
-  /** Of the renderer; what stands for all others has none. */
+  /** The renderer's values that have this symbol. The default symbol has none. */
   values?: unknown[]
 }
 
-/** What a service says of the symbols of one of its layers. */
+/** A service's legend for one of its layers. */
 export interface ServiceLegend {
   layerId: number
   layerName?: string
@@ -29,7 +29,7 @@ export interface ServiceLegend {
   legend?: LegendEntry[]
 }
 
-/** The latest question about each layer; until it is answered, the answer to the one before. */
+/** The latest request for a layer's legend, and the previous legend until it ends. */
 interface Known {
   key: string
   asked: Promise<ServiceLegend[]> | null
@@ -40,8 +40,8 @@ interface Known {
 const known = new WeakMap<Layer, Known>()
 
 /**
- * The service's own legend of a layer. One request serves all who ask; after a failure the next one tries again,
- * and who is tired of waiting may do so at once.
+ * The service's legend for a layer. All callers share one request. After a failure, the next call tries again. With
+ * `isImpatient`, a call doesn't wait for a pending request, but starts over.
  */
 export function readServiceLegend(layer: Layer, isImpatient = false): Promise<ServiceLegend[]> {
   const parameters = parametersOf(layer)
@@ -61,7 +61,7 @@ export function readServiceLegend(layer: Layer, isImpatient = false): Promise<Se
   return asked
 }
 
-/** What the service has answered already; `isCurrent` tells whether the layer is still drawn that way. */
+/** The last legend that has loaded. `isCurrent` tells whether the layer is still drawn that way. */
 export function serviceLegendOf(layer: Layer): { legend: ServiceLegend[]; isCurrent: boolean } | null {
   const entry = known.get(layer)
   if (!entry?.legend) return null
@@ -69,7 +69,7 @@ export function serviceLegendOf(layer: Layer): { legend: ServiceLegend[]; isCurr
   return { legend: entry.legend, isCurrent }
 }
 
-/** The address of an entry's picture. */
+/** The URL of an entry's image. */
 export function legendPicture(entry: LegendEntry, layer: Layer, layerId: number): string {
   const { url = '', imageData, contentType = 'image/png' } = entry
   if (imageData) return `data:${contentType};base64,${imageData}`
@@ -79,7 +79,7 @@ export function legendPicture(entry: LegendEntry, layer: Layer, layerId: number)
 async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
   const utility = config.defaults.legendService
   const { version = 0 } = layer as { version?: number }
-  // The first servers tell their legends to a utility only.
+  // The first servers only provide legends through a separate service.
   const isOld = !!utility && version > 0 && version < 10.01
   const url = isOld
     ? withParameters(utility, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
@@ -95,12 +95,12 @@ async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
   return []
 }
 
-/** Old servers and those of other makers may know no such address. */
+/** Old servers, and those of other vendors, may not have this URL. */
 function isOfMissing(error: unknown): boolean {
   return error instanceof ServiceError && (error.code === 400 || error.code === 404)
 }
 
-/** How a layer is drawn, as far as its service doesn't decide that alone. */
+/** The settings that override how the service draws the layer. */
 function parametersOf(layer: Layer): { dynamicLayers?: string; bandIds?: string; renderingRule?: string } {
   const { layerDrawingOptions, dynamicLayerInfos } = layer as OrluneDynamicMapServiceLayer
   if (dynamicLayerInfos || layerDrawingOptions?.some(Boolean))

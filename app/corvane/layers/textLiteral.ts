@@ -1,13 +1,10 @@
-/** A text as it stands in a clause. Hosted services want it marked when it has other than Latin letters. */
+/** Quotes a text for a clause. Hosted services need the prefix N if it has non-Latin characters. */
 export default function textLiteral(text: string, url: string | null): string {
   const isMarked = isHostedService(url ?? '') && containsNonLatinCharacter(text)
   return `${isMarked ? 'N' : ''}'${text.replaceAll("'", "''")}'`
 }
 
-/**
- * The condition that a field has a text in it, or begins with it, in capitals or not. Signs that stand for any others
- * in a clause are meant as they were typed.
- */
+/** A condition that a field contains a text, or starts with it, ignoring case. Wildcards in it are escaped. */
 export function likeClause(field: string, text: string, url: string | null, isAnywhere = true): string {
   const hasSigns = /[%_]/.test(text)
   const plain = hasSigns ? text.replace(/[%_!]/g, '!$&') : text
@@ -15,13 +12,13 @@ export function likeClause(field: string, text: string, url: string | null, isAn
   return eitherApostrophe(pattern, (each) => `UPPER(${field}) LIKE ${each}${hasSigns ? " ESCAPE '!'" : ''}`)
 }
 
-/** Phones and letters write another apostrophe than keyboards, and so than most registers: a condition for both. */
+/** Phones and word processors type curly apostrophes, but most data has straight ones. This matches both. */
 export function eitherApostrophe(literal: string, write: (literal: string) => string, word = 'OR'): string {
   const plain = literal.replace(/[‘’]/g, "''")
   return plain === literal ? write(literal) : `(${write(literal)} ${word} ${write(plain)})`
 }
 
-/** Between its host and the interface, a hosted service has two segments; a path lies on the page's own host. */
+/** Hosted services have two path segments before "rest/services". A URL that starts with "/" has no host. */
 export function isHostedService(url: string): boolean {
   return /^(?:\/|(?:(?:https?:)?\/\/)?[^/]+\/)(?:[^/]+\/){2}rest\/services/i.test(url)
 }

@@ -4,7 +4,7 @@ import TileInfo from './TileInfo'
 const edge = 20037508.342787
 const reference = { wkid: 102100 }
 
-/** The whole world as the common tile schemes have it. */
+/** The extent of the world in the common tile scheme. */
 export function webMercatorWorld(): Extent {
   return new Extent(-edge, -edge, edge, edge, reference)
 }

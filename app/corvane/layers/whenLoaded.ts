@@ -1,6 +1,6 @@
 import type Layer from './layer'
 
-/** A layer once it has read what it is; fails when it can't. */
+/** Resolves with the layer once it has loaded its description, and rejects if that fails. */
 export default function whenLoaded<T extends Layer>(layer: T): Promise<T> {
   if (layer.loaded) return Promise.resolve(layer)
   if (layer.loadError) return Promise.reject(layer.loadError)

@@ -31,13 +31,13 @@ test.each<[said: object, own: object]>([
     { name: 'NAME', prototype: { attributes: { NAME: 'NAME' } } },
     { name: 'NAME', prototype: { attributes: { name: 'NAME' } } },
   ],
-])('of %j, only the names of fields follow the layer', (said, own) => {
+])("in %j, only field names change to the layer's spelling", (said, own) => {
   const stored = structuredClone(said)
   expect(withLayerFieldNames(said, fields)).toEqual(own)
   expect(said).toEqual(stored)
 })
 
-test('what is right already, or of nobody knows what, stays the very same', () => {
+test('settings with correct or unknown field names are returned unchanged', () => {
   const said = {
     field1: 'Kind',
     field2: 'KIND',

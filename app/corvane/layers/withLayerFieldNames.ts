@@ -1,20 +1,20 @@
 import fieldNameMatcher from 'rules/fields/fieldNameMatcher'
 
-/** What holds names of fields, as `fieldName`, `field1`, `valueFields` and `fieldObj` do; an "expression" may be one. */
+/** Keys with field names, such as `fieldName`, `field1`, `valueFields`, `fieldObj`, and sometimes "expression". */
 const namingKey = /(field(s|name|names|obj|\d)?|^expression)$/i
-/** In any text, names stand in braces and after "$feature". */
+/** In any text, field names can be in braces or after "$feature". */
 const inTexts = [/(?<=\{)[^{}]+(?=\})/g, /(?<=\$feature\.)[\p{L}\p{N}_]+/gu, /(?<=\$feature\[["'])[^"']+/g]
-/** In brackets they stand only where these are the whole language. */
+/** Only these expressions have field names in brackets. */
 const bracketKey = /^(label|rotation)Expression$/
 const inBrackets = /(?<=\[)[^[\]]+(?=\])/g
-/** What comes from the service itself, or is long. */
+/** These come from the service itself, or are long. */
 const passedOver = new Set(['resourceInfo', 'featureSet'])
 
 type Rename = (name: string) => string
 
 /**
- * What a web map or a widget's configuration says of a layer, with the names of fields as the layer writes them:
- * whoever moves a layer to another database may change the case of their letters. A copy, where anything differs.
+ * Changes the field names in a web map's or widget's settings for a layer to the layer's own spelling: their case may
+ * change when someone moves the layer to another database. Returns a copy if anything differs.
  */
 export default function withLayerFieldNames<T>(said: T, fields?: (string | { name: string })[] | null): T {
   const names = (fields ?? []).map((field) => (typeof field === 'string' ? field : field.name))
@@ -27,11 +27,11 @@ function renamed(value: unknown, rename: Rename, key = '', above = ''): unknown 
     const items = value.map((item) => renamed(item, rename, key, above))
     return items.some((item, index) => item !== value[index]) ? items : value
   }
-  // Layers, symbols and the like are nobody's words.
+  // Only change plain objects, not layers, symbols, and the like.
   if (!value || typeof value !== 'object' || Object.getPrototypeOf(value) !== Object.prototype) return value
   const entries = Object.entries(value)
   const own = entries.map(([name, item]) => [
-    // A template's values stand under the names of their fields.
+    // A template's attributes have field names as keys.
     key === 'attributes' ? rename(name) : name,
     passedOver.has(name) ? item : renamed(item, rename, name, key),
   ])
@@ -43,7 +43,7 @@ function renamed(value: unknown, rename: Rename, key = '', above = ''): unknown 
 
 function renamedText(text: string, rename: Rename, key: string, above: string): string {
   if (namingKey.test(key) || (key === 'name' && namingKey.test(above))) {
-    // As in "NAME DESC".
+    // Such as "NAME DESC".
     const [, name = text, order = ''] = /^(.*?)( +(?:asc|desc))?$/i.exec(text) ?? []
     if (rename(name) !== name) return rename(name) + order
   }

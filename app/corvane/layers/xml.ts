@@ -1,9 +1,10 @@
-/** The text of a document, which names its encoding itself. */
+/** Decodes a document in the encoding that it declares. */
 export function decodeXml(bytes: ArrayBuffer): string {
   const start = new TextDecoder('latin1').decode(bytes.slice(0, 200))
   const named = /^<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(start)?.[1] ?? 'utf-8'
   const marked = { ÿþ: 'utf-16le', þÿ: 'utf-16be' }[start.slice(0, 2)]
-  // Programs write "utf-16" when they mean their own memory; what can be read here as it is can't be that.
+  // Some programs declare "utf-16" because that is how they store text in memory. But if the declaration is readable
+  // here, the file can't be UTF-16.
   const encoding = marked ?? (/^utf-?16/i.test(named) ? 'utf-8' : named)
   try {
     return new TextDecoder(encoding).decode(bytes)
@@ -12,13 +13,13 @@ export function decodeXml(bytes: ArrayBuffer): string {
   }
 }
 
-/** The root element of a whole document; null for half a document, and for what is none. */
+/** The root element of a document; null if the document is incomplete or isn't XML. */
 export function rootOf(text: string): Element | null {
   const page = new DOMParser().parseFromString(text, 'text/xml')
   return page.querySelector('parsererror') ? null : page.documentElement
 }
 
-/** Elements by their local names: documents leave out namespaces, or use several. */
+/** Finds elements by local name, because documents leave out namespaces, or use several. */
 export function children(element: Element | null | undefined, name: string): Element[] {
   return element ? [...element.children].filter((inner) => inner.localName === name) : []
 }

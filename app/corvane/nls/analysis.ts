@@ -1,5 +1,5 @@
 import { translate } from 'toolkit/i18n'
 import texts from './analysis.json'
 
-/** Texts of the analysis tools, which only those who open one load; else they are like the interface's others. */
+/** The texts of the analysis tools, which load with such a tool. Otherwise, they work like those in `jsapi`. */
 export default translate('corvane/nls/analysis.json', texts)

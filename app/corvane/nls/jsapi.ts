@@ -2,9 +2,9 @@ import { translate } from 'toolkit/i18n'
 import mergeTexts from 'toolkit/mergeTexts'
 import texts from './jsapi.json'
 
-/** The interface's own texts. There is one such record, and what a page changes in it holds for all controls. */
+/** The texts of the map interface. All controls share this record, so changes to it apply to all of them. */
 export default mergeTexts(
   translate('corvane/nls/jsapi.json', texts),
-  // The analysis tools' own, which those bring along who use them.
+  // Only the translations: the analysis tools load their English texts themselves.
   translate('corvane/nls/analysis.json', {}),
 ) as typeof texts

@@ -1,6 +1,6 @@
 import jsapi from './jsapi'
 
-/** What the tools of a rich-text editor are called. */
+/** The names of the tools in a rich-text editor. */
 const { common } = jsapi
 const richTextTools = { ...common.richText, ok: common.ok }
 export default richTextTools

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { PortalResult } from './Portal'
 
-it('lets an answer be used as a list before it has come', async () => {
+it('a response can be used like a list before it has arrived', async () => {
   const answer = Promise.resolve({ results: [1, 2, 3, 4], total: 40 })
   const list = PortalResult(answer)
   expect(await list.total).toBe(40)

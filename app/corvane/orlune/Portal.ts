@@ -1,7 +1,7 @@
 import addressWithToken from '../io/addressWithToken'
 import kernel from '../kernel'
 
-/** A result that can be used as a list before it is there. */
+/** A result that can be used like a list before it has arrived. */
 export interface PortalList<T> extends PromiseLike<unknown> {
   total: Promise<number> | number
   forEach(...args: Parameters<T[]['forEach']>): PortalList<undefined>
@@ -16,8 +16,8 @@ const operations = ['forEach', 'filter', 'map', 'some', 'every'] as const
 type Answer<T> = T[] | { results?: T[]; total?: number }
 
 /**
- * Lets the answer of a query be counted and gone through before it has come. What is given keeps the members that
- * it has; nothing stays nothing.
+ * Lets callers count and iterate over the results of a query before they have arrived. Members that the response
+ * already has stay, and null and undefined are returned unchanged.
  */
 export function PortalResult<T>(answer: PromiseLike<Answer<T>> | Answer<T>): PortalList<T>
 export function PortalResult(answer: null | undefined): null | undefined
@@ -25,13 +25,13 @@ export function PortalResult(answer: unknown): unknown {
   if (answer == null || typeof answer !== 'object') return answer
   const isPending = 'then' in answer && typeof answer.then === 'function'
   const value = Promise.resolve(answer as Answer<unknown>)
-  // The promise itself stays as it is; others may hold it, too.
+  // Don't change the promise itself, because others may use it, too.
   const result = (isPending ? delegateOf(value) : answer) as Record<string, unknown>
   if (result['total'] == null) {
     const count = (come: Answer<unknown>) => (come as { total?: number })?.total ?? listIn(come).length
-    // What is there already is counted before it gets a total of its own.
+    // Count results that are already there now, before they get a `total` themselves.
     const total = isPending ? value.then(count) : Promise.resolve(count(answer as Answer<unknown>))
-    // Who waits for the list hears of a failure there.
+    // Callers that wait for the list get the error from there.
     total.catch(() => undefined)
     result['total'] = total
   }
@@ -75,7 +75,7 @@ interface ListingJSON {
 const listingDefaults = { priceDesc: '', creditsPerTransaction: 0, listingAccess: 'private' }
 const propertyDefaults = { systemRequirements: '', termsAndConditions: '', version: '1.0' }
 
-/** An offer of a portal's marketplace, with whole addresses in the place of names. */
+/** An offer in a portal's marketplace, with full URLs instead of file names. */
 export class PortalListing {
   [member: string]: unknown
   id: string
@@ -110,7 +110,7 @@ function truthy(record: Record<string, unknown> | null | undefined): Record<stri
   return Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => value))
 }
 
-/** A secure page shows nothing that comes over plain http; a private picture needs the reader's token. */
+/** Secure pages can't show anything from plain HTTP, and private images need the user's token. */
 function addressOf(url: string): string {
   const address = location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
   return addressWithToken(address)

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import type { WebMapResponse } from './webMap/createMap'
 
-/** On a busy machine layers come late; only those that are meant to may be missing. */
+/** Waits for layers that load late because the machine is busy. Only those that are meant to fail may be missing. */
 export default async function allLayersOf({ itemInfo, errors }: WebMapResponse): Promise<void> {
   const { baseMap, operationalLayers = [] } = itemInfo.itemData
   const entries = [...(baseMap?.baseMapLayers ?? []), ...operationalLayers]
@@ -9,6 +9,6 @@ export default async function allLayersOf({ itemInfo, errors }: WebMapResponse):
     const url = entries.find((entry) => entry.id === id)?.url
     return error.message.includes('not responded yet') && !url?.includes('/switch/')
   })
-  // Those that have come leave the list.
+  // Layers that have loaded are removed from `errors`.
   await vi.waitUntil(() => !late.some((failure) => errors.includes(failure)))
 }

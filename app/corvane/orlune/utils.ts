@@ -11,18 +11,18 @@ export interface ItemInfo<Data = WebMapJSON> {
   itemData: Data
 }
 
-/** A web map that is at hand, with or without the item that it belongs to. */
+/** A web map that has already been read, with or without its item. */
 type GivenMap = WebMapJSON | ItemInfo
 
-/** Items that were asked for before anybody needed them, by their addresses. */
+/** Items that were requested in advance, by URL. */
 const ahead = new Map<string, Promise<ItemInfo<unknown>>>()
 
 /** The items of a portal, and the maps that some of them describe. */
 const orluneUtils = {
-  /** The address below which items lie. */
+  /** The base URL of all items. */
   orluneUrl: `${kernel._orluneUrl}/content/items/`,
 
-  /** An item with its data; fails with what the portal says. */
+  /** Reads an item with its data, or fails with the portal's message. */
   async getItem<Data = WebMapJSON>(itemId: string, signal?: AbortSignal): Promise<ItemInfo<Data>> {
     const url = addressOf(itemId)
     const early = ahead.get(url)
@@ -30,16 +30,16 @@ const orluneUtils = {
     return (early ?? readItem(url, signal)) as Promise<ItemInfo<Data>>
   },
 
-  /** Asks for an item that is needed soon: the next `getItem` for it has the answer. */
+  /** Requests an item that will be needed soon. The next `getItem` for it uses the response. */
   expectItem(itemId: string): void {
     const url = addressOf(itemId)
     const answer = readItem(url)
-    // Whoever needs the item is told.
+    // `getItem` reports the error.
     answer.catch(() => undefined)
     ahead.set(url, answer)
   },
 
-  /** Makes the map of a portal's item, or of a web map that is at hand, in an element. */
+  /** Creates the map for a portal's item, or for a given web map, in an element. */
   async createMap(
     map: string | GivenMap,
     element: HTMLElement | string,

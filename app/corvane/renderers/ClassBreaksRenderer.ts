@@ -7,7 +7,7 @@ import type { AttributeField } from './UniqueValueRenderer'
 export interface ClassBreakInfo {
   minValue: number
   maxValue: number
-  /** The same by the name that services use, in classes that a task has made. */
+  /** The services' name for `maxValue`, in classes that a task has created. */
   classMaxValue?: number
   symbol: MapSymbol | null
   label?: string
@@ -17,7 +17,7 @@ export interface ClassBreakInfo {
 export { normalizations }
 export type NormalizationType = keyof typeof normalizations
 
-/** A symbol for each range of a number. */
+/** A symbol for each range of values. */
 export default class ClassBreaksRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.ClassBreaksRenderer'
   readonly type = 'classBreaks'
@@ -84,7 +84,7 @@ export default class ClassBreaksRenderer extends Renderer {
     return {
       type,
       field: typeof attributeField === 'string' ? attributeField : null,
-      // Infinity has no form in JSON.
+      // JSON can't store infinity.
       ...(Number.isFinite(lowest) && { minValue: lowest }),
       ...(normalizationType && { normalizationType: normalizations[normalizationType] }),
       normalizationField,

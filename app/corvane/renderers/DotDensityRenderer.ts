@@ -13,15 +13,15 @@ export interface DotLegendOptions {
   backgroundColor?: Color | null
   outline?: SimpleLineSymbol | null
   valueUnit?: string
-  /** Per cent of a swatch. */
+  /** How much of a legend swatch the dots cover, in percent. */
   dotCoverage?: number
 }
 
-/** Scatters a dot over an area for so many of something, each field in its own colour. */
+/** Scatters dots over areas, in a separate color for each field. Each dot stands for a certain amount. */
 export default class DotDensityRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.DotDensityRenderer'
   readonly type = 'dotDensity'
-  /** What one dot stands for. */
+  /** The amount that one dot stands for. */
   dotValue: number
   /** Pixels. */
   dotSize: number
@@ -48,7 +48,7 @@ export default class DotDensityRenderer extends Renderer {
         ...(!!backgroundColor && { backgroundColor: Color.fromJson(backgroundColor as number[]) }),
         ...(!!outline && { outline: lineOf(outline) }),
       }
-    // An area is clicked anywhere, and not only on its dots.
+    // Areas need a fill, so that users can click them anywhere, not only on a dot.
     this.#symbol = new SimpleFillSymbol('solid', this.outline, this.backgroundColor ?? [0, 0, 0, 0])
   }
 
@@ -64,7 +64,7 @@ export default class DotDensityRenderer extends Renderer {
     return this.#symbol
   }
 
-  /** How many dots a feature has of each field. */
+  /** The number of dots that a feature has for each field. */
   countsOf({ attributes }: WithAttributes): number[] {
     return this.fields.map(({ name }) =>
       Math.max(0, Math.round((Number(attributes[name]) || 0) / this.dotValue)),

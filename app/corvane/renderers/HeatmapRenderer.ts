@@ -6,20 +6,20 @@ import Renderer, { type RendererJSON, type WithAttributes } from './Renderer'
 export type HeatColors = HeatColours<Color>
 export type HeatStop = NonNullable<HeatColors['colorStops']>[number]
 
-/** Colours for how densely points lie, or for how much of something lies around a place. */
+/** Colors that show how dense points are, or how much of something there is around a location. */
 export default class HeatmapRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.HeatmapRenderer'
   readonly type = 'heatmap'
-  /** How much a point counts; each is one without it. */
+  /** The field with the points' weights. Without it, each point counts as 1. */
   field?: string
-  /** Pixels from a point to where little more than half of it is left. */
+  /** Pixels from a point to where slightly more than half of its intensity is left. */
   blurRadius: number
   colorStops: HeatStop[]
   colors: Color[]
-  /** What adds up at a pixel to get the first and the last colour. Without the last, that is the densest place. */
+  /** The intensities for the first and the last color. By default, the last color marks the densest location. */
   minPixelIntensity: number
   maxPixelIntensity: number | null
-  /** What stands for a single feature wherever one is shown alone, and where it is clicked. */
+  /** Makes features clickable, and represents them wherever they are shown alone. */
   readonly #symbol = new SimpleMarkerSymbol()
   #peak = { resolution: 0, intensity: 0 }
 
@@ -53,10 +53,10 @@ export default class HeatmapRenderer extends Renderer {
     return this.field ? Math.max(0, Number(attributes[this.field]) || 0) : 1
   }
 
-  /** What gets the last colour at a resolution, of which a new picture has shown so much. */
+  /** The intensity for the last color at a resolution. `seen` is the highest intensity in a new image. */
   peakAt(resolution: number, seen: number): number {
     if (this.maxPixelIntensity) return this.maxPixelIntensity
-    // Colours mustn't jump with every picture of another place.
+    // Keep the highest value so far, so that colors don't change whenever the map moves.
     const known = this.#peak.resolution === resolution ? this.#peak.intensity : 0
     this.#peak = { resolution, intensity: Math.max(known, seen) }
     return this.#peak.intensity

@@ -33,7 +33,7 @@ type RendererType =
   | ('simple' | 'uniqueValue' | 'classBreaks')
   | ('heatmap' | 'dotDensity' | 'temporal' | 'scaleDependent' | 'vectorField')
 
-/** Steps too small to see let many features share a drawing. */
+/** Values are rounded to steps that are too small to see, so that many features can share a drawing. */
 const steps = { size: 4, outlineWidth: 4, opacity: 100, rotation: 1 }
 const numbers = Object.keys(steps) as (keyof typeof steps)[]
 
@@ -42,29 +42,29 @@ export default abstract class Renderer {
   abstract readonly declaredClass: string
   abstract readonly type: RendererType
   visualVariables: VisualVariable[] | null = null
-  /** What the tool that made the renderer noted for itself and for legends. */
+  /** Notes by the tool that created the renderer, for itself and for legends. */
   authoringInfo?: Record<string, unknown>
 
   abstract getSymbol(graphic: WithAttributes): MapSymbol | null
   abstract toJson(): RendererJSON
 
-  /** Whether what is drawn is a picture of many features, or of many marks for each. */
+  /** Whether it draws an image of many features, such as a heat map, or many marks for each feature. */
   get isPicture(): boolean {
     return false
   }
 
-  /** Whether the features' own values say how they are drawn, in ways that print services don't know. */
+  /** Whether the drawing depends on the features' values in ways that print services don't know. */
   get isByValues(): boolean {
     const { attributeField } = this as { attributeField?: unknown }
     return this.hasVisualVariables() || this.type === 'temporal' || typeof attributeField === 'function'
   }
 
-  /** Who says how a feature is drawn: itself, unless it is made of others. */
+  /** The renderer that draws a feature. This is the renderer itself, unless it consists of others. */
   partFor(_graphic: WithAttributes): Renderer | null {
     return this
   }
 
-  /** The fields that it looks at; where an expression stands for one, that. */
+  /** The fields that it uses, or an expression that takes the place of one. */
   get fieldsRead(): unknown[] {
     return (this.visualVariables ?? []).flatMap(({ field, normalizationField }) => [
       field,
@@ -83,7 +83,7 @@ export default abstract class Renderer {
     return type ? this.getVisualVariablesForType(type, target).length > 0 : !!this.visualVariables?.length
   }
 
-  /** A feature's colour, or that of a value, by the renderer's own or a given variable. */
+  /** The color of a feature or a value, according to the renderer's own variable or a given one. */
   getColor(of: WithAttributes | number, options: { colorInfo?: VisualVariable } = {}): Color | null {
     return this.#read('colorInfo', of, options.colorInfo, colorFor)
   }
@@ -99,12 +99,12 @@ export default abstract class Renderer {
     return this.#read('sizeInfo', of, sizeInfo, (variable, value) => sizeFor(variable, value, scale))
   }
 
-  /** Whether another scale gives other sizes. */
+  /** Whether sizes depend on the scale. */
   get isByScale(): boolean {
     return !!this.visualVariables?.some(isByScale)
   }
 
-  /** What the variables say of a feature, none when they say nothing. */
+  /** How a feature looks according to the visual variables; null if there are none. */
   getVisuals({ attributes }: WithAttributes, scale: number): Visuals | null {
     if (!this.visualVariables?.length) return null
     const visuals = visualsOf(this.visualVariables, { attributes }, viewAt(scale), colours)

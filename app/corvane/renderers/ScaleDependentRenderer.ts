@@ -1,17 +1,17 @@
 import type MapSymbol from '../symbols/MapSymbol'
 import Renderer, { type RendererJSON, type WithAttributes } from './Renderer'
 
-/** One renderer with where it holds: between scale denominators, of which 0 is no limit, or zoom levels. */
+/** A renderer and its range, in zoom levels or scale denominators. A scale of 0 means no limit. */
 export interface RendererRange {
   renderer: Renderer | null
-  /** The farther out. */
+  /** The limit that is farther out. */
   minScale?: number
   maxScale?: number
   minZoom?: number
   maxZoom?: number
 }
 
-/** Has others for ranges of scales, or of zoom levels. */
+/** Uses other renderers, each for a range of scales or zoom levels. */
 export default class ScaleDependentRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.ScaleDependentRenderer'
   readonly type = 'scaleDependent'
@@ -24,7 +24,7 @@ export default class ScaleDependentRenderer extends Renderer {
       : 'scale'
   }
 
-  /** The one for a zoom level or a scale, as the ranges are; null beside all of them. */
+  /** The renderer for a zoom level or a scale, depending on `rangeType`; null outside all ranges. */
   getRenderer(at: number): Renderer | null {
     const isIn = ({ minScale, maxScale, minZoom, maxZoom }: RendererRange) =>
       this.rangeType === 'zoom'
@@ -37,7 +37,7 @@ export default class ScaleDependentRenderer extends Renderer {
     return this.rendererInfos.flatMap(({ renderer }) => renderer?.fieldsRead ?? [])
   }
 
-  /** Away from any map, as it is from nearby. */
+  /** Without a map there is no scale, so this uses the closest range. */
   getSymbol(graphic: WithAttributes): MapSymbol | null {
     return this.rendererInfos.at(-1)?.renderer?.getSymbol(graphic) ?? null
   }

@@ -3,13 +3,13 @@ import type TimeInfo from '../layers/TimeInfo'
 import type MapSymbol from '../symbols/MapSymbol'
 import Renderer, { type RendererJSON, type WithAttributes } from './Renderer'
 
-/** Draws where things are now apart from where they were. */
+/** Draws the latest observation of each object differently from earlier ones. */
 export default class TemporalRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.TemporalRenderer'
   readonly type = 'temporal'
   #latest: ReadonlySet<Graphic> = new Set()
 
-  /** `stored` is what else its record says. */
+  /** `stored` contains the other settings from the renderer's JSON. */
   constructor(
     public observationRenderer: Renderer | null,
     public latestObservationRenderer: Renderer | null = null,
@@ -36,7 +36,7 @@ export default class TemporalRenderer extends Renderer {
     return this.partFor(graphic)?.getSymbol(graphic) ?? null
   }
 
-  /** Finds the latest observation of each thing; answers those that are drawn otherwise now. */
+  /** Finds the latest observation of each object, and returns the graphics that look different now. */
   tellApart(graphics: Iterable<Graphic>, time: TimeInfo | null): Graphic[] {
     const { trackIdField, startTimeField } = time ?? {}
     const momentOf = ({ attributes }: Graphic) => Number(startTimeField && attributes[startTimeField]) || 0

@@ -12,7 +12,7 @@ export interface UniqueValueInfo {
 
 export type AttributeField = string | ((graphic: WithAttributes) => unknown)
 
-/** A symbol for each value of a field, or of up to three together. */
+/** A symbol for each value of a field, or for each combination of values in up to three fields. */
 export default class UniqueValueRenderer extends Renderer {
   readonly declaredClass = 'corvane.renderer.UniqueValueRenderer'
   readonly type = 'uniqueValue'

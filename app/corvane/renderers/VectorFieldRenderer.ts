@@ -8,27 +8,27 @@ import type { VisualVariable } from './visualVariables'
 const arrow = 'M 0,-12 L 6,-2 L 2,-3.5 L 2,12 L -2,12 L -2,-3.5 L -6,-2 Z'
 const styles = { single_arrow: 'single_arrow', scalar: 'scalar' } as const
 
-/** Marks over a picture of values that tell how strongly, and where to, something flows. */
+/** Draws marks that show the strength and direction of a flow. */
 export default class VectorFieldRenderer extends Renderer {
   static readonly STYLE_SINGLE_ARROW = styles.single_arrow
   static readonly STYLE_SCALAR = styles.scalar
 
   readonly declaredClass = 'corvane.renderer.VectorFieldRenderer'
   readonly type = 'vectorField'
-  /** Arrows, or only circles that tell how strong it is. */
+  /** Arrows, or circles that only show the strength. */
   style: keyof typeof styles
   /** Pixels from one mark to the next. */
   symbolTileSize: number
   defaultSymbol: MapSymbol
 
-  /** `greatest` is the strongest flow, which has the largest mark unless the record says otherwise. */
+  /** `greatest` is the strongest flow. It has the largest mark, unless `json` says otherwise. */
   constructor(json: Partial<RendererJSON> = {}, greatest = 1) {
     super()
     this.style = json.style === styles.scalar ? 'scalar' : 'single_arrow'
     this.symbolTileSize = Number(json.symbolTileSize) || 40
     this.readCommon(json as RendererJSON)
     const color = Color.fromJson((json.color as number[]) ?? [20, 80, 160, 255])
-    // The rim keeps marks apart from any ground, dark or light.
+    // The outline makes marks stand out from any background, dark or light.
     const rim = new SimpleLineSymbol('solid', new Color([255, 255, 255, 0.9]), 1)
     const symbol = new SimpleMarkerSymbol(this.style === 'scalar' ? 'circle' : 'path', 24, rim, color)
     if (this.style === 'single_arrow') symbol.path = arrow

@@ -21,7 +21,7 @@ afterEach(() => {
   map.container.remove()
 })
 
-/** A map of 400 by 300 pixels, a kilometre each, with features of one kind on it. */
+/** Shows features on a map of 400 by 300 pixels, at 1 kilometer per pixel. */
 async function show(
   renderer: RendererJSON,
   features: Graphic[],
@@ -74,19 +74,19 @@ const heat = {
   ],
 }
 
-it('adds up heat where points lie near each other', async () => {
+it('heat adds up where points are close together', async () => {
   const layer = await show(heat, [
     ...[point(100, 100, { COUNT: 2 }), point(100, 100, { COUNT: 2 }), point(300, 100, { COUNT: 1 })],
     point(200, 200, { COUNT: null }),
   ])
   const alphaAt = (x: number, y: number) => pixelOf(layer, x, y)[3]!
   expect(alphaAt(100, 100)).toBeGreaterThan(240)
-  // A quarter of the greatest heat; a radius away, little more than half of that is left.
+  // This point has a quarter of the highest intensity. One radius away, slightly more than half of that is left.
   expect(alphaAt(300, 100) / 255).toBeCloseTo(0.25, 1)
   expect(alphaAt(310, 100) / alphaAt(300, 100)).toBeCloseTo(0.6, 1)
   expect([alphaAt(200, 200), alphaAt(350, 100)]).toEqual([0, 0])
 
-  // A feature that comes, and one that goes, change the picture around them; what is marked lies on top.
+  // Adding and removing features changes the heat around them. Features with their own symbol are drawn on top.
   const [first] = layer.graphics
   layer.remove(first!)
   layer.add(point(200, 250, { COUNT: 4 }))
@@ -97,7 +97,7 @@ it('adds up heat where points lie near each other', async () => {
   expect(pixelOf(layer, 50, 250)).toEqual([0, 255, 0, 255])
 })
 
-it('scatters dots inside areas, as many as their values say', async () => {
+it('areas contain as many dots as their values require', async () => {
   const square = (left: number, count: number) => {
     const [xmin, xmax] = [(left - 200) * 1000, (left - 100) * 1000]
     const ring = [
@@ -120,7 +120,7 @@ it('scatters dots inside areas, as many as their values say', async () => {
       data.filter((_, index) => index % 4 === 3).reduce((sum, alpha) => sum + alpha / 255, 0) / ratio ** 2
     )
   }
-  // Each covers three pixels; some lie on others.
+  // Each dot covers three pixels, and some dots overlap.
   expect(painted(50) / (200 * Math.PI)).toBeGreaterThan(0.85)
   expect(painted(270) / (20 * Math.PI)).toBeCloseTo(1, 0)
   expect(painted(160)).toBe(0)
@@ -130,7 +130,7 @@ it('scatters dots inside areas, as many as their values say', async () => {
   expect(pictureOf(map, [layer.getNode()]).toDataURL()).toBe(before)
 })
 
-it('tells where things are from where they were', async () => {
+it('the latest observation of each object has a different symbol than earlier ones', async () => {
   const renderer = {
     type: 'temporal',
     observationRenderer: simple(blue),
@@ -145,7 +145,7 @@ it('tells where things are from where they were', async () => {
   await expect.poll(colors).toEqual([2, 2, 0, 0])
 })
 
-it('takes the renderer for the scale', async () => {
+it('the renderer for the current scale is used', async () => {
   const rendererInfos = [
     { minScale: 0, maxScale: 2e6, renderer: { ...heat, field: null } },
     { minScale: 2e6, maxScale: 1e5, renderer: simple(blue) },
@@ -158,7 +158,7 @@ it('takes the renderer for the scale', async () => {
   await expect.poll(() => pixelOf(layer, 200, 150)[3]).toBe(0)
 })
 
-it('names features, none on another', async () => {
+it('only features that match a label class have labels, which disappear with their layer', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const labels: LabelClassJSON[] = [
     { labelExpression: '[KIND]', where: 'KIND IS WHAT (' },
@@ -209,7 +209,7 @@ it.each([
     { type: 'simple', symbol: { type: 'corvaneSFS', style: 'corvaneSFSSolid' } },
     [around(1e5, { KIND: 2 }), around(5e4, { KIND: 1 })],
   ],
-])('names the first class of labels first: %s', async (_, renderer, features) => {
+])('the first label class takes priority: %s', async (_, renderer, features) => {
   const labelingInfo: LabelClassJSON[] = [red, blue].map((color, index) => ({
     labelExpression: '"No. " CONCAT [KIND]',
     where: `KIND = ${index + 1}`,
@@ -228,7 +228,7 @@ it.each([
   await expect.poll(colours).toEqual([true, false])
 })
 
-it('keeps names below what somebody draws over them', async () => {
+it("labels stay below the user's drawings", async () => {
   await show(simple(blue), [point(200, 150, { KIND: 8 })], {
     drawingInfo: { labelingInfo: [{ labelExpression: '[KIND]' }] },
   })
@@ -244,7 +244,7 @@ it('keeps names below what somebody draws over them', async () => {
   await expect.poll(areNamesBelow).toBe(false)
 })
 
-it('names a feature on its own marker where that is wished', async () => {
+it("a label can be placed on the feature's own marker", async () => {
   const labelingInfo: LabelClassJSON[] = [
     { labelExpression: '[KIND]', labelPlacement: 'PointLabelPlacementCenterCenter' },
   ]

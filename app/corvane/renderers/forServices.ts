@@ -2,7 +2,7 @@ import type Renderer from './Renderer'
 import type { RendererJSON } from './Renderer'
 import { isLength, sizeRangeAt, variableToJson } from './visualVariables'
 
-/** A renderer as services can draw by it at a scale; null where only the page knows what its features look like. */
+/** Converts a renderer for services that draw at a given scale; null if only the page can draw it. */
 export default function forServices(renderer: Renderer, scale: number): RendererJSON | null {
   const { type, visualVariables } = renderer
   const { attributeField } = renderer as { attributeField?: unknown }

@@ -29,7 +29,7 @@ const makers = {
 
 export type AnyRenderer = ReturnType<(typeof makers)[keyof typeof makers]>
 
-/** The renderer of a services' record, none for a kind that isn't known here. */
+/** Creates a renderer from the services' JSON; null if the type is unknown. */
 export function fromJson(json: RendererJSON | null | undefined): AnyRenderer | null {
   return json && Object.hasOwn(makers, json.type) ? makers[json.type as keyof typeof makers](json) : null
 }

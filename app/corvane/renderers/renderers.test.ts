@@ -14,7 +14,7 @@ const marker = (red: number) => ({
   yoffset: 0,
 })
 
-/** The red of the symbol that a renderer gives to a feature. */
+/** The red component of a feature's symbol, which tells the symbols apart. */
 function redOf(json: RendererJSON, attributes: Attributes): number | undefined {
   return fromJson(json)!.getSymbol({ attributes })?.color?.r
 }
@@ -59,7 +59,7 @@ it.each<[string, RendererJSON, Attributes, number | undefined]>([
     { POP: 30, AREA: 2 },
     2,
   ],
-])('gives the symbol of %s', (_, json, attributes, red) => {
+])('a feature has the right symbol for %s', (_, json, attributes, red) => {
   expect(redOf(json, attributes)).toBe(red)
 })
 
@@ -85,7 +85,7 @@ const variables = [
   { type: 'rotationInfo', field: 'DIR', rotationType: 'arithmetic' },
 ]
 
-it('reads and writes renderers with their variables', () => {
+it("reading and writing a renderer doesn't change it", () => {
   const simple = {
     type: 'simple',
     label: 'All',
@@ -97,7 +97,7 @@ it('reads and writes renderers with their variables', () => {
     expect(JSON.parse(JSON.stringify(fromJson(json)!.toJson()))).toEqual(json)
 })
 
-it('varies colour, size, opacity and direction by value', () => {
+it('color, size, opacity, and rotation depend on values', () => {
   const renderer = fromJson({ type: 'simple', symbol: marker(1), visualVariables: variables })!
   const visuals = renderer.getVisuals({ attributes: { V: 5, DIR: 30 } }, 1000)!
   expect(visuals).toMatchObject({ color: { r: 100, g: 50, b: 0 }, size: 12, opacity: 0.5, rotation: 60 })
@@ -107,7 +107,7 @@ it('varies colour, size, opacity and direction by value', () => {
   expect(renderer.isByScale).toBe(false)
 })
 
-it('draws lengths of the world larger on a closer map', () => {
+it('sizes in meters grow when zooming in', () => {
   const width = { type: 'sizeInfo', field: 'W', valueUnit: 'meters' }
   const renderer = fromJson({ type: 'simple', symbol: marker(1), visualVariables: [width] })!
   const sizes = [10_000, 5000].map((scale) => renderer.getVisuals({ attributes: { W: 50 } }, scale)!.size)
@@ -116,7 +116,7 @@ it('draws lengths of the world larger on a closer map', () => {
   expect(fromJson({ type: 'temporal', observationRenderer: renderer.toJson() })!.isByScale).toBe(true)
 })
 
-it('takes a zoom level without an end for all that are nearer', () => {
+it('a range without a last zoom level includes all closer ones', () => {
   const rendererInfos = [{ minZoom: 3, maxZoom: null, renderer: { type: 'simple', symbol: marker(1) } }]
   const renderer = fromJson({ type: 'scaleDependent', rendererInfos }) as ScaleDependentRenderer
   expect([2, 3, 20].map((level) => !!renderer.getRenderer(level))).toEqual([false, true, true])

@@ -5,7 +5,7 @@ import { toPixels, toPoints } from '../symbols/units'
 
 export type VariableKind = rules.Variable<Color>['type']
 export type Stop = NonNullable<VisualVariable['stops']>[number]
-/** What a feature's value says of its symbol, in pixels. */
+/** How a feature's value affects its symbol. Sizes are in pixels. */
 export interface VisualVariable extends rules.Variable<Color> {
   minSize?: number | VisualVariable
   maxSize?: number | VisualVariable
@@ -51,10 +51,10 @@ function transparencyOf(opacity: number): number {
   return Math.round((1 - opacity) * 100)
 }
 
-/** Sizes are pixels. */
+/** Sizes are in pixels, at 96 per inch. */
 export const viewAt = (scale: number): rules.View => ({ scale, perInch: 96 })
 
-/** A feature's value for a variable, none where it has none. */
+/** A feature's value for a variable; null if it has none. */
 export function valueFor(variable: VisualVariable, attributes: Attributes): number | null {
   return rules.valueFor(variable, { attributes })
 }

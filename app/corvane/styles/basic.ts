@@ -2,7 +2,7 @@ import Color from '../Color'
 
 type Rgba = readonly [red: number, green: number, blue: number, alpha: number]
 
-/** A colour that stands out on a kind of base map, with what goes with it for points, lines or areas. */
+/** A color that stands out on a type of basemap, with matching settings for points, lines, or areas. */
 interface StoredScheme {
   color: Rgba
   outline?: { color: Rgba; width: number }
@@ -33,7 +33,7 @@ export interface Scheme {
   color: Color
   opacity: number
   outline?: { color: Color; width: number }
-  /** Pixels: of a point, of a line. */
+  /** The size of a point or the width of a line, in pixels. */
   size?: number
   width?: number
 }
@@ -99,7 +99,7 @@ export interface SchemesWanted {
   geometryType: string
 }
 
-/** The schemes that stand out on a base map; none where theme, base map or type are unknown. */
+/** The schemes that stand out on a basemap; null if the theme, basemap, or geometry type is unknown. */
 export function getSchemes({ theme: name, basemap, geometryType }: SchemesWanted): Schemes | null {
   const theme = themes.find((one) => one.name === name)
   const kind = Object.hasOwn(kinds, geometryType) ? kinds[geometryType] : undefined
@@ -111,7 +111,7 @@ export function getSchemes({ theme: name, basemap, geometryType }: SchemesWanted
 
 const grounds: Ground[] = ['light', 'dark']
 
-/** The themes made for a base map, or all of them. */
+/** The themes for a basemap, or all of them. */
 export function getAvailableThemes(basemap?: string | null) {
   return themes
     .map(({ name, label, description, basemapGroups }) => ({
@@ -129,7 +129,7 @@ export function cloneScheme(scheme?: Scheme | null): Scheme | null {
   return scheme ? copyOf(scheme) : null
 }
 
-/** With colours of its own, which may be changed. */
+/** The copy has its own colors, so callers can change it. */
 function copyOf({ color, opacity = 1, outline, ...size }: StoredScheme | Scheme): Scheme {
   return {
     color: new Color(color),

@@ -6,7 +6,7 @@ import { toPixels, toPoints } from './units'
 export type LineCap = 'butt' | 'round' | 'square'
 export type LineJoin = 'miter' | 'round' | 'bevel'
 
-/** A line whose ends and corners have a form. */
+/** A line with settings for its ends and corners. */
 export default class CartographicLineSymbol extends SimpleLineSymbol {
   override readonly declaredClass = 'corvane.symbol.CartographicLineSymbol'
   override readonly type = 'cartographiclinesymbol'

@@ -10,7 +10,7 @@ export interface FontJSON {
   decoration?: string
 }
 
-/** Families that every browser has something for, at the end of a list. */
+/** Generic families at the end of a list, which every browser supports. */
 const general = /(^|,)\s*(serif|sans-serif|monospace|cursive|fantasy|system-ui)\s*$/i
 
 export default class Font {
@@ -53,7 +53,7 @@ export default class Font {
     return this
   }
 
-  /** As style sheets and canvases take it. Where a machine lacks the family, some browsers would take serifs. */
+  /** The font for style sheets and canvases. Without a fallback, some browsers replace missing fonts by a serif one. */
   toCss(): string {
     const given = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
     const family = general.test(given) ? given : `${given}, sans-serif`

@@ -22,7 +22,7 @@ export default abstract class MapSymbol {
   abstract toJson(): SymbolJSON
 }
 
-/** The services' form of a symbol: `type` is "corvaneSMS", "corvaneSLS", "corvaneSFS", "corvanePMS", ... */
+/** A symbol as services store it. `type` is "corvaneSMS", "corvaneSLS", "corvaneSFS", "corvanePMS", ... */
 export interface SymbolJSON {
   type: string
   [key: string]: unknown

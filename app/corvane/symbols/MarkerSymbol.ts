@@ -1,7 +1,7 @@
 import MapSymbol, { type SymbolJSON } from './MapSymbol'
 import { toPixels, toPoints } from './units'
 
-/** What the symbols of single places share. Lengths are pixels, angles degrees clockwise. */
+/** Base of all point symbols. Lengths are in pixels, and angles in degrees clockwise. */
 export default abstract class MarkerSymbol extends MapSymbol {
   size = 12
   angle = 0

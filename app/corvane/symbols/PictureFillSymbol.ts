@@ -4,18 +4,18 @@ import { pictureFromJson, pictureToJson } from './pictures'
 import SimpleLineSymbol from './SimpleLineSymbol'
 import { toPixels, toPoints } from './units'
 
-/** An area tiled with a picture. */
+/** An area filled with a repeated image. */
 export default class PictureFillSymbol extends MapSymbol {
   readonly declaredClass = 'corvane.symbol.PictureFillSymbol'
   readonly type = 'picturefillsymbol'
   url: string
   outline: SimpleLineSymbol | null
-  /** Pixels of one tile. */
+  /** The size of each repetition, in pixels. */
   width: number
   height: number
   xscale = 1
   yscale = 1
-  /** Where the first tile lies, to the right and upward. */
+  /** The offset of the first repetition, to the right and upward. */
   xoffset = 0
   yoffset = 0
 

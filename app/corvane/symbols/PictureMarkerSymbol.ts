@@ -12,7 +12,7 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
   width: number
   height: number
 
-  /** From the services' record, or from an address and a size in pixels. */
+  /** Takes the services' JSON, or a URL and a size in pixels. */
   constructor(url: string | SymbolJSON, width = 12, height = 12) {
     super()
     if (typeof url === 'string') {

@@ -24,7 +24,7 @@ export default class SimpleFillSymbol extends MapSymbol {
   style: FillStyle = 'solid'
   outline: SimpleLineSymbol | null = null
 
-  /** From the services' record, or from style, outline and colour. */
+  /** Takes the services' JSON, or a style, an outline, and a color. */
   constructor(
     style?: FillStyle | SymbolJSON | null,
     outline?: SimpleLineSymbol | null,

@@ -31,7 +31,7 @@ export default class SimpleLineSymbol extends MapSymbol {
   /** Pixels. */
   width = 1
 
-  /** From the services' record, or from style, colour and width in pixels. */
+  /** Takes the services' JSON, or a style, a color, and a width in pixels. */
   constructor(style?: LineStyle | SymbolJSON | null, color?: ColorValue | null, width?: number) {
     super()
     if (style && typeof style === 'object') {
@@ -50,7 +50,7 @@ export default class SimpleLineSymbol extends MapSymbol {
     return this
   }
 
-  /** The line as drawing surfaces take it; none where nothing is drawn. */
+  /** The stroke to draw the line with; null if the line is invisible. */
   getStroke(): { color: Color; style: LineStyle; width: number; cap: string; join: string } | null {
     const { color, style, width } = this
     if (!color || style === 'none' || !(width > 0)) return null

@@ -19,7 +19,7 @@ export type MarkerStyle = keyof typeof styles
 
 export default class SimpleMarkerSymbol extends MarkerSymbol {
   static readonly STYLE_CIRCLE = 'circle'
-  /** The usual form, filled. */
+  /** Another name for the default style, a filled circle. */
   static readonly STYLE_SOLID = 'circle'
   static readonly STYLE_SQUARE = 'square'
 
@@ -27,10 +27,10 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
   readonly type = 'simplemarkersymbol'
   style: MarkerStyle = 'circle'
   outline: SimpleLineSymbol | null = null
-  /** Of the style "path": its outline in the notation of SVG. */
+  /** The SVG path for the style "path". */
   path: string | null = null
 
-  /** From the services' record, or from style, size in pixels, outline and colour. */
+  /** Takes the services' JSON, or a style, a size in pixels, an outline, and a color. */
   constructor(
     style?: MarkerStyle | SymbolJSON | null,
     size?: number,

@@ -12,7 +12,7 @@ export default class TextSymbol extends MarkerSymbol {
   readonly type = 'textsymbol'
   text = ''
   font: Font
-  /** Which part of the text lies on the place. */
+  /** Which part of the text is at the location. */
   horizontalAlignment: HorizontalAlignment = 'center'
   verticalAlignment: VerticalAlignment = 'baseline'
   haloColor: Color | null = null
@@ -21,12 +21,12 @@ export default class TextSymbol extends MarkerSymbol {
   backgroundColor: Color | null = null
   borderLineColor: Color | null = null
   borderLineSize = 0
-  /** Each letter stands upright, turned by a quarter against the line. */
+  /** Whether each letter is turned by 90 degrees. */
   rotated = false
   kerning = true
   rightToLeft = false
 
-  /** From the services' record, or from text, font and colour. */
+  /** Takes the services' JSON, or a text, a font, and a color. */
   constructor(text: string | SymbolJSON = '', font?: Font | null, color?: ColorValue | null) {
     super()
     if (typeof text === 'string') {

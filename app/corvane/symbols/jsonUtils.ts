@@ -21,7 +21,7 @@ const classes = {
 }
 type AnySymbol = InstanceType<(typeof classes)[keyof typeof classes]>
 
-/** The symbol of a services' record, none for a kind that isn't known here. */
+/** Creates a symbol from the services' JSON; null if the type is unknown. */
 export function fromJson(json: SymbolJSON | null | undefined): AnySymbol | null {
   const Class = classes[json?.type as keyof typeof classes]
   return json && Class ? new Class(json) : null

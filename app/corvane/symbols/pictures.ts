@@ -1,6 +1,6 @@
 import type { SymbolJSON } from './MapSymbol'
 
-/** A picture travels inside the symbol where the services know it by a short name only. */
+/** The URL of a symbol's image. If the symbol contains the image, its `url` may only be a name within the service. */
 export function pictureFromJson({ url, imageData, contentType }: SymbolJSON): string {
   return imageData ? `data:${contentType || 'image/png'};base64,${imageData}` : String(url ?? '')
 }

@@ -14,17 +14,17 @@ export interface PreviewOptions {
   /** Pixels. */
   width?: number
   height?: number
-  /** Drawn with the symbol's fill and outline in the place of its own form. */
+  /** Replaces the symbol's own shape, but keeps its fill and outline. */
   shape?: Form | null
-  /** In the place of the symbol's own colour. */
+  /** Replaces the symbol's own color. */
   color?: Color | null
   /** From 0 to 1. */
   opacity?: number
-  /** In the place of the one that makes a symbol that is too large fit; from the room that it takes. */
+  /** Returns the scale for a symbol of a given size. By default, symbols that are too large are scaled to fit. */
   scale?: (room: { width: number; height: number }) => number
 }
 
-/** A small picture of a symbol for lists, legends and choosers: in the middle, and no larger than the picture. */
+/** Draws a small image of a symbol for lists, legends, and choosers, centered and scaled down to fit. */
 export function drawSymbol(symbol: MapSymbol, options: PreviewOptions = {}): SVGSVGElement {
   const { width = 30, height = 30, color, opacity, shape } = options
   const shown = withVisuals(symbol, color ? { color } : {})
@@ -42,7 +42,7 @@ export function drawSymbol(symbol: MapSymbol, options: PreviewOptions = {}): SVG
   return picture
 }
 
-/** Colours and outlines grow fainter alike, as on a layer that shines through. */
+/** Applies opacity to fills and outlines alike, as on a transparent layer. */
 function faint<T extends MapSymbol>(symbol: T, opacity: number): T {
   const copy = withVisuals(symbol, {})
   const { color } = copy
@@ -61,7 +61,7 @@ function fitInto(width: number, height: number) {
 
 function contentOf(symbol: MapSymbol, shape?: Form | null): { content: SVGElement[]; box: Box } {
   if (isText(symbol) && symbol.verticalAlignment !== 'baseline')
-    // How a text lies on its place doesn't matter in the middle of a picture.
+    // The preview is centered, so the text's vertical alignment doesn't matter.
     return contentOf(Object.assign(Object.create(symbol), { verticalAlignment: 'baseline' }), shape)
   const look = lookOf(symbol, () => {})
   if (isPicture(symbol) && !shape) {
@@ -108,7 +108,7 @@ function strokeAttributes(stroke: Stroke | null): Record<string, unknown> {
 }
 
 function patternOf({ width, height, hatch, picture }: Tile): SVGElement {
-  // Pictures are kept as markup and meet others on a page.
+  // Previews are stored as markup, and appear next to others on a page, so each ID has to be unique.
   const id = `fill-${crypto.getRandomValues(new Uint32Array(2)).join('-')}`
   const pattern = svg('pattern', { id, width, height, patternUnits: 'userSpaceOnUse' })
   if (hatch) pattern.append(svg('path', { d: hatch.path, stroke: hatch.color, fill: 'none' }))
@@ -143,7 +143,7 @@ function turned([left, top, right, bottom]: Box, angle: number): { width: number
   return { width: width * cos + height * sin, height: width * sin + height * cos }
 }
 
-/** An element of a drawing. */
+/** Creates an SVG element. */
 export function svg<K extends keyof SVGElementTagNameMap>(
   name: K,
   attributes: object,

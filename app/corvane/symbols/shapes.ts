@@ -9,7 +9,7 @@ import type SimpleLineSymbol from './SimpleLineSymbol'
 import type SimpleMarkerSymbol from './SimpleMarkerSymbol'
 import type TextSymbol from './TextSymbol'
 
-/** A form around the origin, in pixels, y downward. */
+/** A shape around the origin, in pixels, with y pointing down. */
 export type Shape =
   | { type: 'path'; path: string }
   | { type: 'circle'; cx: number; cy: number; r: number }
@@ -27,7 +27,7 @@ export interface ShapeDescriptors {
 const line: Shape = { type: 'path', path: 'M -15,0 L 15,0' }
 const area: Shape = { type: 'path', path: 'M -10,-10 L 10,-10 L 10,10 L -10,10 Z' }
 
-/** The form, fill and stroke that stand for a symbol in lists. */
+/** The shape, fill, and stroke that represent a symbol in lists. */
 export function getShapeDescriptors(symbol: MapSymbol): ShapeDescriptors {
   if (isMarker(symbol)) {
     const { color, outline } = symbol

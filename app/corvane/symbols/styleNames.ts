@@ -1,4 +1,4 @@
-/** The services' names of styles are the class's own with a prefix: "corvaneSLS" + "LongDash". */
+/** Services add a prefix to the names of styles: "corvaneSLS" + "LongDash". */
 export function styleFromJson(
   prefix: string,
   name: unknown,

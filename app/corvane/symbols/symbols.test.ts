@@ -45,24 +45,24 @@ it.each<SymbolJSON>([
     kerning: true,
     font: { family: 'Arial', size: 9, style: 'italic', weight: 'bold', decoration: 'underline' },
   },
-])('reads and writes $type $style', (json) => {
+])("reading and writing $type $style doesn't change it", (json) => {
   expect(fromJson(json)!.toJson()).toEqual(json)
 })
 
-it('turns points into pixels', () => {
+it('sizes are converted from points to pixels', () => {
   const symbol = fromJson({ type: 'corvaneSMS', size: 9, outline }) as SimpleMarkerSymbol
   expect([symbol.size, symbol.outline!.width, symbol.style]).toEqual([12, 2, 'circle'])
   expect(fromJson({ type: 'corvaneSomething' })).toBeNull()
 })
 
-it('reads colours in all their forms', () => {
+it('colors can be read in all formats', () => {
   const forms = ['#ff8000', 'rgb(255, 128, 0)', [255, 128, 0], { r: 255, g: 128, b: 0 }]
   expect(forms.map((form) => new Color(form as string).toHex())).toEqual(Array(4).fill('#ff8000'))
   expect(new Color('rgba(1, 2, 3, 0.5)').toJson()).toEqual([1, 2, 3, 128])
   expect(Color.fromJson([0, 128, 0, 255]).toCss(true)).toBe(new Color('green').toCss(true))
 })
 
-it('draws previews that fit, with a colour, an opacity and a shape of their own', () => {
+it('a preview fits its size, and can have its own opacity and shape', () => {
   const symbol = fromJson({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 255], outline })!
   const path = 'M -100,-50 L 100,-50 L 100,50 L -100,50 Z E'
   const options = { width: 125, height: 125, opacity: 0.5, shape: { type: 'path', path } } as const
@@ -70,7 +70,7 @@ it('draws previews that fit, with a colour, an opacity and a shape of their own'
   expect(preview.querySelector('g')!.getAttribute('transform')).toContain('scale(0.6)')
   expect(preview.querySelector('path')!.getAttribute('fill')).toBe('rgba(255, 0, 0, 0.5)')
   expect(preview.querySelector('path')!.getAttribute('stroke')).toBe('rgba(0, 0, 128, 0.5)')
-  // The layer's own symbol stays as it is.
+  // The original symbol doesn't change.
   expect(symbol.color!.a).toBe(1)
 })
 
@@ -79,7 +79,7 @@ it.each([
   ['Open Sans', '"Open Sans", sans-serif'],
   ['serif', 'serif'],
   ['Courier, monospace', 'Courier, monospace'],
-])('a font that a machine lacks is replaced by one without serifs: %s', (family, expected) => {
+])('a missing font is replaced by a sans-serif one: %s', (family, expected) => {
   expect(new Font(12, 'normal', 'normal', 'normal', family).toCss()).toBe(
     `normal normal normal 12px ${expected}`,
   )

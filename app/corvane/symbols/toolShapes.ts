@@ -1,6 +1,6 @@
 import type { Form } from './preview'
 
-/** What the tool draws by which a kind of feature is added to the map. */
+/** The shapes that drawing tools create, for swatches of feature templates. */
 const toolShapes: Record<string, Form> = {
   corvaneFeatureEditToolArrow: {
     type: 'path',

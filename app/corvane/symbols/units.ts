@@ -12,7 +12,7 @@ function tidy(value: number): number {
   return Math.round(value * 1e6) / 1e6
 }
 
-/** A length as a number of pixels, "12px", "9pt" or "1em". */
+/** Converts a length to pixels. It can be a number of pixels, "12px", "9pt", or "1em". */
 export function lengthOf(value: number | string): number {
   if (typeof value === 'number') return value
   const number = Number.parseFloat(value)

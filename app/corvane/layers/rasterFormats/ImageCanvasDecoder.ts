@@ -4,11 +4,11 @@ import pictureMask from './pictureMask'
 
 interface Options {
   ctx: CanvasRenderingContext2D
-  /** Of the read that the picture belongs to: one that isn't wanted any more doesn't reach the canvas. */
+  /** Aborted if the image is no longer needed, so that it isn't drawn. */
   signal?: AbortSignal
 }
 
-/** Has the browser decode a picture straight onto a canvas. */
+/** Has the browser decode an image directly onto a canvas. */
 export default class ImageCanvasDecoder {
   constructor(private options: Options) {}
 

@@ -5,7 +5,7 @@ export interface LercBlob {
   width: number
   height: number
   pixels: PixelArray
-  /** 0 where there is no value; null where every pixel has one. */
+  /** 0 for pixels without a value; null if every pixel has one. */
   mask: Uint8Array | null
   minValue: number
   maxValue: number
@@ -17,19 +17,19 @@ export interface LercBlob {
 export interface LercOptions {
   offset?: number
   kind: PixelKind
-  /** That of the first band, which holds for the others; they bring none of their own. */
+  /** The mask of the first band. It applies to the other bands, too, which have none of their own. */
   mask?: Uint8Array | null
 }
 
 const broken = 'The pixels can’t be read. Some of them may be missing.'
 
-/** Reads a LERC blob, as "CntZImage " begins one: squares of values, each in as few bits as it needs. */
+/** Reads a LERC blob, which starts with "CntZImage ". It stores blocks of values, each with as few bits as it needs. */
 export function decode(bytes: Uint8Array<ArrayBuffer>, { offset = 0, kind, mask }: LercOptions): LercBlob {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
   try {
     return read(view, bytes, offset, kind, mask)
   } catch (error) {
-    // Reading on behind the end.
+    // Reading beyond the end throws a RangeError.
     throw error instanceof RangeError ? new Error(broken) : error
   }
 }
@@ -44,7 +44,7 @@ function read(
   if (String.fromCharCode(...bytes.subarray(offset, offset + 10)) !== 'CntZImage ') throw new Error(broken)
   const int = (at: number) => view.getInt32(at, true)
   const [height, width] = [int(offset + 18), int(offset + 22)]
-  // What no canvas could hold is no picture, and nobody should make room for it.
+  // Don't reserve memory for images that are too large for any canvas.
   if (!(width > 0 && height > 0 && width * height < 2 ** 28)) throw new Error(broken)
   const tolerance = view.getFloat64(offset + 26, true)
   let at = offset + 34
@@ -83,7 +83,7 @@ function read(
   return { width, height, pixels, mask, minValue, maxValue, noDataValue: kind.noDataValue, end }
 }
 
-/** One bit for each pixel; runs of equal bytes are counted. */
+/** Reads the mask, which has one bit for each pixel and uses run-length encoding. */
 function readMask(
   view: DataView,
   from: number,
@@ -114,7 +114,7 @@ interface Reader {
   view: DataView
   at: number
   tolerance: number
-  /** No value is larger, whatever the steps come to. */
+  /** The largest value. Rounding to steps must not exceed it. */
   largest: number
   pixels: PixelArray
   mask: Uint8Array | null
@@ -180,7 +180,7 @@ function readSquare(reader: Reader, top: number, bottom: number, left: number, r
   Object.assign(reader, { least, most })
 }
 
-/** The last word comes without the bytes that hold nothing. */
+/** Reads 32 bits. The last ones are stored without unused bytes. */
 function readWord(reader: Reader, end: number): number {
   const { view, at } = reader
   reader.at += 4
@@ -191,7 +191,7 @@ function readWord(reader: Reader, end: number): number {
   return word << (8 * (4 - (end - at)))
 }
 
-/** Small whole numbers take fewer bytes. */
+/** Reads the offset of a block. Small whole numbers take fewer bytes. */
 function readOffset(reader: Reader, size: number): number {
   const { view, at } = reader
   reader.at += size === 2 ? 1 : size === 1 ? 2 : 4

@@ -1,7 +1,7 @@
 import type { DecodedPicture } from './JpgPlus'
 import pixelsOf, { channelsOf } from './pixelsOf'
 
-/** Reads a PNG; what it lets through counts as nothing. */
+/** Reads a PNG. Transparent pixels have no value. */
 export async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<DecodedPicture> {
   const picture = await pixelsOf(bytes, 'image/png')
   const { width, height } = picture

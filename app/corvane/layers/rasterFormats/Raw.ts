@@ -4,7 +4,7 @@ import type { PixelKind } from './pixelTypes'
 export interface RawOptions {
   width: number
   height: number
-  /** Bands; without it as many as there are bytes for. */
+  /** The number of bands. By default, as many as there are bytes for. */
   planes?: number | null
   kind: PixelKind
 }
@@ -14,12 +14,12 @@ export interface DecodedBands {
   mask: Uint8Array
 }
 
-/** Values that come one band after the other. */
+/** Decodes values that are stored band by band. */
 export function decodeBSQ(bytes: Uint8Array<ArrayBuffer>, options: RawOptions): DecodedBands {
   return decode(bytes, options, (length) => (band, index) => band * length + index)
 }
 
-/** Values that come pixel by pixel, each with all its bands. */
+/** Decodes values that are stored pixel by pixel, each with all its bands. */
 export function decodeBIP(bytes: Uint8Array<ArrayBuffer>, options: RawOptions): DecodedBands {
   return decode(bytes, options, (_, count) => (band, index) => index * count + band)
 }
@@ -35,7 +35,7 @@ function decode(
   const count = planes ?? bytes.length / (length * kind.array.BYTES_PER_ELEMENT)
   if (!Number.isInteger(count) || count < 1 || count * length * kind.array.BYTES_PER_ELEMENT > bytes.length)
     throw new Error('The server returned the wrong number of pixels.')
-  // A typed array begins where its buffer does.
+  // Copy the bytes, because the typed array starts at the beginning of its buffer.
   const values = new kind.array(bytes.slice().buffer)
   const place = order(length, count)
   const mask = new Uint8Array(length).fill(1)

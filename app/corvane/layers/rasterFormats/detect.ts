@@ -1,4 +1,4 @@
-/** The format of an answer by its first bytes; "error" for a text that tells of one. */
+/** Detects the format of a response by its first bytes; "error" stands for an error message. */
 export default function detect(bytes: Uint8Array): 'jpeg' | 'png' | 'lerc' | 'error' | null {
   const start = String.fromCharCode(...bytes.subarray(0, 10))
   if (start.startsWith('\xff\xd8')) return 'jpeg'

@@ -1,6 +1,6 @@
 import { inflate } from './Zlib'
 
-/** Which pixels of a JPEG count, as deflated bits after its end say; null where all do, or where it can't be read. */
+/** The compressed mask of valid pixels after the end of a JPEG; null if there is none, or it can't be read. */
 export default async function pictureMask(
   bytes: Uint8Array<ArrayBuffer>,
   length: number,

@@ -2,7 +2,7 @@ import type { PixelArray } from '../PixelBlock'
 
 type ArrayKind = new (length: number | ArrayBuffer) => PixelArray
 
-/** How the values of a pixel type are held, and what stands for none. */
+/** The type of array for the values of a pixel type, and the value that stands for no data. */
 export interface PixelKind {
   pixelType: string
   array: ArrayKind & { readonly BYTES_PER_ELEMENT: number }

@@ -1,4 +1,4 @@
-/** Has the browser decode a picture; the colours of see-through pixels stay. */
+/** Has the browser decode an image, and keeps the colors of transparent pixels. */
 export default async function pixelsOf(bytes: Uint8Array<ArrayBuffer>, type: string): Promise<ImageData> {
   const picture = await createImageBitmap(new Blob([bytes], { type }), {
     premultiplyAlpha: 'none',
@@ -13,7 +13,7 @@ export default async function pixelsOf(bytes: Uint8Array<ArrayBuffer>, type: str
   }
 }
 
-/** Red, green, blue and alpha, each by itself. */
+/** Separate arrays of red, green, blue, and alpha. */
 export function channelsOf({ data }: ImageData): Uint8Array[] {
   const length = data.length / 4
   const channels = Array.from({ length: 4 }, () => new Uint8Array(length))

@@ -5,7 +5,7 @@ import openWithToken from '../../io/openWithToken'
 import { errorIn } from '../../io/ServiceError'
 import Retry from '../Retry'
 
-/** What a listener wants to hear of. */
+/** Which observations to receive. */
 export interface FilterJSON {
   where: string | null
   geometry: GeometryJSON | null
@@ -18,18 +18,18 @@ interface Question {
 
 type Message = GraphicJSON & { filter?: FilterJSON; error?: object }
 
-/** Milliseconds of silence after which the service is asked whether it is still there. */
+/** Milliseconds without a message before the service is asked whether it is still there. */
 const patience = 10_000
 
-/** Listens to a stream service; a connection that breaks is made again until `close`. */
+/** A connection to a stream service. If it breaks, it reconnects until `close`. */
 export default class Connection extends Evented<{ open: object; lost: object; observation: GraphicJSON }> {
   addresses: string[] = []
   #socket: WebSocket | null = null
-  /** What is to be opened as soon as its token is there. */
+  /** Identifies the connection that is waiting for its token. */
   #opening: object | null = null
   #retry = new Retry(() => this.open(), { first: 1000, longest: 30_000 })
   #attempts = 0
-  /** Answers come in the order of the questions. */
+  /** Pending requests. Responses arrive in the same order. */
   #questions: Question[] = []
   #heardAt = 0
   #watch = 0
@@ -51,7 +51,7 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
     try {
       socket = new WebSocket(address)
     } catch (error) {
-      // One that is no address, or that a secure page mustn't ask, is as good as one that is silent.
+      // Treat an invalid URL, or one that a secure page can't connect to, like a lost connection.
       console.error(error)
       this.#lose()
       return
@@ -69,7 +69,7 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
     this.#drop()
   }
 
-  /** Says which observations are wanted from now on; fails when the service refuses that, or is lost. */
+  /** Sets which observations to receive from now on. Rejects if the service refuses, or the connection is lost. */
   ask(filter?: FilterJSON): Promise<void> {
     return new Promise((answer, refuse) => {
       this.#questions.push({ answer, refuse })
@@ -87,7 +87,7 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
     }
     this.#retry.stop()
     const isAnswer = !!message.filter || !!message.error
-    // Who goes on telling but never answers doesn't do what it was asked.
+    // While a request is pending, only a response shows that the service works: observations may continue regardless.
     if (isAnswer || !this.#questions.length) this.#heardAt = Date.now()
     if (message.attributes) this.emit('observation', message)
     else if (isAnswer) {
@@ -98,7 +98,7 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
     }
   }
 
-  /** The browser doesn't hear of a cable that was pulled. */
+  /** Detects a dead connection: browsers don't notice when a cable is unplugged. */
   #listen(): void {
     const silence = Date.now() - this.#heardAt
     if (silence > 2 * patience) this.#lose()

@@ -1,17 +1,17 @@
 import type Graphic from '../../graphic'
 
 interface Track {
-  /** The latest last. */
+  /** The object's observations, latest last. */
   seen: Graphic[]
   heardAt: number
-  /** The longest time from one observation to the next; none of a single one. */
+  /** The longest time between two observations; 0 after the first one. */
   pause: number
 }
 
-/** Of what is silent for so many of its pauses nothing more will come. */
+/** An object is gone if it's silent for this many times its longest pause. */
 const patience = 5
 
-/** What has been seen of each thing that a stream tells of. */
+/** The observations of each object in a stream. */
 export default class Tracks {
   #tracks = new Map<unknown, Track>()
 
@@ -30,7 +30,7 @@ export default class Tracks {
     return [...this.#tracks.values()].map(({ seen }) => seen.at(-1)!)
   }
 
-  /** Forgets all but the latest of some things, and answers what it forgot. */
+  /** Removes all but the latest observations of some objects, and returns the removed ones. */
   cut(most: number, keys: Iterable<unknown> = this.#tracks.keys()): Graphic[] {
     return [...keys].flatMap((key) => {
       const { seen } = this.#tracks.get(key)!
@@ -38,7 +38,7 @@ export default class Tracks {
     })
   }
 
-  /** Forgets those that fell silent, at the earliest after so many milliseconds, and answers what was seen of them. */
+  /** Removes objects that have fallen silent, but not before `least` milliseconds, and returns their observations. */
   cutSilent(now: number, least = 0): Graphic[] {
     const silent = [...this.#tracks].filter(
       ([, { heardAt, pause }]) => (pause || least) && now - heardAt > Math.max(least, patience * pause),

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('gives up a service that says nothing, not even when asked, and tries another address', () => {
+it('a connection without any response counts as lost, and the next URL is tried', () => {
   vi.useFakeTimers()
   const opened: string[] = []
   const asked = vi.fn()
@@ -36,7 +36,7 @@ it('gives up a service that says nothing, not even when asked, and tries another
   expect(opened).toHaveLength(2)
 })
 
-it('goes on to the next address where one is none', () => {
+it('an invalid URL is skipped', () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const opened: string[] = []
@@ -57,7 +57,7 @@ it('goes on to the next address where one is none', () => {
   connection.close()
 })
 
-it('forgets what has been silent for much longer than usual', () => {
+it('objects are removed once they have been silent for much longer than usual', () => {
   const tracks = new Tracks()
   const [bus, later, sensor] = [new Graphic(), new Graphic(), new Graphic()]
   tracks.add('bus', bus, 0)

@@ -1,11 +1,11 @@
 import { within } from './readStyle'
 
-/** The files of typefaces by their names, as a style document lists them. */
+/** Font files by the name of the font, as a style document lists them. */
 export type Faces = Record<string, string | { url: string; 'unicode-range'?: string[] }[]>
 
 const known = new Set<string>()
 
-/** Makes a style's typefaces known to the page, which reads those that texts need; gives the names for texts. */
+/** Registers a style's fonts, which only load if a text needs them. Returns a function that maps font names to them. */
 export default function loadFaces(faces: Faces = {}, styleUrl: string): (stack: string[]) => string[] {
   for (const [name, files] of Object.entries(faces)) {
     for (const file of typeof files === 'string' ? [{ url: files }] : files) {
@@ -21,7 +21,7 @@ export default function loadFaces(faces: Faces = {}, styleUrl: string): (stack: 
   return (stack) => stack.map((name) => (Object.hasOwn(faces, name) ? familyOf(name) : name))
 }
 
-/** "Bold" or "Italic" at its end would be taken for a cut of the family, which is the file itself. */
+/** Without "Face", a name that ends in "Bold" or "Italic" would be read as a style of the font family. */
 function familyOf(name: string): string {
   return `${name.replace(/\W/g, '')}Face`
 }

@@ -6,7 +6,7 @@ import TileInfo, { type TileInfoJSON } from '../TileInfo'
 import { webMercatorWorld } from '../webMercatorTiles'
 import type { Faces } from './loadFaces'
 
-/** A style document as far as the map reads it itself. */
+/** The parts of a style document that the map reads itself. */
 export interface StyleJSON {
   version: number
   name?: string
@@ -22,7 +22,7 @@ interface SourceJSON {
   tiles?: string[]
 }
 
-/** A source's description of its tiles: that of a service, or the one that plain tile servers have. */
+/** A source's description of its tiles, either from a service or from a plain tile server. */
 interface TilesJSON extends SourceJSON {
   tileInfo?: TileInfoJSON
   maxLOD?: number
@@ -36,16 +36,16 @@ interface TilesJSON extends SourceJSON {
 
 export interface TileSource {
   id: string
-  /** Addresses with places for "{z}", "{x}" and "{y}". */
+  /** URLs with the placeholders "{z}", "{x}", and "{y}". */
   templates: string[]
   tileInfo: TileInfo
-  /** The levels that it has tiles of. */
+  /** The first and last level with tiles. */
   first: number
   last: number
   fullExtent: Extent
   initialExtent: Extent
   copyright: string
-  /** Where a tile would hold no more than the one it lies in, the server has the latter alone. */
+  /** Whether the server leaves out tiles that have no more detail than the coarser one that contains them. */
   isSparse: boolean
 }
 
@@ -57,7 +57,7 @@ export interface Sprite {
 export interface VectorStyle {
   url: string
   json: StyleJSON
-  /** The lowest one first. */
+  /** The bottom one first. */
   sources: TileSource[]
   sprite: Sprite | null
 }
@@ -69,7 +69,7 @@ function ask<T>(url: string, content?: Record<string, unknown>): Promise<T> {
   return request<T>({ url, content, timeout: patience })
 }
 
-/** Reads a style document, or a service with its own one, and all that it names. */
+/** Reads a style document, or that of a service, and everything that it refers to. */
 export default async function readStyle(address: string): Promise<VectorStyle> {
   const url = await styleOf(address)
   const json = await ask<StyleJSON>(url)
@@ -101,7 +101,7 @@ async function readSource(id: string, source: SourceJSON, styleUrl: string): Pro
   const fullExtent = json.fullExtent ? new Extent(json.fullExtent) : webMercatorWorld()
   return {
     id,
-    // A service's tiles lie below it, those of a style beside it.
+    // Tile URLs are relative to the service, or to the style document if it lists them itself.
     templates: json.tiles.map((template) => within(template, source.tiles ? styleUrl : `${url}/`)),
     tileInfo,
     first: json.minzoom ?? tileInfo.lods[0]!.level,
@@ -113,7 +113,7 @@ async function readSource(id: string, source: SourceJSON, styleUrl: string): Pro
   }
 }
 
-/** Without its icons a map is a map all the same. */
+/** Reads the style's icons. If that fails, the map is shown without them. */
 async function readSprite({ sprite }: StyleJSON, styleUrl: string): Promise<Sprite | null> {
   const named = typeof sprite === 'string' ? sprite : sprite?.[0]?.url
   if (!named) return null
@@ -128,15 +128,15 @@ async function readSprite({ sprite }: StyleJSON, styleUrl: string): Promise<Spri
   }
 }
 
-/** The address that one names beside another; the places in it stay. */
+/** Resolves a URL relative to another one, and keeps its placeholders. */
 export function within(address: string, base: string): string {
-  // Beside a document that the page itself holds lies nothing.
+  // URLs can't be relative to a document that only exists in the page.
   return absolute(address, absolute(base)?.href)?.href.replace(/%7B(\w+)%7D/gi, '{$1}') ?? address
 }
 
 const edge = 20037508.342787
 
-/** Their levels are one less than those of pictures, whose tiles have half the side. */
+/** The tile scheme of most vector tiles. They are twice as wide as image tiles, so their levels are one lower. */
 const usualTiles: TileInfoJSON = {
   rows: 512,
   cols: 512,

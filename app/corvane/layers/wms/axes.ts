@@ -2,8 +2,8 @@ import text from '../../geometry/generated/northFirst.txt?raw'
 import idRanges from '../../geometry/idRanges'
 
 /**
- * Whether a system's first axis points north. Version 1.3 of WMS takes a box in the order of the axes, so these want
- * south and north before west and east. Nearly all geographic systems belong to them.
+ * Whether the first axis of a coordinate system points north, as in nearly all geographic systems. WMS 1.3 expects the
+ * coordinates of an extent in the order of the axes, so in these systems, y comes before x.
  */
 const isNorthFirst = idRanges(text)
 export default isNorthFirst

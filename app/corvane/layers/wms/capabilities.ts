@@ -8,7 +8,7 @@ export interface WMSDescription {
   title: string
   description: string
   copyright: string
-  /** The address to ask for pictures at. */
+  /** The URL for requesting images. */
   getMapURL: string
   getFeatureInfoURL: string
   imageFormats: string[]
@@ -16,7 +16,7 @@ export interface WMSDescription {
   spatialReferences: number[]
   /** In degrees. */
   extent: Extent | null
-  /** The layers that can be asked for, without the groups around them, the bottom one first. */
+  /** The layers that can be requested, without the groups that contain them, bottom first. */
   layerInfos: WMSLayerInfo[]
   maxWidth: number
   maxHeight: number
@@ -49,7 +49,7 @@ export function parseCapabilities(text: string): WMSDescription {
   }
 }
 
-/** A layer has its parents' coordinate systems, and their extent where it gives none. */
+/** The layers without their groups. They inherit coordinate systems, and the extent if they have none. */
 function leaves(
   layer: Element,
   inherited: number[],
@@ -79,7 +79,7 @@ function leaves(
 }
 
 function referencesOf(layer: Element): number[] {
-  // Older services write several into one element.
+  // Older services list several systems in one element.
   return [...children(layer, 'CRS'), ...children(layer, 'SRS')]
     .flatMap((element) => element.textContent!.trim().split(/\s+/))
     .map((name) => (name === 'CRS:84' ? 4326 : Number(/^EPSG:(\d+)$/i.exec(name)?.[1])))

@@ -3,7 +3,7 @@ import { mappingBetween } from '../../geometry/projection'
 import type SpatialReference from '../../SpatialReference'
 import type { SpatialReferenceJSON } from '../../SpatialReference'
 
-/** Of several systems the one whose pictures of an area are bent the least on their way to a map's system. */
+/** The coordinate system whose images of an area are distorted the least when they are reprojected to the map's. */
 export default function leastBent<T extends SpatialReferenceJSON>(
   systems: T[],
   area: Extent,
@@ -17,7 +17,7 @@ export default function leastBent<T extends SpatialReferenceJSON>(
   return best
 }
 
-/** How far places lie from where they would after a plain enlargement, against the size of the picture. */
+/** How much reprojecting distorts an area: the deviation from plain scaling, relative to the size of the image. */
 function bendOf(system: SpatialReferenceJSON, area: Extent, target: SpatialReference): number {
   const [there, here] = [system, target].map((to) => mappingBetween(area.spatialReference, to))
   if (!there || !here) return Number.POSITIVE_INFINITY
@@ -35,7 +35,7 @@ function bendOf(system: SpatialReferenceJSON, area: Extent, target: SpatialRefer
   return scale > 0 && Number.isFinite(bend) ? bend : Number.POSITIVE_INFINITY
 }
 
-/** The coordinates around their own middle, in one list. */
+/** The coordinates relative to their center, in one list. */
 function centred(places: [number, number][]): number[] {
   const middle = [0, 1].map((axis) => places.reduce((sum, at) => sum + at[axis]!, 0) / places.length)
   return places.flatMap(([x, y]) => [x - middle[0]!, y - middle[1]!])

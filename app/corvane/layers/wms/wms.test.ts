@@ -21,7 +21,7 @@ const capabilities = `<WMS_Capabilities version="1.3.0" xmlns="http://www.opengi
       <Layer><Name>wind</Name><CRS>EPSG:25832</CRS></Layer>
     </Layer></Capability></WMS_Capabilities>`
 
-it('reads the layers of a service with what they inherit', () => {
+it('layers inherit coordinate systems and extents', () => {
   const found = parseCapabilities(capabilities)
   expect(found).toMatchObject({
     title: 'Weather',
@@ -40,7 +40,7 @@ it.each([
   ['1.3.0', 4326, 'EPSG:4326', '30,-10,60,20'],
   ['1.3.0', 102100, 'EPSG:3857', '-10,30,20,60'],
   ['1.1.1', 4326, 'EPSG:4326', '-10,30,20,60'],
-])('asks version %s for a picture in %i with its axes in order', (version, wkid, name, bbox) => {
+])('version %s gets coordinates in the axis order of %i', (version, wkid, name, bbox) => {
   const layer = new WMSLayer('https://example.org/wms', {
     resourceInfo: parseCapabilities(capabilities),
     version,
@@ -60,7 +60,7 @@ it.each([
   expect(layer.visibleLayers).toEqual(['rain'])
 })
 
-it('draws the layers in the order that they are stored in, or the service has', () => {
+it('layers are drawn in the stored order, or else in the order of the service', () => {
   const description = parseCapabilities(capabilities)
   const layerInfos = ['relief', 'land', 'roads', 'names'].map((name) => ({ name }))
   const open = (visibleLayers?: string[]) =>
@@ -87,9 +87,9 @@ it.each([
   [25832, false],
   [3031, false],
   [32661, true],
-])('knows the axes of %i', (wkid, isTurned) => expect(isNorthFirst(wkid)).toBe(isTurned))
+])('the order of axes is known for system %i', (wkid, isTurned) => expect(isNorthFirst(wkid)).toBe(isTurned))
 
-it('takes the system that bends the pictures least', async () => {
+it('images use the coordinate system that distorts them least', async () => {
   const systems = [{ wkid: 4326 }, { wkid: 25833 }, { wkid: 3857 }, { wkid: 31467 }]
   await load(...systems, { wkid: 25832 })
   const bestFor = (wkid: number, ...area: [number, number, number, number]) =>
@@ -99,7 +99,7 @@ it('takes the system that bends the pictures least', async () => {
   expect(bestFor(4258, -10, 30, 30, 60)).toBe(4326)
 })
 
-it('says what the service says in the place of a picture', async () => {
+it('if a service returns an error instead of an image, its message is reported', async () => {
   const report = `<?xml version='1.0'?>
     <ServiceExceptionReport version="1.3.0" xmlns="http://www.opengis.net/ogc">
     <ServiceException code="LayerNotDefined">

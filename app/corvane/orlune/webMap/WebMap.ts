@@ -6,7 +6,7 @@ import type Layer from '../../layers/layer'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type { SpatialReferenceJSON } from '../../SpatialReference'
 
-/** What every layer of a web map may say. */
+/** Settings that every layer of a web map can have. */
 interface LayerEntry {
   id?: string
   title?: string
@@ -17,20 +17,20 @@ interface LayerEntry {
   minScale?: number
   maxScale?: number
   visibleLayers?: number[]
-  /** The style of vector tiles. */
+  /** The URL of a vector tile style. */
   styleUrl?: string
-  /** Where the tiles of any other server lie. */
+  /** The URL template for tiles from any other server. */
   templateUrl?: string
-  /** The layer that was made for it, and the description of its service. */
+  /** The layer that was created for it, and the description of its service. */
   layerObject?: Layer
   resourceInfo?: unknown
 }
 
 export interface BaseLayerEntry extends LayerEntry {
-  /** Such as "OpenStreetMap" or "WebTiledLayer"; none for the services of a portal's own family. */
+  /** Such as "OpenStreetMap" or "WebTiledLayer". The portal's own types of services have none. */
   type?: string
   layerType?: string
-  /** Lies above the operational layers. */
+  /** Whether it is above the operational layers. */
   isReference?: boolean
   copyright?: string
   subDomains?: string[]
@@ -74,7 +74,7 @@ export interface CollectionLayerEntry extends FeatureCollectionJSON {
 
 export interface OperationalLayerEntry extends LayerEntry {
   name?: string
-  /** Such as "OrluneFeatureLayer"; older web maps leave it to the address. */
+  /** Such as "OrluneFeatureLayer". In older web maps, only the URL shows the type. */
   layerType?: string
   type?: string
   mode?: number
@@ -104,7 +104,7 @@ export interface WebMapJSON {
   operationalLayers?: OperationalLayerEntry[]
   tables?: TableEntry[]
   bookmarks?: object[]
-  /** What tools of old are to do with the map. */
+  /** Settings for tools of older applications. */
   widgets?: { timeSlider?: { properties?: object } }
   spatialReference?: SpatialReferenceJSON
   initialState?: { viewpoint?: { targetGeometry?: ExtentJSON } }
@@ -116,7 +116,7 @@ export interface ItemJSON {
   id?: string
   title?: string
   type?: string
-  /** South-west and north-east in degrees. */
+  /** The southwest and northeast corners, in degrees. */
   extent?: [[number, number], [number, number]] | []
   [member: string]: unknown
 }

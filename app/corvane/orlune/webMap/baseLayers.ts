@@ -10,7 +10,7 @@ const bingStyles: Record<string, string> = {
   BingMapsHybrid: 'aerialWithLabels',
 }
 
-/** Makes the layer of one entry of a web map's base map. */
+/** Creates the layer for an entry of a web map's basemap. */
 export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: string): Promise<Layer> {
   const { id, url = '', visibility, opacity, visibleLayers } = entry
   const kind = kindOf(entry)
@@ -22,7 +22,7 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
     const { default: OpenStreetMapLayer } = await import('../../layers/OpenStreetMapLayer')
     layer = new OpenStreetMapLayer(options)
   } else if (bingStyles[kind]) {
-    // These have no address of their own.
+    // These layers have no URL.
     const BingLayer = (await classOf(kind)) as unknown as new (settings: object) => Layer
     layer = new BingLayer({ ...options, bingMapsKey, mapStyle: bingStyles[kind] })
   } else if (/MapServiceLayer$/.test(kind)) {
@@ -44,7 +44,7 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
       tileServers,
       fullExtent,
       initialExtent,
-      // A WMS knows them by name.
+      // A WMS identifies its layers by name.
       visibleLayers: visibleLayers?.map(String),
     })
     if (layer.kind === 'wms') layer.once('load', () => showSome(layer as WMSLayer))
@@ -55,7 +55,7 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
   return layer
 }
 
-/** Where the service has none of the listed layers any more, all it has are better than no ground. */
+/** If the service no longer has any of the listed layers, shows all of them instead of an empty basemap. */
 function showSome(layer: WMSLayer): void {
   if (!layer.visibleLayers.length) layer.setVisibleLayers(layer.layerInfos.map(({ name }) => name))
 }

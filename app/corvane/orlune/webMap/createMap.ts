@@ -16,11 +16,11 @@ import type { BaseLayerEntry, ItemJSON, WebMapJSON } from './WebMap'
 export interface CreateMapOptions {
   mapOptions?: MapOptions
   bingMapsKey?: string
-  /** The map opens pop-ups by itself, whatever this says; callers still name it. */
+  /** Has no effect: the map always opens pop-ups by itself. But callers still pass this. */
   usePopupManager?: boolean
-  /** The base map that somebody has chosen in the place of the item's. */
+  /** The basemap that the user has selected instead of the item's. */
   baseLayers?: BaseLayerEntry[]
-  /** Whoever doesn't want the map any more stops the reading of its item. */
+  /** Cancels reading the item, if the map is no longer needed. */
   signal?: AbortSignal
 }
 
@@ -29,35 +29,35 @@ export interface LayerFailure {
   id?: string
   title?: string
   error: Error
-  /** Asks for it at once; fails when it doesn't come. */
+  /** Requests the layer again now, and rejects if it still doesn't load. */
   tryAgain(): Promise<void>
 }
 
 export interface WebMapResponse {
   map: CorvaneMap
   itemInfo: { item: ItemJSON; itemData: WebMapJSON }
-  /** Those that are missing now: a layer that comes after all leaves the list. */
+  /** The layers that are missing now. A layer that loads later is removed from the list. */
   errors: LayerFailure[]
   bookmarks: object[]
-  /** What opens pop-ups on a click: let go of the one, and attach the other to the map's "click" again. */
+  /** These open pop-ups on a click. Remove the handle to prevent it. Add the listener to "click" to restore it. */
   clickEventHandle: { remove(): void } | null
   clickEventListener: typeof openPopupOfClick
 }
 
-/** Milliseconds for which the map waits for a layer; a later one joins when it comes. */
+/** Milliseconds that the map waits for a layer. If it loads later, it's added then. */
 const patience = 4000
 
 interface Part {
   entry: { id?: string; title?: string; url?: string; visibility?: boolean }
-  /** Its place from the bottom up. */
+  /** Its position, from the bottom up. */
   order: number
-  /** Asks its service once more. */
+  /** Requests the layer again. */
   read(): Promise<Layer[]>
   layers: Promise<Layer[]>
   isOnMap: boolean
 }
 
-/** Makes the map that an item describes. Layers that fail are named in the answer, and the map stands without them. */
+/** Creates the map for an item. Layers that fail are listed in the result, and the map works without them. */
 export default async function createMap(
   { item, itemData }: { item: ItemJSON; itemData: WebMapJSON },
   element: HTMLElement | string,
@@ -69,7 +69,7 @@ export default async function createMap(
   if (itemData.operationalLayers) itemData.operationalLayers = operational
   nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
 
-  // All services are asked at once; the base map decides what the map is like, so that comes first.
+  // Request all services at once, but wait for the basemap first, because it determines the map's coordinate system.
   const ask = (entry: Part['entry'], order: number, make: () => Promise<Layer[]>): Part => {
     const read = async () => Promise.all((await make()).map(whenLoaded))
     return { entry, order, read, layers: read(), isOnMap: false }
@@ -80,25 +80,25 @@ export default async function createMap(
     ]),
   )
   const others = operational.map((entry, order) => ask(entry, order, () => layersOf(entry, readItem)))
-  // Failures are dealt with below, once there is a map.
+  // Errors are handled below, once there is a map.
   for (const { layers } of others) layers.catch(() => undefined)
   const end = performance.now() + patience
   const [lowest] = await settled(
     base.map(({ layers }) => layers),
     end,
   )
-  // Without either the first layer says what the map is like.
+  // If neither has a coordinate system, the map adopts that of its first layer.
   const own = lowest?.[0]?.spatialReference ?? itemData.spatialReference
   const reference = new SpatialReference(own ?? 102100)
 
-  // Without it the map can't tell where in its own system the item's extent lies.
+  // The map needs the definition of its coordinate system to convert the item's extent.
   await load(reference).catch((error) => console.error(error))
-  // A base map that is missing can't say its system and levels, but most have the same.
+  // If the basemap is missing, assume the coordinate system and levels that most basemaps have.
   const isMissing = !!base.length && !lowest
   const map = new CorvaneMap(element, {
     ...((own || isMissing) && { spatialReference: reference }),
     ...(isMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
-    // How the item's extent is shown says nothing of another one.
+    // Leave out `fitExtent`, too, if the caller specifies an extent.
     ...(!options.mapOptions?.extent && extentOf(item, itemData, reference)),
     ...options.mapOptions,
   })
@@ -112,7 +112,7 @@ export default async function createMap(
   }
   const put = stacker(map)
   const join = (part: Part, layers: Layer[]) => {
-    // Of two tries both may bring it.
+    // Two attempts may both load the layer.
     if (part.isOnMap) return
     part.isOnMap = true
     tell(part)
@@ -142,7 +142,7 @@ export default async function createMap(
     pending.delete(part)
   }
   if (lowest) {
-    // The ground, and whose it is, are seen before the other layers get to work.
+    // Show the basemap and its attribution before the other layers start working.
     await show(base[0]!)
     map.engineMap.drawNow()
     await nextFrame()
@@ -158,9 +158,9 @@ export default async function createMap(
     )
   await nextFrame()
   map.loadNow()
-  // A place that it is to show may be in a coordinate system that it has yet to learn.
+  // The initial location may be in a coordinate system that still has to load.
   if (!map.loaded) await new Promise((resolve) => map.once('load', resolve))
-  // The first view's tiles are asked for before whoever waits for the map gets to work.
+  // Request the tiles of the first view before callers that wait for the map start working.
   map.engineMap.drawNow()
   await new Promise((resolve) => setTimeout(resolve))
   return {
@@ -173,7 +173,7 @@ export default async function createMap(
   }
 }
 
-/** When the page shows what is there; a page that nobody sees has no frames. */
+/** Waits until the page has been drawn. Pages in the background aren't drawn, so there is a time limit. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve))
@@ -181,7 +181,7 @@ function nextFrame(): Promise<void> {
   })
 }
 
-/** Entries without an id get the same one at each visit: what is kept of a layer is kept under it. */
+/** Gives entries without an ID the same one on every visit, because data about a layer is stored by its ID. */
 function nameEntries(lists: Record<string, { id?: string }[]>): void {
   const taken = new Set(Object.values(lists).flatMap((entries) => entries.map(({ id }) => id)))
   for (const [kind, entries] of Object.entries(lists)) {
@@ -193,21 +193,21 @@ function nameEntries(lists: Record<string, { id?: string }[]>): void {
   }
 }
 
-/** The values of those that are there in time; null for the others. Fails never. */
+/** The values of the promises that resolve in time, and null for the others. Never rejects. */
 function settled<T>(promises: Promise<T>[], end: number): Promise<(T | null)[]> {
   const late = new Promise<null>((resolve) => setTimeout(resolve, Math.max(0, end - performance.now()), null))
   return Promise.all(promises.map((promise) => Promise.race([promise.catch(() => null), late])))
 }
 
-/** A page may stand for weeks, with nobody there to load it again when a service is back. */
+/** Keeps trying to load a layer: a page can be open for weeks, with no one there to reload it. */
 function keepAsking(map: CorvaneMap, part: Part, failure: unknown, join: (layers: Layer[]) => void): void {
   const again = (error: unknown) => {
-    // Who didn't sign in isn't asked again and again.
+    // Don't keep asking a user who hasn't signed in.
     if (!map.destroyed && !part.isOnMap && !needsToken(error)) retry.schedule()
   }
   const ask = () => part.read().then(join, again)
   const retry = new Retry(ask)
-  // They may have done so for this layer.
+  // The user may have signed in for this layer.
   const hearing = kernel.id.on('credential-create', () => void (part.isOnMap || ask()))
   map.on('before-unload', () => {
     retry.stop()
@@ -216,11 +216,11 @@ function keepAsking(map: CorvaneMap, part: Part, failure: unknown, join: (layers
   again(failure)
 }
 
-/** Puts layers on a map in their order, whenever they come. */
+/** Adds layers to a map in their order, no matter when they load. */
 function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
   const placed: { layer: Layer; order: number }[] = []
   map.on('layer-add', ({ layer }) => {
-    // A file brings its feature layers along; they belong where the file does, not on top of all.
+    // A file adds its feature layers itself. Move them to the file's position instead of the top.
     const entry = placed.find((other) => other.layer === layer)
     for (const inner of entry ? layersIn(layer) : []) {
       const ids = map.graphicsLayerIds
@@ -230,7 +230,7 @@ function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
       placed.push({ layer: inner, order: entry!.order })
     }
   })
-  // Another base map may have been chosen before a layer of this one came.
+  // The user may have selected another basemap before a layer of this one has loaded.
   const isOfOtherBase = (layer: Layer) =>
     !!layer._basemapGalleryLayerType &&
     map.layers.some((other) => other._basemapGalleryLayerType && !placed.some((own) => own.layer === other))
@@ -252,7 +252,7 @@ function layersIn(layer: Layer): Layer[] {
   return file.getLayers?.() ?? file.getFeatureLayers?.() ?? []
 }
 
-/** What the map shows first, as far as the web map says it in a way that the map understands. */
+/** The initial view from the web map or its item, if the map knows its coordinate system. */
 function extentOf(item: ItemJSON, { initialState }: WebMapJSON, reference: SpatialReference): MapOptions {
   const target = initialState?.viewpoint?.targetGeometry
   if (target && 'xmin' in target && isLoaded(target.spatialReference ?? reference))

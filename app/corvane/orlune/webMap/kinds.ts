@@ -2,13 +2,13 @@ import type Layer from '../../layers/layer'
 
 type LayerClass = new (url: string, options: Record<string, unknown>) => Layer
 
-/** A kind of layer is known by its file, and read when a map has such a layer. */
+/** The files of all layer types. Each one only loads when a map has such a layer. */
 const files = import.meta.glob<{ default: LayerClass }>([
   '../../layers/*Layer.ts',
   '../../virtualearth/VETiledLayer.ts',
 ])
 
-/** What web maps call the kinds; those that aren't listed are called as their class is. */
+/** Class names for the types in web maps. A type that isn't listed has the same name as its class. */
 const names: Record<string, string> = {
   OrluneMapServiceLayer: 'OrluneDynamicMapServiceLayer',
   OrluneFeatureLayer: 'FeatureLayer',
@@ -22,7 +22,7 @@ const names: Record<string, string> = {
   BingMapsAerial: 'VETiledLayer',
   BingMapsRoad: 'VETiledLayer',
   BingMapsHybrid: 'VETiledLayer',
-  // In lists of layers that an application has in the place of a web map.
+  // Used by applications that list their layers instead of using a web map.
   '2D_tiled': 'OrluneTiledMapServiceLayer',
   '2D_dynamic': 'OrluneDynamicMapServiceLayer',
   '2D_image': 'OrluneImageServiceLayer',
@@ -38,17 +38,17 @@ function pathOf(kind: string): string | undefined {
   return Object.keys(files).find((file) => file.endsWith(`/${names[kind] ?? kind}.ts`))
 }
 
-/** Whether there is a class for a kind of layer. */
+/** Whether there is a class for a type of layer. */
 export const isKnown = (kind: string): boolean => !!pathOf(kind)
 
-/** The class of a kind of layer. */
+/** The class for a type of layer. */
 export default async function classOf(kind: string): Promise<LayerClass> {
   const path = pathOf(kind)
   if (!path) throw new Error(`Layers of the kind "${kind}" can't be shown.`)
   return (await files[path]!()).default
 }
 
-/** The kind that an entry names, or that its address tells. */
+/** The type that an entry specifies, or else the one that its URL suggests. */
 export function kindOf({ url = '', layerType, type }: { url?: string; layerType?: string; type?: string }) {
   const address = url.replace(/\?.*$/, '')
   if (layerType || type) return (layerType || type)!

@@ -19,14 +19,14 @@ interface WMSEntry {
   mapUrl?: string
   featureInfoUrl?: string
   spatialReferences?: number[]
-  /** South-west and north-east in degrees. */
+  /** The southwest and northeast corners, in degrees. */
   extent?: number[][]
 }
 
-/** Reads the data of an item, for layers that a web map only names. */
+/** Reads the data of an item, for layers that a web map only refers to by ID. */
 export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
 
-/** Newer web maps put layers into groups; here each stands for itself, as its group has it shown. */
+/** Replaces the groups of newer web maps by their layers, which take on the group's visibility and opacity. */
 export function withoutGroups(entries: OperationalLayerEntry[]): OperationalLayerEntry[] {
   return entries.flatMap((entry): OperationalLayerEntry[] => {
     if (entry.layerType !== 'GroupLayer') return [entry]
@@ -38,7 +38,7 @@ export function withoutGroups(entries: OperationalLayerEntry[]): OperationalLaye
   })
 }
 
-/** Makes the layers that an entry of a web map stands for, each with what the entry says of it. */
+/** Creates the layers for an entry of a web map, with its settings. */
 export default async function layersOf(entry: OperationalLayerEntry, readItem: ReadItem): Promise<Layer[]> {
   if (!entry.url && !entry.styleUrl && !entry.featureCollection && entry.itemId) {
     const { itemData } = await readItem(entry.itemId)
@@ -81,14 +81,14 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   if (/MapServiceLayer$/.test(kind)) return mapServiceLayer(entry, url, kind)
   const LayerClass = await classOf(kind)
   const { visibleLayers: stored, layers, ...rest } = entry
-  // A WMS is stored with the names of its layers in their order; older web maps leave out which are on.
+  // Web maps store the layers of a WMS in order. Older ones don't say which are visible, so show all of them.
   const names = kind === 'WMS' && layers?.length ? layers.map(({ name }) => name) : undefined
   const visibleLayers = stored ?? names
-  // What else the entry says is for the kind itself to read.
+  // Each type of layer reads the entry's other settings itself.
   const options = {
     ...rest,
     ...commonOf(entry),
-    // Where it says nothing of a pop-up, the kind's own stands.
+    // If the entry doesn't mention pop-ups, the layer type's default applies.
     ...((entry.popupInfo || entry.disablePopup) && { infoTemplate: templateOf(entry) }),
   }
   return new LayerClass(entry.styleUrl ?? entry.templateUrl ?? url, {
@@ -99,7 +99,7 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   })
 }
 
-/** What a web map keeps of a WMS; nothing where it leaves out which layers there are. */
+/** A WMS's description from the web map; undefined if that doesn't list the layers. */
 function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
   const { title, version, layers, mapUrl, featureInfoUrl, spatialReferences, extent } = entry as WMSEntry
   if (!layers?.length) return

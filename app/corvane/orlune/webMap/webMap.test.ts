@@ -40,7 +40,7 @@ const note = {
   featureSet: { features: [{ geometry: { x: 10, y: 50 }, attributes: { ID: 1 } }] },
 }
 
-it('stands without the layers that fail, names them, and takes them in when they come', async () => {
+it('the map works without layers that fail, lists them, and adds them once they load', async () => {
   const { errors, itemInfo } = await open({
     baseMap: { baseMapLayers: [{ id: 'gone', url: `${services}/server/rest/services/Nowhere/MapServer` }] },
     operationalLayers: [
@@ -67,7 +67,7 @@ it('stands without the layers that fail, names them, and takes them in when they
   expect(map!._missingLayers()).toEqual(['Odd'])
 })
 
-it('reads layers of every kind again as often as it says, while they are on the map', async () => {
+it('layers of all types are refreshed at the interval in the web map, while they are on the map', async () => {
   const traffic = { url: `${services}/server/rest/services/Transportation/Traffic/MapServer` }
   const towns = { url: `${services}/server/services/World/MapServer/WMSServer` }
   const layers = { traffic, towns, cities: { url: `${services}/server/rest/services/World/FeatureServer/0` } }
@@ -88,7 +88,7 @@ it('reads layers of every kind again as often as it says, while they are on the 
   }
 })
 
-it('takes layers out of their groups, and tiles from where their template says', async () => {
+it('layers in groups are shown without their group, and tiles follow their URL template', async () => {
   const notes = { id: 'notes', opacity: 0.5, featureCollection: { layers: [note] } }
   const tiles = {
     id: 'tiles',
@@ -108,7 +108,7 @@ it('takes layers out of their groups, and tiles from where their template says',
   expect((tiled as WebTiledLayer).getTileUrl(1, 2, 3)).toBe('https://localhost/1/3/2')
 })
 
-it('has the levels of a base map that comes late, and shows what it showed', async () => {
+it('the map adopts the levels of a basemap that loads late, and what it showed stays in view', async () => {
   const url = `${services}/server/rest/services/Nowhere/MapServer`
   const webMap = (wkid: number) => ({ baseMap: { baseMapLayers: [{ url }] }, spatialReference: { wkid } })
   const targetGeometry = { xmin: 2, ymin: 48, xmax: 3, ymax: 49, spatialReference: { wkid: 4326 } }
@@ -117,7 +117,7 @@ it('has the levels of a base map that comes late, and shows what it showed', asy
     spatialReference: undefined,
     initialState: { viewpoint: { targetGeometry } },
   })
-  // Most base maps have these.
+  // Most basemaps have these levels and this coordinate system.
   expect([map!.getNumLevels(), map!.spatialReference.isWebMercator()]).toEqual([20, true])
   map!.destroy()
 
@@ -140,7 +140,7 @@ it('has the levels of a base map that comes late, and shows what it showed', asy
   expect([map!.getNumLevels(), map!.getLevel(), map!.extent.contains(extent)]).toEqual([4, 2, true])
 })
 
-it('leaves a layer of its base map out that comes when another base map was chosen', async () => {
+it("a basemap that loads late isn't added if another one has been selected", async () => {
   const url = `${services}/server/rest/services/Nowhere/MapServer`
   const { errors, itemInfo } = await open({ baseMap: { baseMapLayers: [{ id: 'gone', url }] } })
   const chosen = new GraphicsLayer({ id: 'chosen' })
@@ -152,7 +152,7 @@ it('leaves a layer of its base map out that comes when another base map was chos
   expect(map!.layers).toEqual([chosen])
 })
 
-it('opens on a click what lies there in all layers', async () => {
+it('a click opens a pop-up with the features of all layers at that location', async () => {
   const popupInfo = { title: '{NAME}', fieldInfos: [{ fieldName: 'NAME', label: 'Name' }] }
   const world = `${services}/server/rest/services/World`
   const { errors } = await open({
@@ -180,11 +180,11 @@ it('opens on a click what lies there in all layers', async () => {
   await expect.poll(() => popup.deferreds).toBeNull()
   const country = popup.features!.at(-1)!
   expect(country.getTitle()).toBe('France')
-  // It knows its layer, as what is done with it has to.
+  // The feature refers to its layer, because actions on it need that.
   expect(country.getLayer()).toMatchObject({ id: 'world_2', displayField: 'NAME' })
 })
 
-it('keeps its own coordinate system where it has no base map', async () => {
+it('a web map without a basemap keeps its own coordinate system', async () => {
   const url = `${services}/server/services/World/MapServer/WMSServer`
   const layers = [
     { id: 0, name: '2' },
@@ -208,7 +208,7 @@ it('keeps its own coordinate system where it has no base map', async () => {
   expect(layer.drawingError).toBeNull()
 })
 
-it('draws of a WMS as ground what its list says, and all where that names nothing the service has', async () => {
+it('a WMS basemap shows the listed layers, or all if the service has none of them', async () => {
   const url = `${services}/server/services/World/MapServer/WMSServer`
   const baseMapLayers = [[1], [7]].map((visibleLayers) => ({ type: 'WMS', url, visibleLayers }))
   await open({ baseMap: { baseMapLayers } })
@@ -216,9 +216,9 @@ it('draws of a WMS as ground what its list says, and all where that names nothin
   expect(drawn).toEqual([['1'], ['2', '1', '0']])
 })
 
-it('stands when it is handed out, also at a place in a coordinate system that it has yet to learn', async () => {
+it('the map has loaded when it is returned, even if its center needs a coordinate system that has to load first', async () => {
   const box = document.createElement('div')
-  // Its grid of shifts comes from the server, whatever was learned before.
+  // The datum shift grid for this system always comes from the server.
   const center = new Point(3_500_000, 5_800_000, 31467)
   const response = await orluneUtils.createMap({ operationalLayers: [] }, box, { mapOptions: { center } })
   map = response.map
@@ -226,7 +226,7 @@ it('stands when it is handed out, also at a place in a coordinate system that it
   expect(map.extent.getCenter().getLongitude()).toBeCloseTo(9, 1)
 })
 
-it('says what the portal says of an item that is not there', async () => {
+it("an error for a missing item has the portal's message", async () => {
   orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
   await expect(open('0123456789abcdef0123456789abcdef')).rejects.toThrow(/exist|access/i)
 })
