@@ -15,10 +15,10 @@ const template = `
 const slideTime = 1000
 const stayTime = 10_000
 
-/** Offers to go back to where the user left the map, and leaves by itself. */
+/** Offers to restore the map as the user left it, and disappears after a while. */
 export default class AppStatePopup extends Control<{ applyAppState: object }> {
   declaredClass = 'kesto.controls.AppStatePopup'
-  /** 1 once it stands fully in view. */
+  /** 1 once it has fully slid in. */
   currentState: 0 | 1 = 0
   timeoutHandler?: ReturnType<typeof setTimeout>
   #isPhone = appInfo.isRunInMobile
@@ -35,7 +35,7 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.listen(this.attached('closeNode'), 'click', () => this.hide())
     this.listen(this.domNode, 'pointerenter', () => this.hold(true))
     this.listen(this.domNode, 'pointerleave', () => this.hold(false))
-    // Whoever reads a dialog first has the full time afterwards.
+    // Restart the time when a dialog closes: the user may have read that first.
     const again = () => this.timeoutHandler && this.startTimer()
     this.listen(document, 'close', again, { capture: true })
     this.own({
@@ -50,13 +50,13 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.domNode.style.display = 'block'
     this.slide(true, () => {
       this.currentState = 1
-      // Somebody whose pointer came and went while it slid in has the full time, too.
+      // If the pointer came and went during the slide, the timer stopped. Start it again.
       if (!this.#isInside && !this.timeoutHandler) this.startTimer()
     })
     this.startTimer()
   }
 
-  /** A prompt that is still on its way in stays. */
+  /** Does nothing while the prompt is still sliding in. */
   hide(): void {
     if (this.currentState === 0) return
     this.stopTimer()

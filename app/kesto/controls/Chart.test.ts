@@ -38,21 +38,24 @@ test.each<[kind: ChartData['kind'], x: number, y: number, point: ChartPoint]>([
   ['bar', 0.9, 0.13, { category: 0, series: 0 }],
   ['line', 0.55, 0.1, { category: 1, series: 0 }],
   ['pie', 0.55, 0.5, { category: 1, series: 0 }],
-])('a value of a %s chart is pointed at and pressed, however small it is', async (kind, x, y, point) => {
-  const node = await show({ kind })
-  const pressed = vi.fn()
-  chart!.on('point-press', pressed)
-  const drawing = node.querySelector<HTMLElement>('.drawing')!
-  const position = { x: x * drawing.offsetWidth, y: y * drawing.offsetHeight }
-  await userEvent.hover(drawing, { position })
-  expect(tip()).toContain(data.categories[point.category])
-  await userEvent.click(drawing, { position })
-  expect(pressed).toHaveBeenCalledWith(point)
-  await userEvent.hover(document.body, { position: { x: 900, y: 600 } })
-  expect(tip()).toBe('')
-})
+])(
+  'pointing at or clicking a %s chart finds the value there, however small it is',
+  async (kind, x, y, point) => {
+    const node = await show({ kind })
+    const pressed = vi.fn()
+    chart!.on('point-press', pressed)
+    const drawing = node.querySelector<HTMLElement>('.drawing')!
+    const position = { x: x * drawing.offsetWidth, y: y * drawing.offsetHeight }
+    await userEvent.hover(drawing, { position })
+    expect(tip()).toContain(data.categories[point.category])
+    await userEvent.click(drawing, { position })
+    expect(pressed).toHaveBeenCalledWith(point)
+    await userEvent.hover(document.body, { position: { x: 900, y: 600 } })
+    expect(tip()).toBe('')
+  },
+)
 
-it.each([2, 3, 4, 5, 6])('names each of %i columns, however wide it is', async (count) => {
+it.each([2, 3, 4, 5, 6])('a chart of %i columns labels each one at any width', async (count) => {
   const categories = ['Failed', 'Passed', 'Remarks made', 'Waiting', 'Unknown', 'Elsewhere'].slice(0, count)
   const series = [{ name: 'Inspections', values: categories.map((_, index) => 1234 * (index + 1)) }]
   for (const width of [300, 72 * count, 72 * count + 24, 90 * count]) {
@@ -63,14 +66,14 @@ it.each([2, 3, 4, 5, 6])('names each of %i columns, however wide it is', async (
   }
 })
 
-it('is gone through by keys, and read as a table', async () => {
+it('the arrow keys move through the values, and screen readers get them as a table', async () => {
   const node = await show()
   const [over, pressed] = [vi.fn(), vi.fn()]
   chart!.on('point-over', over)
   chart!.on('point-press', pressed)
   node.querySelector<HTMLElement>('.plot')!.focus()
   await userEvent.keyboard('{ArrowRight}')
-  // What services say is text, never markup.
+  // Names from services must appear as text, never as HTML.
   expect(tip()).toBe('<b>Ash</b>People: 10')
   await userEvent.keyboard('{ArrowRight}{ArrowDown}{End}{Enter}')
   expect(over.mock.calls.flat()).toEqual([
@@ -92,7 +95,7 @@ it('is gone through by keys, and read as a table', async () => {
   ])
 })
 
-it('scrolls where each category needs its room, and follows the keys there', async () => {
+it('a chart with more categories than fit scrolls, and the keyboard scrolls it', async () => {
   const categories = Array.from({ length: 100_000 }, (_, index) => `Town ${index + 1}`)
   const values = categories.map((_, index) => index % 100)
   const node = await show({ categories, series: [{ name: 'People', values }], categoryRoom: 16.5 })
@@ -112,18 +115,18 @@ test.each([
   [[1, 2], 10, true, { min: 0, max: 2, interval: 1 }],
   [[], 5, true, { min: 0, max: 1, interval: 1 }],
   [[null, 7], 5, false, { min: 2, max: 12, interval: 2 }],
-])('the ticks for %j, %i at most, are round', (values, most, hasZero, scale) => {
+])('the axis for %j, with room for %i steps, has ticks at round numbers', (values, most, hasZero, scale) => {
   expect(valueScale(values, most, hasZero)).toEqual(scale)
 })
 
-test('no peak is lost where there are more categories than room', () => {
+test('a peak stays visible if there are more categories than room', () => {
   const values = Array.from({ length: 1000 }, (_, index) => (index === 437 ? 9 : 1))
   const shown = shownCategories([{ name: '', values }], 1000, 100)
   expect(shown).toHaveLength(100)
   expect(shown).toContain(437)
 })
 
-test('neighbours of a pie have different colours, also where the list begins anew', () => {
+test('neighboring slices of a pie differ in color, even the last and the first', () => {
   for (const colors of [undefined, ['#5d9cd3', '#eb7b3a', '#a5a5a5'], ['#43729b', '#c4d5ea']])
     for (const count of [2, 4, 7, 9, 13]) {
       const all = chartColors(colors, count)
@@ -136,7 +139,7 @@ test.each([
   [1, 1, 1],
   [-1, 0, 2],
   [40, 40, -1],
-])('%i right of and %i below the centre lies slice %i', (x, y, slice) => {
+])('%i pixels right of and %i below the center is slice %i', (x, y, slice) => {
   expect(sliceAt(x, y, 50, [1, 1, 2])).toBe(slice)
 })
 
@@ -145,6 +148,9 @@ test.each([
   [40, -20, 2],
   [1, -40, 2],
   [-10, 40, 1],
-])('in a pie that begins at 80 degrees, %i right of and %i below the centre lies slice %i', (x, y, slice) => {
-  expect(sliceAt(x, y, 50, [1, 1, 2], 80)).toBe(slice)
-})
+])(
+  'if the pie starts at 80 degrees, %i pixels right of and %i below the center is slice %i',
+  (x, y, slice) => {
+    expect(sliceAt(x, y, 50, [1, 1, 2], 80)).toBe(slice)
+  },
+)

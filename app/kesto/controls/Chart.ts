@@ -18,7 +18,7 @@ import './css/chart.css'
 export type { ChartData, ChartKind, ChartPoint, Series } from './chart/ChartData'
 
 interface Events {
-  /** The value that the mouse, a finger or the keyboard has come to. */
+  /** The value that the user moved to with the mouse, a finger, or the keyboard. */
   'point-over': ChartPoint
   'point-out': object
   'point-press': ChartPoint
@@ -34,12 +34,12 @@ const template = `
   <div class="toolkit-only-said" aria-live="polite" data-attach-point="spoken"></div>
 </div>`
 
-/** Pixels beside the categories of a chart that scrolls: names take more of the height than values do. */
+/** Pixels that a scrolling chart reserves for its value axis: labels take up more of the width than of the height. */
 const [besideBars, besideColumns] = [40, 100]
 
 /**
- * Columns, bars, lines or a pie, as large as the place that it stands in and in the colours around it. Each value
- * can be pointed at and pressed:
+ * A column, bar, line, or pie chart that fills its container and uses the colors of the page. The user can point at
+ * each value, and click it:
  *
  *     const chart = new Chart({ kind: 'bar', label: 'Trees', categories: ['Oak', 'Elm'], series: [{ name, values }] })
  *     chart.on('point-press', ({ category }) => zoomTo(category))
@@ -55,7 +55,7 @@ export default class Chart extends Control<Events> {
   private spoken = this.attached('spoken')
   private tip = this.own(new ChartTip())
   private engine?: Engine
-  /** The categories in the drawing, in their order. */
+  /** Indexes of the drawn categories, in drawing order. */
   private shown: number[] = []
   private slices: Slices = { shown: [], sizes: [] }
   private current: ChartPoint | null = null
@@ -82,12 +82,11 @@ export default class Chart extends Control<Events> {
     )
   }
 
-  /** Loads what draws while somebody still waits for the values. */
+  /** Starts loading the drawing engine while the caller still waits for the values. */
   static prepare(): void {
     import('./chart/engine').catch(() => undefined)
   }
 
-  /** Shows something else in the same place. */
   setData(data: ChartData): void {
     this.pointAt(null)
     this.data = data
@@ -125,7 +124,7 @@ export default class Chart extends Control<Events> {
     return { width, height, fontFamily, measure: (text) => context.measureText(text).width }
   }
 
-  /** All of them, those that can be told apart, or those that the chart is scrolled to. */
+  /** The categories to draw: those in view if the chart scrolls, otherwise as many as can be told apart. */
   private categoriesIn({ width, height }: Room): number[] {
     const { categories, series, categoryRoom, kind } = this.data
     const isBar = kind === 'bar'
@@ -151,7 +150,7 @@ export default class Chart extends Control<Events> {
     if (this.data.categoryRoom && this.firstSeen() !== this.shown[0]) this.draw()
   }
 
-  /** The same in words. */
+  /** Updates the legend and the text version for screen readers. */
   private describe(): void {
     const { label, series, kind, colors } = this.data
     this.plot.ariaLabel = label
@@ -173,7 +172,7 @@ export default class Chart extends Control<Events> {
     const { drawing } = this
     this.listen(drawing, 'pointermove', (event) => this.pointAt(this.find(event), event))
     this.listen(drawing, 'pointerleave', ({ pointerType }) => {
-      // What a finger pointed at stays to be read until it touches something else.
+      // After a tap, the tooltip stays until the user touches something else.
       if (pointerType !== 'touch') this.pointAt(null)
     })
     this.listen(window, 'pointerdown', ({ target }) => {
@@ -186,7 +185,7 @@ export default class Chart extends Control<Events> {
     })
   }
 
-  /** The value at a place of the window; the whole height of a column counts, so that small values can be hit. */
+  /** The value at a point in the window. A column counts over the full height, so that small values can be hit. */
   private find({ clientX, clientY }: MouseEvent): ChartPoint | null {
     const { engine, data, shown } = this
     if (!engine || !shown.length) return null
@@ -205,7 +204,7 @@ export default class Chart extends Control<Events> {
     return { category, series: this.seriesAt(place, category, isBar ? y : x, isBar ? x : y) }
   }
 
-  /** Of bars side by side the one below the pointer, of lines the nearest. */
+  /** The series at the pointer: the column or bar there, or the nearest line. */
   private seriesAt(place: number, category: number, along: number, across: number): number {
     const { series, kind, barSizes } = this.data
     if (series.length < 2) return 0
@@ -229,7 +228,7 @@ export default class Chart extends Control<Events> {
     return this.engine!.convertToPixel({ gridIndex: 0 }, at) as number[]
   }
 
-  /** Marks a value and says what it is, beside the pointer or the value itself. */
+  /** Highlights a value and shows its tooltip at the pointer, or next to the value if there is no pointer. */
   private pointAt(point: ChartPoint | null, pointer?: MouseEvent): void {
     const { current } = this
     if (!point && !current) return
@@ -249,7 +248,7 @@ export default class Chart extends Control<Events> {
     this.onPointOver(point)
   }
 
-  /** A slice also steps out of its pie. */
+  /** A highlighted slice also moves out of its pie. */
   private mark(point: ChartPoint | null, isMarked: boolean): void {
     if (!point) return
     const place = { seriesIndex: point.series, dataIndex: this.shown.indexOf(point.category) }
@@ -265,7 +264,7 @@ export default class Chart extends Control<Events> {
     return [categories[point.category]!, `${name}: ${localizeNumber(values[point.category]) ?? ''}`]
   }
 
-  /** Where a value stands in the window. */
+  /** The position of a value in the window. */
   private placeOf({ category, series }: ChartPoint): { clientX: number; clientY: number } {
     const { left, top } = this.drawing.getBoundingClientRect()
     const place = this.shown.indexOf(category)

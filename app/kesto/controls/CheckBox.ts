@@ -12,7 +12,7 @@ export interface CheckBoxOptions extends WidgetOptions {
   status?: boolean
   /** Plain text beside the box. */
   text?: string
-  /** The same as markup; it is sanitised. */
+  /** HTML to show instead of `text`; it is sanitized. */
   label?: Markup
   onChange?: ((checked: boolean) => void) | null
 }
@@ -41,7 +41,7 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     this.listen(this.boxNode, 'keydown', (event) => {
       if (event.key !== ' ') return
       event.preventDefault()
-      // As a click, so that whoever waits for one around the box hears of it.
+      // Click the box, so that listeners on its parents get a click event, too.
       this.boxNode.click()
     })
     if (this.checked) this.showState()
@@ -76,7 +76,7 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     return this.status
   }
 
-  /** Told also when the state was set to what it was. */
+  /** Called even if the new state is the same as before. */
   onStateChange(): void {
     this.onChange?.(this.checked)
   }
@@ -98,7 +98,7 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     const label = showMarkup(make('div', 'label kesto-float-leading', { id }), text)
     this.boxNode.setAttribute('aria-labelledby', label.id)
     this.listen(label, 'click', (event) => {
-      // A link in the label is meant for itself.
+      // A link in the label doesn't toggle the box.
       if (!(event.target as Element).closest('a[href]')) this.toggle()
     })
     this.domNode.append(label)

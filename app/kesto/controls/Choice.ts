@@ -1,7 +1,7 @@
 import Evented from 'toolkit/Evented'
 import type RadioBtn from './RadioBtn'
 
-/** Radio buttons as one field: its value is that of the button chosen, or empty. */
+/** Treats radio buttons as one field. Its value is that of the selected button, or empty. */
 export default class Choice<Value extends string = string> extends Evented<{ change: { value: string } }> {
   #value = ''
 
@@ -13,7 +13,7 @@ export default class Choice<Value extends string = string> extends Evented<{ cha
     return this.#value
   }
 
-  /** A value that no button stands for is kept, and none is marked. */
+  /** A value without a button is kept, and no button is selected. */
   set value(value: string) {
     for (const [name, button] of this.buttons) {
       if (name !== value) button.uncheck(false)

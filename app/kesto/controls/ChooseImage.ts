@@ -5,10 +5,10 @@ import { drawIcon } from 'toolkit/richText/icons'
 import { escapeHTML } from 'toolkit/template'
 import ImageChooser from './ImageChooser'
 
-/** The rich-text editor's tool that puts a picture from the user's machine into the text. */
+/** The rich-text editor's tool that inserts an image from the user's computer. */
 export default class ChooseImage extends Control implements EditorPlugin {
   button?: ImageChooser
-  /** The id of the last picture inserted. */
+  /** The ID of the last inserted image. */
   currentImageId = ''
   disabled = false
 
@@ -24,7 +24,7 @@ export default class ChooseImage extends Control implements EditorPlugin {
 
   createFileInput(): void {
     const button = new ImageChooser({ label: kestoNls.richText.chooseImage })
-    // The chooser lies over the tool's picture.
+    // The image chooser covers the tool's icon, to get its clicks.
     Object.assign(button.domNode.style, { position: 'absolute', inset: '0' })
     button.on('image-change', (source) => this.insertTempImage(source))
     this.button = this.own(button.placeAt(this.domNode))

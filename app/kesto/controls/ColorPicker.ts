@@ -10,20 +10,20 @@ export interface ColorPickerOptions extends WidgetOptions {
   showHex?: boolean
   showRgb?: boolean
   showHsv?: boolean
-  /** What the colour is for, as screen readers say it. */
+  /** What the color is for, for screen readers. */
   label?: string
 }
 
-/** A swatch that shows a colour and, when clicked, lets the user make another. */
+/** A button that shows a color and opens a panel to change it. */
 export default class ColorPicker extends Control<{ change: Color }> {
   declaredClass = 'kesto.controls.ColorPicker'
-  /** Carries a new colour without transparency. */
+  /** Passes the new color without transparency. */
   onChange = this.hook<[color: Color]>('change')
   color: Color
   showHex: boolean
   showRgb: boolean
   showHsv: boolean
-  /** Follows the user only; an owner that sets a colour may move it with its own `setColor`. */
+  /** Calling `setColor` of the color picker doesn't update this panel; call the panel's own `setColor`, too. */
   picker: ColorPanel
   tooltipDialog: TooltipDialog
 

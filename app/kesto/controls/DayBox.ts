@@ -1,14 +1,14 @@
 import dayText from 'toolkit/dayText'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 
-/** A box for a day, which it gives and takes as the day's start in the user's own time. */
+/** A date field. Its value is the start of the day in the user's time zone. */
 export default class DayBox extends ValidationTextBox {
   constructor(options: Omit<TextBoxOptions, 'value'> = {}, node?: HTMLElement | null) {
     super(options, node)
     this.inputNode.type = 'date'
   }
 
-  /** Undefined where there is no day. */
+  /** Undefined if no day is entered. */
   getValue(): Date | undefined {
     return this.value ? new Date(`${this.value}T00:00`) : undefined
   }
@@ -17,7 +17,7 @@ export default class DayBox extends ValidationTextBox {
     this.value = dayText(day)
   }
 
-  /** The browser gives no text for a day that isn't whole. */
+  /** The browser returns an empty value for an incomplete date, so check `badInput`, too. */
   override isValid(): boolean {
     return !this.inputNode.validity.badInput && super.isValid()
   }

@@ -30,7 +30,7 @@ const item = ({ domNode }: DrawBox, name: string) =>
 const active = ({ domNode }: DrawBox) =>
   [...domNode.querySelectorAll<HTMLElement>('.kesto-state-active')].map(({ dataset }) => dataset['geotype'])
 
-test('offers what its kinds or its list name', () => {
+test('offers the tools for the given types of geometry, or exactly the listed tools', () => {
   const offered = (options: DrawBoxOptions) =>
     [...make(options).domNode.querySelectorAll<HTMLElement>('.draw-item:not([hidden])')]
       .map(({ dataset }) => dataset['geotype'])
@@ -44,7 +44,7 @@ test('offers what its kinds or its list name', () => {
   expect(make({ showClear: 'true' as unknown as boolean }).btnClear.hidden).toBe(true)
 })
 
-test('of two boxes of a map, the one whose tool was chosen last draws, and then the other one again', async () => {
+test('with two draw boxes on a map, the tool selected last draws, and then the other one gets the clicks back', async () => {
   const [first, second] = [make(), make()]
   await userEvent.click(item(first, 'POLYGON'))
   await userEvent.click(item(second, 'POINT'))
@@ -57,7 +57,7 @@ test('of two boxes of a map, the one whose tool was chosen last draws, and then 
   expect([second.drawLayer.graphics.length, map.showInfoWindowOnClick]).toEqual([1, true])
 })
 
-test('draws with the chosen tool, and neither its clicks nor the last one open a pop-up', async () => {
+test('draws with the selected tool, and none of its clicks opens a pop-up, not even the last', async () => {
   const box = make()
   const show = vi.spyOn(map.infoWindow, 'show')
   const everywhere = new SimpleMarkerSymbol('square', 1000)
@@ -99,7 +99,7 @@ test('draws with the chosen tool, and neither its clicks nor the last one open a
   await expect.poll(() => show.mock.calls.length).toBeGreaterThan(0)
 })
 
-test('keeps its tool or one graphic alone when told so, and is cleared by its link', async () => {
+test('can keep its tool active and only the last graphic, and a link clears the drawing', async () => {
   const textSymbol = new SimpleMarkerSymbol()
   const box = make({ keepOneGraphic: true, deactivateAfterDrawing: false, showClear: true, textSymbol })
   const onClear = vi.fn()
@@ -119,7 +119,7 @@ test('keeps its tool or one graphic alone when told so, and is cleared by its li
   expect([box.drawLayer.graphics, onClear.mock.calls.length]).toEqual([[], 1])
 })
 
-test('stops at a click on the active tool and when it is destroyed, which both bring the pop-ups back', async () => {
+test('clicking the active tool or destroying the box stops drawing and restores pop-ups', async () => {
   const box = make({ drawLayerId: 'sketches' })
   expect(map.getLayer('sketches')).toBe(box.drawLayer)
   item(box, 'LINE').focus()

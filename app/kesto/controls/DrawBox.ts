@@ -11,7 +11,7 @@ import symbolUtils from '../symbolUtils'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/drawBox.css'
 
-/** The tools by kind, in their order: name, icon class and text. */
+/** The tools for each type of geometry, in display order: name, icon class, and text. */
 const tools = {
   point: [['POINT', 'point-icon', 'point']],
   polyline: [
@@ -35,21 +35,21 @@ export type GeoType = (typeof tools)[CommonType][number][0]
 
 export interface DrawBoxOptions extends WidgetOptions {
   map?: CorvaneMap | null
-  /** The kinds of shapes that are offered; points, lines and areas if none are given. */
+  /** The types of geometry to offer tools for; points, lines, and areas by default. */
   types?: CommonType[] | null
-  /** The very tools that are offered, whatever `types` says. */
+  /** Exactly the tools to offer. Overrides `types`. */
   geoTypes?: GeoType[] | null
   pointSymbol?: MapSymbol | null
   polylineSymbol?: MapSymbol | null
   polygonSymbol?: MapSymbol | null
   textSymbol?: MapSymbol | null
   showClear?: boolean
-  /** Each new shape takes the place of the one before. */
+  /** Whether each new graphic replaces the previous one. */
   keepOneGraphic?: boolean
-  /** False: the tool stays for the next shape. */
+  /** `false` keeps the tool active after a shape is finished. */
   deactivateAfterDrawing?: boolean
   drawLayerId?: string
-  /** Other names for the tools. */
+  /** Texts that replace the default ones, such as the names of tools. */
   texts?: Partial<typeof kestoNls.drawBox>
 }
 
@@ -73,7 +73,7 @@ const template = `
   <button type="button" class="drawings-clear" data-attach-point="btnClear">\${clear}</button>
 </div>`
 
-/** A strip of drawing tools, and a layer of its own for what is drawn with them. */
+/** A row of drawing tools, and a separate layer for what is drawn with them. */
 export default class DrawBox extends Control<Events> {
   declaredClass = 'kesto.controls.DrawBox'
   nls = kestoNls.drawBox
@@ -96,9 +96,9 @@ export default class DrawBox extends Control<Events> {
   onDrawEnd = this.hook<Events['draw-end']>('draw-end')
   onClear = this.hook('clear')
 
-  /** The one that was chosen; it isn't pressed while another tool has the map's clicks. */
+  /** The selected tool. Its button isn't pressed while another tool has the map's clicks. */
   #tool: HTMLElement | null = null
-  /** Whether the owner switched the map's pop-ups off here. */
+  /** Whether `disableWebMapPopup` turned off the map's pop-ups. */
   #keepsPopupsOff = false
   #items = [...this.attached('itemsNode').children] as HTMLElement[]
 
@@ -163,7 +163,10 @@ export default class DrawBox extends Control<Events> {
     this.textSymbol = symbol
   }
 
-  /** Also starts a tool that isn't offered. With the time when the user wanted it, tools taken since go first. */
+  /**
+   * Also activates tools that aren't offered. `time` is when the user selected the tool: those activated since then
+   * keep the map's clicks.
+   */
   activate(geotype: GeoType, time?: number): void {
     const item = this.#items.find((each) => read(each).geotype === geotype)
     if (item) this.#activate(item, time)
@@ -199,7 +202,7 @@ export default class DrawBox extends Control<Events> {
     this.map?.setInfoWindowOnClick(true)
   }
 
-  /** Until the tools are put away. */
+  /** Turns off the map's pop-ups until the tools are deactivated. */
   disableWebMapPopup(): void {
     this.#keepsPopupsOff = true
     this.map?.setInfoWindowOnClick(false)

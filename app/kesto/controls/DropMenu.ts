@@ -12,13 +12,13 @@ import './css/dropMenu.css'
 export interface DropMenuItem {
   /** "separator" draws a line; an item without a key is left out. */
   key?: string
-  /** Markup; it is sanitised. */
+  /** HTML; it is sanitized. */
   label?: string
 }
 
 export interface DropMenuOptions extends WidgetOptions {
   items?: DropMenuItem[] | null
-  /** Clicks in it close the menu, which is placed to fit into it; without one, the parent at creation. */
+  /** The menu is positioned to fit into this element, and clicks in it close the menu. By default, the parent. */
   box?: HTMLElement | null
   /** The button's name for screen readers. */
   label?: string
@@ -37,7 +37,7 @@ const template = `
 
 const choosable = '[role="menuitem"]'
 
-/** A small button that opens a list of things to do. */
+/** A small button that opens a menu. */
 export default class DropMenu extends Control<Events> {
   declaredClass = 'kesto.controls.DropMenu'
   state: 'closed' | 'opened' = 'closed'
@@ -60,7 +60,7 @@ export default class DropMenu extends Control<Events> {
     this.own({ remove: () => this.#opened?.remove() })
   }
 
-  /** One that was made before it had a place finds its box now. */
+  /** If the button had no parent when it was created, use the one it has now as the box. */
   override startup(): void {
     super.startup()
     if (this.box || !this.domNode.parentElement) return
@@ -109,7 +109,9 @@ export default class DropMenu extends Control<Events> {
     return menu
   }
 
-  /** From the control's edges: under its button, or where the box has more room; `left` is the leading side. */
+  /**
+   * Relative to the control: below its button, or on the side where the box has more room. `left` is the leading side.
+   */
   _getDropMenuPosition(): Position {
     const { offsetWidth: width, offsetHeight: height } = this.dropMenuNode!
     const [control, button] = [edges(this.domNode), edges(this.btnNode)]
@@ -124,7 +126,7 @@ export default class DropMenu extends Control<Events> {
     return { top, left: 0 }
   }
 
-  /** Whether the menu is kept while something elsewhere in the page is pressed. */
+  /** Whether the menu stays open when the user presses something elsewhere on the page. */
   protected staysFor(_pressed: Node): boolean {
     return false
   }
@@ -171,7 +173,7 @@ interface Edges {
   end: number
 }
 
-/** The edges inside an element's border, in the direction of reading, so that the same arithmetic holds from right to left. */
+/** The edges inside an element's border, in reading direction, so that the same arithmetic works from right to left. */
 function edges(element: Element): Edges {
   const { clientLeft, clientTop, clientWidth, clientHeight } = element
   const box = element.getBoundingClientRect()
@@ -185,7 +187,7 @@ function windowEdges(): Edges {
   return isRTL ? { top: 0, bottom, start: -width, end: 0 } : { top: 0, bottom, start: 0, end: width }
 }
 
-/** The menu lies above the page, and so it is placed in the window. */
+/** Converts a position relative to the control to one in the window, where a popover is positioned. */
 function inWindow(place: Position, control: HTMLElement): Position {
   const [own, all] = [edges(control), windowEdges()]
   const moved = (value: Position['left'], by: number) => (typeof value === 'number' ? value + by : value)

@@ -6,11 +6,11 @@ import './css/editableTile.css'
 export interface EditableTileOptions {
   picture: string
   title: string
-  /** Begins the style classes of the tile and its parts: "map-item" gives "map-item-div", "map-item-title" ... */
+  /** Prefix for the CSS classes of the tile and its parts: "map-item" gives "map-item-div", "map-item-title" ... */
   prefix: string
-  /** Why the thing can't be used as it is; shown with a sign. */
+  /** Why the item can't be used as it is. Shown with a warning icon. */
   warning?: string
-  /** What shows the thing where there is no picture. */
+  /** Elements that represent the item if it has no image. */
   drawing?: Node[]
   onEdit(): void
   onDelete(): void
@@ -26,7 +26,7 @@ const template = `
   </div>
 </div>`
 
-/** One thing of a settings page's list, with its picture and the buttons to edit and delete it. */
+/** An item in a list on a settings page, with its image and buttons to edit and delete it. */
 export default class EditableTile extends Control {
   constructor({ picture, warning, drawing = [], onEdit, onDelete, ...texts }: EditableTileOptions) {
     const { edit, deleteRow: remove } = kestoNls.simpleTable

@@ -14,7 +14,7 @@ const template = `
   <div class="export-format" data-attach-point="exportFormats"></div>
 </div>`
 
-/** The formats in which something can be exported, beside the button that asks for them. */
+/** A menu of export formats, which opens next to an export button. */
 export default class ExportChooser extends Menu {
   declaredClass = 'kesto.controls.ExportChooser'
   nls = kestoNls.exportTo
@@ -42,7 +42,7 @@ export default class ExportChooser extends Menu {
     }
   }
 
-  /** Opens below a place of the window, centred on it as far as the window's sides let it. */
+  /** Opens below a point in the window, centered on it as far as the window's edges allow. */
   show(x: number, y: number): void {
     const { domNode } = this
     this.open()

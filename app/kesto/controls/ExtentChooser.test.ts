@@ -26,7 +26,7 @@ function open(options: ExtentChooserOptions) {
   return { chooser, events, extents, loaded, isWaiting }
 }
 
-test('shows the web map where it is told, and follows the user', async () => {
+test('shows the web map at the initial extent, and reports new extents', async () => {
   const json = { xmin: 0, ymin: 6e6, xmax: 5e5, ymax: 6.3e6, spatialReference: { wkid: 102100 } }
   const { chooser, events, extents, loaded, isWaiting } = open({ itemId: 'world-cities', initExtent: json })
   expect(isWaiting()).toBe(true)
@@ -48,7 +48,7 @@ test('shows the web map where it is told, and follows the user', async () => {
   expect(chooser.map!.destroyed).toBe(true)
 })
 
-test('a web map that fails is told in its place', async () => {
+test('an error message appears if the web map fails to load', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const { chooser, isWaiting } = open({ itemId: 'nothing' })
   const message = await vi.waitUntil(() => chooser.domNode.querySelector('[role=alert]'))
@@ -56,7 +56,7 @@ test('a web map that fails is told in its place', async () => {
   expect(isWaiting()).toBe(false)
 })
 
-test('without an item it waits for one', async () => {
+test('without an item ID, the loading indicator stays', async () => {
   const { events, isWaiting } = open({})
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect([isWaiting(), events]).toEqual([true, []])

@@ -12,7 +12,7 @@ import LoadingShelter from './LoadingShelter'
 import './css/extentChooser.css'
 
 export interface ExtentChooserOptions extends WidgetOptions {
-  /** The web map is the item `itemId` of this portal. */
+  /** The portal that contains the web map `itemId`. */
   portalUrl?: string
   itemId?: string
   initExtent?: Extent | ExtentJSON | null
@@ -26,7 +26,7 @@ interface Events {
   'extent-change': Extent
 }
 
-/** A small live map in which the user finds an extent. */
+/** A small live map in which the user selects an extent. */
 export default class ExtentChooser extends Control<Events> {
   declaredClass = 'kesto.controls.ExtentChooser'
   portalUrl: string
@@ -35,7 +35,7 @@ export default class ExtentChooser extends Control<Events> {
   lods?: LevelOfDetail[]
   bingMapsKey: string
   geometryServiceURL?: string
-  /** There once the web map is. */
+  /** Null until the web map has loaded. */
   map: CorvaneMap | null = null
   shelter: LoadingShelter
 
@@ -77,7 +77,7 @@ export default class ExtentChooser extends Control<Events> {
     return this.map.setExtent(extent)
   }
 
-  /** Back to where the web map's item lies. */
+  /** Returns to the extent of the web map's item. */
   async restoreToDefaultWebMapExtent(): Promise<unknown> {
     const { map, geometryServiceURL } = this
     const response = map?.webMapResponse as Parameters<typeof restoreToDefaultWebMapExtent>[1]

@@ -2,14 +2,14 @@ import LayerChooserFromMap, { type LayerChooserOptions } from './LayerChooserFro
 import { createFeaturelayerFilter, type GeometryKind } from './layerChooser/layerFilters'
 
 export interface FeaturelayerChooserOptions extends LayerChooserOptions {
-  /** Without any, all three. */
+  /** All three by default. */
   types?: GeometryKind[]
-  /** Also layers that the page holds itself. */
+  /** Whether to offer layers whose features are in the page instead of a service. */
   showLayerFromFeatureSet?: boolean
   showTable?: boolean
 }
 
-/** Chooses feature layers of the map, by their geometry. */
+/** Lets the user select feature layers of the map, filtered by geometry type. */
 export default class FeaturelayerChooserFromMap extends LayerChooserFromMap {
   override declaredClass = 'kesto.controls.FeaturelayerChooserFromMap'
 

@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import ServiceChooserFromPortal, { type ChooserFromPortalOptions } from './_ServiceChooserFromPortal'
 import FeaturelayerServiceBrowser from './FeaturelayerServiceBrowser'
 
-/** Chooses layers and tables of a portal's services. */
+/** Lets the user select layers and tables of a portal's services. */
 export default class FeaturelayerChooserFromPortal extends ServiceChooserFromPortal {
   declaredClass = 'kesto.controls.FeaturelayerChooserFromPortal'
 

@@ -6,7 +6,7 @@ interface Options extends WidgetOptions {
   featureLayerChooserArgs?: FeaturelayerChooserOptions
 }
 
-/** Chooses feature layers of the map, with buttons. */
+/** Lets the user select feature layers of the map, and confirm or cancel with buttons. */
 export default class FeaturelayerChooserWithButtons extends LayerChooserWithButtons {
   declaredClass = 'kesto.controls.FeaturelayerChooserWithButtons'
 

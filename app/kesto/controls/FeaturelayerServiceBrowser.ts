@@ -2,13 +2,13 @@ import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
 import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
 export interface FeaturelayerServiceBrowserOptions extends ServiceBrowserOptions {
-  /** Of "point", "polyline" and "polygon"; all three if none is named. */
+  /** Any of "point", "polyline", and "polygon"; all three by default. */
   types?: string[]
-  /** False: layers that can't be queried are shown, too. */
+  /** `false` also shows layers that can't be queried. */
   isSupportQuery?: boolean
 }
 
-/** Lists map and feature services, to choose layers and tables. */
+/** Lists map and feature services, to select layers and tables. */
 export default class FeaturelayerServiceBrowser extends BasicServiceBrowser {
   declaredClass = 'kesto.controls.FeaturelayerServiceBrowser'
 

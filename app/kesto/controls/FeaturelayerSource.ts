@@ -3,7 +3,7 @@ import LayerSource, { type LayerSourceOptions } from './_LayerSource'
 import FeaturelayerChooserFromPortal from './FeaturelayerChooserFromPortal'
 import FeaturelayerChooserWithButtons from './FeaturelayerChooserWithButtons'
 
-/** Chooses feature layers from the map, from a portal's item or by a service's address. */
+/** Lets the user select feature layers from the map, from a portal item, or by the URL of a service. */
 export default class FeaturelayerSource extends LayerSource {
   declaredClass = 'kesto.controls.FeaturelayerSource'
 

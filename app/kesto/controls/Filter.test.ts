@@ -51,7 +51,7 @@ function part(
   }
 }
 
-/** What the editor makes of stored expressions. */
+/** Opens stored expressions in the editor. */
 async function reopened(parts: FilterObject['parts'], { url = own, layerInfo = layer, ...options } = {}) {
   const filter = make(options)
   void filter.buildByFilterObj(url, { logicalOperator: 'OR', parts, expr: '' }, layerInfo)
@@ -66,7 +66,7 @@ const samples = {
   date: ['Tue Mar 05 2024', 'Sun Mar 10 2024'],
 } as const
 
-/** Every operator with every source that it knows. */
+/** Every operator with every value source that it supports. */
 const encodings = Object.entries(operatorsByKind).flatMap(([key, operators]) => {
   const kind = key as FieldKind
   const [name, other] = names[kind]
@@ -83,7 +83,7 @@ const encodings = Object.entries(operatorsByKind).flatMap(([key, operators]) => 
   })
 })
 
-test('every kind of comparison comes back as it was stored', async () => {
+test('stored expressions with every operator come back unchanged', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const stored = [...encodings, part('TREE', 'stringOperatorIs', { value: 'b' })]
   const filter = await reopened(stored)
@@ -120,13 +120,13 @@ test.each<[string, FilterPart, string | null, object?]>([
     "UPPER(NAME) LIKE UPPER('%x%')",
     { url: hosted },
   ],
-])('%s never becomes another filter unnoticed', async (_, stored, expr, options) => {
+])('%s either gives a valid filter or is marked as an error', async (_, stored, expr, options) => {
   const filter = await reopened([stored], options)
   const isTold = !!filter.domNode.querySelector('[aria-invalid="true"], select:invalid')
   expect([filter.toJson()?.expr ?? null, isTold]).toEqual([expr, expr === null])
 })
 
-test('what is said of a value lies over no choice', async () => {
+test("the error message for a value doesn't cover the options below it", async () => {
   const filter = make()
   await filter.buildByExpr(own, 'POP = 5', layer)
   const box = filter.domNode.querySelector<HTMLInputElement>('.value input')!
@@ -138,7 +138,7 @@ test('what is said of a value lies over no choice', async () => {
   expect(message.element().getBoundingClientRect().bottom).toBeLessThan(choices.top)
 })
 
-test('a value stays when another operator wants one of its kind', async () => {
+test('a value is kept if the new operator takes the same kind of value', async () => {
   const filter = make()
   void filter.buildByExpr(own, 'POP = 5', layer)
   const operator = page.getByRole('combobox', { name: 'Comparison' })
@@ -162,7 +162,7 @@ test('a value stays when another operator wants one of its kind', async () => {
 
 const asked = { interactiveObj: { prompt: 'Whose?', hint: 'A name' } }
 
-test('listed values that are late or fail leave the stored default alone', async () => {
+test('a stored default value is kept while the list of values loads, and if it fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const stored = [
     part('STATUS', 'stringOperatorIs', { type: 'unique', value: 'new' }, asked),
@@ -182,7 +182,7 @@ test('listed values that are late or fail leave the stored default alone', async
   }
 })
 
-test('a clause is read, a wrong one says so, and a second build waits for the end of the first', async () => {
+test("opens a where clause, reports one that it can't show, and rejects a second build during the first", async () => {
   const filter = make()
   const built = filter.buildByExpr(own, ' 1 = 1', layer)
   await expect(filter.buildByExpr(own, "NAME = 'x'", layer)).rejects.toBe('Filter is already building.')
@@ -209,7 +209,7 @@ test('a clause is read, a wrong one says so, and a second build waits for the en
   expect(filter.toJson()!.expr).toBe("(NAME = 'x') OR ((POP > 5) AND (POP < 9))")
 })
 
-test('a layer that can not be described says so, can be tried again, and costs no stored filter', async () => {
+test("if the layer's description can't be loaded, the user can try again, and the stored filter is kept", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const filter = make()
   const stored: FilterObject = {
@@ -235,7 +235,7 @@ async function choose(row: Locator, field: string, operator: string): Promise<Lo
   return row
 }
 
-test('four expressions in two sets, one of them asked for, are built, stored, opened again and used', async () => {
+test('a filter with two sets and a value to ask for can be built, stored, reopened, and used', async () => {
   const filter = make()
   await filter.buildByExpr(requests)
   const addSet = page.getByRole('button', { name: 'Add set' })
@@ -319,7 +319,7 @@ test.each<[string, FilterPart, string, string | null]>([
   expect(form.getFilterExpr()).toBe(expr)
 })
 
-test('a question about a field that is gone says why it has no answer', () => {
+test("a question about a missing field explains why it can't be answered", () => {
   const form = new FilterParameters().placeAt(layout)
   expect(form.getFilterExpr()).toBeNull()
   form.build(own, layer, { logicalOperator: 'AND', parts: [part('GONE', 'stringOperatorIs', {}, asked)] })

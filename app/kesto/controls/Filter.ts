@@ -14,9 +14,9 @@ import _SingleFilter from './_SingleFilter'
 import './css/filter.css'
 
 export interface FilterOptions extends WidgetOptions {
-  /** Markup shown while there is no expression; it is sanitised. */
+  /** HTML to show while there is no expression; it is sanitized. */
   noFilterTip?: string
-  /** Values can be left for the user of the filter to say. */
+  /** Whether values can be left open, to ask the user of the filter for them. */
   enableAskForValues?: boolean
 }
 
@@ -39,12 +39,12 @@ const template = `
   </div>
 </div>`
 
-/** Milliseconds after which a filter that is shown counts as built. */
+/** Milliseconds between showing a filter and reporting that it is built. */
 const settling = 1500
 
 /**
- * Builds the filter of a layer without a word of SQL: expressions and sets of them, of which all or any have to
- * be true. It is also a filter utility for the layer that it shows.
+ * Builds a layer's filter without SQL, from expressions and sets of expressions. Either all or any of them have to be
+ * true. The control also has the methods of `FilterUtils`, for the layer that it shows.
  */
 export default class Filter extends FilterUtilsMixin(Control) {
   declaredClass = 'kesto.controls.Filter'
@@ -64,7 +64,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
   #options: FilterOptions
   #layerInfo: FilteredLayer | null = null
   #isBuilding = false
-  /** Whether the rows say all that was given. */
+  /** Whether the editor shows the whole filter that it was given. */
   #isShown = true
 
   constructor(options: FilterOptions = {}, node?: HTMLElement | string | null) {
@@ -78,7 +78,9 @@ export default class Filter extends FilterUtilsMixin(Control) {
     this.count()
   }
 
-  /** Shows a where clause; without one, no filter. Who gives no description of the layer lets it be asked for. */
+  /**
+   * Shows a where clause, or an empty filter without one. Requests the layer's description if `layerInfo` is missing.
+   */
   buildByExpr(url: string, expr?: string | null, layerInfo?: FilteredLayer | null): Promise<void> {
     return this.build(url, layerInfo, () => {
       this.expr = expr || '1=1'
@@ -115,8 +117,8 @@ export default class Filter extends FilterUtilsMixin(Control) {
   }
 
   /**
-   * The filter as configurations store it; null, and each row says why, while something is missing. One that isn't
-   * shown yet, or couldn't be, comes back as it was given.
+   * Returns the filter as configurations store it, or null if something is missing, which is then marked. A filter that
+   * isn't shown yet, or can't be, is returned as it was given.
    */
   toJson(): FilterObject | null {
     if (!this.#isShown && !isEmpty(this.expr)) return reCreateObject(this.partsObj)
@@ -139,13 +141,13 @@ export default class Filter extends FilterUtilsMixin(Control) {
     this.add(_FilterSet, {})?.domNode.focus()
   }
 
-  /** In their order on the page. */
+  /** The expressions and sets in page order. */
   private get entries(): Entry[] {
     const nodes = this.allExpsBox.querySelectorAll(':scope > :is(.kesto-single-filter, .kesto-filter-set)')
     return [...nodes].map((node) => controlOf(node) as Entry)
   }
 
-  /** The outcome says what became of the first try; after a failure the user may have another one. */
+  /** The promise reports only the first attempt. After a failure, the user can try again. */
   private build(
     url: string,
     layerInfo: FilteredLayer | null | undefined,
@@ -170,7 +172,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
         signal.addEventListener('abort', () => this.destroyed && end(false))
         if (this._isObject(layerInfo)) return layerInfo
         return readDescription<FilteredLayer>(url, { signal }).catch((error) => {
-          // Who tries again has only ended the waiting.
+          // An aborted request isn't a failure: the user is already trying again.
           if (!signal.aborted) end(false)
           throw error
         })
@@ -186,7 +188,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
       }
       void this.load(describe, open, this.domNode)
     }).finally(() => (this.#isBuilding = false))
-    // The page has said it.
+    // The page already shows the error, so don't report an unhandled rejection.
     built.catch(() => {})
     return built
   }
@@ -244,14 +246,14 @@ export default class Filter extends FilterUtilsMixin(Control) {
     entry.startup()
     after(entry as Entry, '_destroySelf', () => {
       this.count()
-      // The button that was pressed is gone.
+      // The button that had the focus is gone.
       if (document.activeElement === document.body) this.btnAddExp.focus()
     })
     this.count()
     return entry
   }
 
-  /** One expression needs no "all" or "any". */
+  /** Updates what depends on the number of entries. "All" or "any" only appears for two or more. */
   private count(): void {
     const { entries } = this
     this.matchMsg.hidden = entries.length < 2
@@ -262,7 +264,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
     }
   }
 
-  /** What can't be shown can only be replaced, and the user is the one to say so. */
+  /** Replaces a filter that can't be shown with an empty one. Only the user can decide to do that. */
   private beginAnew(): void {
     this.expr = '1=1'
     this.partsObj = null
@@ -283,7 +285,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
   }
 }
 
-/** Whether a clause lets everything through. */
+/** Whether a clause matches everything. */
 function isEmpty(clause: string | null): boolean {
   return clause?.replace(/\s/g, '') === '1=1'
 }

@@ -8,12 +8,12 @@ import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import _SingleFilterParameter from './_SingleFilterParameter'
 import './css/filter.css'
 
-/** Asks for the values that a stored filter leaves open, and gives the where clause with the answers. */
+/** Asks for the values that a stored filter leaves open, and returns the where clause with them. */
 export default class FilterParameters extends Control {
   declaredClass = 'kesto.controls.FilterParameters'
   url: string | null = null
   layerInfo: FilteredLayer | null = null
-  /** A copy of its own, which takes the answers. */
+  /** A copy, to which the user's values are added. */
   partsObj: FilterObject | null = null
   #utils = new FilterUtils()
   #questions = new Map<FilterPart, _SingleFilterParameter>()
@@ -38,7 +38,7 @@ export default class FilterParameters extends Control {
     }
   }
 
-  /** Null while an answer is missing; the question says so. */
+  /** Returns null if a value is missing, and marks the question. */
   getFilterExpr(): string | null {
     if (!this.partsObj) return null
     for (const [part, question] of this.#questions) {

@@ -16,7 +16,7 @@ function open(more: Partial<FilteringSelectOptions<number>> = {}) {
   return { select, change }
 }
 
-test('typing narrows the list down, best matches first, and whoever writes without accents finds them too', async () => {
+test("typing filters the list, with the best matches first, and accents don't matter", async () => {
   const { select, change } = open()
   await field.click()
   expect(offered()).toEqual(names)
@@ -35,7 +35,7 @@ test('typing narrows the list down, best matches first, and whoever writes witho
   expect(options.elements()).toEqual([])
 })
 
-test('who leaves takes what fits best, or gets back what was chosen; Escape closes the list and nothing else', async () => {
+test('leaving the field selects the best match or restores the selection, and Escape only closes the list', async () => {
   const { select, change } = open({ value: 1 })
   const dialogHears = vi.fn()
   document.body.addEventListener('keydown', ({ key }) => key === 'Escape' && dialogHears(), { once: true })
@@ -50,7 +50,7 @@ test('who leaves takes what fits best, or gets back what was chosen; Escape clos
     expect([select.inputNode.value, select.getValue()]).toEqual(['Bad Urach', 1])
   }
   await userEvent.fill(field, 'bur')
-  // The window loses the focus, the field keeps it.
+  // When the window loses the focus, the field stays the active element.
   select.inputNode.dispatchEvent(new FocusEvent('blur'))
   await userEvent.fill(field, 'zuri')
   select.inputNode.blur()
@@ -60,7 +60,7 @@ test('who leaves takes what fits best, or gets back what was chosen; Escape clos
   expect(change.mock.calls).toEqual([[3], [undefined]])
 })
 
-test('a value that the list does not have is shown; whether it counts is for the owner to say', async () => {
+test("a value that isn't in the list is shown, but is valid only with `keepsUnlisted`", async () => {
   const { select } = open({ value: 77 })
   expect([select.inputNode.value, select.isValid()]).toEqual(['77', false])
   select.reportValidity()
@@ -70,7 +70,7 @@ test('a value that the list does not have is shown; whether it counts is for the
   expect(open({ value: 77, keepsUnlisted: true }).select.validate()).toBe(true)
 })
 
-test('a value with a line break can be chosen, from the list or by typing', async () => {
+test('a value with a line break can be selected from the list or by typing', async () => {
   const { select, change } = open({ entries: [...entries, { value: 9, label: 'Key at\nthe inn' }] })
   await field.click()
   await options.nth(5).click()
@@ -85,7 +85,7 @@ test('a value with a line break can be chosen, from the list or by typing', asyn
   expect([select.isValid(), change.mock.calls]).toEqual([true, [[9], [9]]])
 })
 
-test('entries on their way say so, and after a failure can be asked for again', async () => {
+test('if the entries fail to load, the user can try again, and text typed during loading is matched afterwards', async () => {
   const { select } = open({ entries: [], value: 3, keepsUnlisted: true })
   const ask = vi.fn().mockRejectedValueOnce(new Error('Out of order.')).mockResolvedValue(entries)
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})
@@ -101,7 +101,7 @@ test('entries on their way say so, and after a failure can be asked for again', 
   expect(select.getValue()).toBe(2)
 })
 
-test('of ten thousand entries only those in sight are laid out, wherever the list stands', async () => {
+test('a list of ten thousand entries renders only those in view, and opens at the selected one', async () => {
   const many = Array.from({ length: 10_000 }, (_, value) => ({ value, label: `Parcel ${value}` }))
   const { select } = open({ entries: many, value: 9000 })
   await field.click()

@@ -13,16 +13,16 @@ export interface FilteringSelectOptions<Value> extends WidgetOptions {
   label: string
   entries?: Entry<Value>[]
   value?: Value
-  /** One has to be chosen. */
+  /** Whether an entry has to be selected. */
   required?: boolean
-  /** A value that is in no entry counts until the user chooses another one; else it is shown, but not accepted. */
+  /** Accepts a value that isn't in the list until the user selects another one. Otherwise, it is shown as invalid. */
   keepsUnlisted?: boolean
-  /** For texts: one that is typed counts, whether it is in the list or not. */
+  /** For text values: accepts any typed text, even if it isn't in the list. */
   takesAny?: boolean
-  /** How such a value is written. */
+  /** Formats a value that isn't in the list. */
   show?: (value: Value) => string
   placeholder?: string
-  /** What is said where nothing in the list fits what was typed. */
+  /** The message if no entry matches the typed text. */
   empty?: string
 }
 
@@ -34,12 +34,12 @@ const template = `
 
 const page = 8
 
-/** With so few, a phone's keyboard would only cover them. */
+/** Up to this many entries, a phone's keyboard stays closed, because it would only cover them. */
 const few = 12
 
 /**
- * A field to choose one of many entries with, which typing narrows down. Who types and leaves it takes what the list
- * marks; where nothing fits, what was chosen comes back. "change" comes when the user chooses another entry, or none.
+ * A field to select one of many entries, which typing filters. Leaving the field selects the marked entry, or restores
+ * the selection if nothing matches. "change" fires when the user selects another entry, or none.
  */
 export default class FilteringSelect<Value = unknown> extends Control<{ change: { value: unknown } }> {
   inputNode: HTMLInputElement
@@ -48,7 +48,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   #list: OptionList
   #entries: readonly Entry<Value>[] = []
   #folded: string[] = []
-  /** The places of the entries that the open list shows. */
+  /** Indexes of the entries that the open list shows. */
   #found: number[] = []
   #chosen: Entry<Value> | undefined
 
@@ -77,7 +77,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     this.own(this.#list.on('choose', (index) => this.choose(this.#entries[this.#found[index]!])))
     this.entries = options.entries ?? []
     this.setValue(options.value)
-    // From now on; what is empty from the start isn't wrong yet.
+    // Set this last, so that an initially empty field isn't marked as invalid.
     this.required = options.required ?? false
   }
 
@@ -85,7 +85,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     return this.#entries
   }
 
-  /** What is chosen stays so. */
+  /** Keeps the selection. */
   set entries(entries: readonly Entry<Value>[]) {
     this.#entries = entries
     this.#folded = entries.map(({ label }) => fold(inLine(label)))
@@ -97,12 +97,12 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     if (isTyped) this.leave()
   }
 
-  /** Fills the list with what takes time, and says so; rejects never. */
+  /** Loads the entries, and shows that they are loading or why that failed. Never rejects. */
   loadEntries(ask: (signal: AbortSignal) => Promise<Entry<Value>[]>): Promise<void> {
     return this.load(ask, (entries) => (this.entries = entries), this.attached('noticeNode'))
   }
 
-  /** Undefined where nothing is chosen. */
+  /** Undefined if nothing is selected. */
   getValue(): Value | undefined {
     return this.#chosen?.value
   }
@@ -128,13 +128,13 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     return this.#box.isValid()
   }
 
-  /** Shows whether the choice will do, and says so. */
+  /** Returns whether the selection is valid, and marks the field if it isn't. */
   validate(): boolean {
     this.explain()
     return this.#box.validate()
   }
 
-  /** The same, to be read until a choice will do. */
+  /** Like `validate`, but the message stays visible until the selection is valid. */
   reportValidity(): boolean {
     this.explain()
     return this.#box.reportValidity()
@@ -144,7 +144,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     this.#box.focus()
   }
 
-  /** The entry of a value, or one made for it. */
+  /** The entry for a value, or a new one if the list doesn't have it. */
   private find(value: Value | null | undefined): Entry<Value> | undefined {
     const listed = this.#entries.find((entry) => entry.value === value)
     if (listed || value === undefined || value === null || value === '') return listed
@@ -175,7 +175,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     this.#box.value = this.inputNode.title = this.label
   }
 
-  /** With all entries; the text is selected, so that typing begins anew. */
+  /** Shows all entries. The text is selected, so that typing replaces it. */
   private open(): void {
     if (this.#list.isOpen) return
     this.inputNode.select()
@@ -219,7 +219,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   private leave(): void {
-    // Who looks something up in another window goes on typing afterwards; what was typed waits for a list on its way.
+    // Keep the text if the user only switched to another window, or if the entries are still loading.
     if (document.activeElement === this.inputNode || this.attached('noticeNode').ariaBusy) return
     const typed = this.#box.value
     if (typed === '' && !this.required) this.choose(undefined)
@@ -228,7 +228,9 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     else this.close()
   }
 
-  /** A click on what comes next takes the marked entry, as the Tab key does: what was chosen isn't what was typed. */
+  /**
+   * For text that matches no entry, returns the marked one, like the Tab key. The old selection isn't what was typed.
+   */
   private unlisted(typed: string): Entry<Value> | undefined {
     if (this.#options.takesAny) return this.find(typed as Value)
     const marked = this.#list.isOpen ? this.#found[this.#list.active] : undefined
@@ -246,7 +248,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     } else if (isOpen && key === 'Escape') {
       this.close()
       this.showChosen()
-      // The dialog around has an answer to this key, too.
+      // Don't let Escape close the surrounding dialog, too.
       event.stopPropagation()
     } else if (isOpen && active >= 0 && (key === 'Enter' || key === 'Tab')) {
       this.choose(this.#entries[this.#found[active]!])

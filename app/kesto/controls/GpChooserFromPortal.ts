@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import ServiceChooserFromPortal, { type ChooserFromPortalOptions } from './_ServiceChooserFromPortal'
 import GpServiceBrowser from './GpServiceBrowser'
 
-/** Chooses tasks of a portal's geoprocessing services. */
+/** Lets the user select tasks of a portal's geoprocessing services. */
 export default class GpChooserFromPortal extends ServiceChooserFromPortal {
   declaredClass = 'kesto.controls.GpChooserFromPortal'
 

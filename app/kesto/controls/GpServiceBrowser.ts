@@ -1,7 +1,7 @@
 import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
 import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
-/** Lists geoprocessing services, to choose tasks. */
+/** Lists geoprocessing services, to select tasks. */
 export default class GpServiceBrowser extends BasicServiceBrowser {
   declaredClass = 'kesto.controls.GpServiceBrowser'
 

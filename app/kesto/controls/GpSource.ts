@@ -5,10 +5,10 @@ import type { ChooserFromPortalOptions } from './_ServiceChooserFromPortal'
 import SourcePicker from './_SourcePicker'
 import GpChooserFromPortal from './GpChooserFromPortal'
 
-/** Milliseconds: the browser puts the focus on the radio button first. */
+/** Milliseconds before the URL field gets the focus: the browser first moves it to the radio button. */
 const focusDelay = 50
 
-/** Chooses geoprocessing tasks from a portal's item or by a service's address. */
+/** Lets the user select geoprocessing tasks from a portal item or by the URL of a service. */
 export default class GpSource extends SourcePicker<ChosenItem> {
   declaredClass = 'kesto.controls.GpSource'
   readonly gpcPortal: GpChooserFromPortal

@@ -39,7 +39,7 @@ function open(store: GridStore, more = {}) {
     scroller: find('.scroller')[0]!,
     row: (index: number) => find(`.body [aria-rowindex="${index + 2}"]`)[0]!,
     titles: () => find('.title').map(({ textContent }) => textContent),
-    /** The texts of a column in the rows that can be seen. */
+    /** The texts of a column in the rendered rows. */
     texts: (field: string) => {
       const at = grid.columns.filter(({ hidden }) => !hidden).findIndex((shown) => shown.field === field)
       return find('.body .row').map((row) => row.querySelectorAll('.cell')[at]?.textContent)
@@ -47,7 +47,7 @@ function open(store: GridStore, more = {}) {
   }
 }
 
-test('rows are selected as everywhere: alone, one by one, in a row, all', async () => {
+test('a click selects one row, Ctrl adds one, Shift selects a range, and Ctrl+A selects all', async () => {
   const { grid, row, select, begin } = open(new MemoryStore(numbered(1000), 'id'))
   await expect.poll(() => row(3)?.textContent).toContain('Row 3')
   await userEvent.click(row(3))
@@ -59,7 +59,7 @@ test('rows are selected as everywhere: alone, one by one, in a row, all', async 
   await userEvent.keyboard('{Shift>}{ArrowDown}{ArrowDown}{/Shift}')
   expect(select).toHaveBeenLastCalledWith([2, 3, 4])
   await userEvent.keyboard('{End}')
-  // What wasn't read yet is selected as soon as it is there.
+  // A row that hasn't loaded yet is selected as soon as it has.
   await expect.poll(() => grid.selected).toEqual([999])
   expect(document.activeElement).toBe(row(999))
   await userEvent.keyboard('{Enter}{Control>}a{/Control}')
@@ -75,7 +75,7 @@ test('rows are selected as everywhere: alone, one by one, in a row, all', async 
   }
 })
 
-test('a drag over a text selects the text and no row, and copies cells as columns', async () => {
+test('dragging over text selects the text but no row, and copied cells stay in columns', async () => {
   const rows = numbered(9)
   rows[2]!['name'] = 'Row\t2'
   const { row, select } = open(new MemoryStore(rows, 'id'))
@@ -94,7 +94,7 @@ test('a drag over a text selects the text and no row, and copies cells as column
   expect(clipboardData.getData('text/html')).toContain('<td>7</td><tr><td>2</td>')
 })
 
-test('columns are sorted, moved, widened and hidden by mouse and keys, mirrored too', async () => {
+test('columns can be sorted, moved, resized, and hidden by mouse and keyboard, also from right to left', async () => {
   const { grid, find, titles, texts } = open(new MemoryStore(numbered(40), 'id'))
   await expect.poll(() => texts('size')[1]).toBe('7')
   await userEvent.click(find('.title')[2]!)
@@ -124,13 +124,13 @@ test('columns are sorted, moved, widened and hidden by mouse and keys, mirrored 
   await userEvent.click(boxes()[0]!)
   await userEvent.click(boxes()[1]!)
   expect(titles()).toEqual(['id'])
-  // The last one stays.
+  // The last visible column can't be hidden.
   expect(boxes()[2]!.ariaDisabled).toBe('true')
   await userEvent.keyboard('{Escape}')
   expect(boxes()).toEqual([])
 })
 
-test('markup comes from formatters alone, and does no harm', async () => {
+test('only formatters can return HTML, which is sanitized', async () => {
   const rows = [{ id: 1, name: '<b>A & B</b>' }]
   const formatter = (value: unknown) => `<a href="javascript:x()" onclick="x()">${value}</a>`
   const { find } = open(new MemoryStore(rows, 'id'), {
@@ -140,7 +140,7 @@ test('markup comes from formatters alone, and does no harm', async () => {
   expect(find('.cell')[1]!.innerHTML).toBe('<a>1</a>')
 })
 
-test('a page that fails says so in its place; scrolling on goes on, and trying again fills it', async () => {
+test('if some rows fail to load, the user can scroll on or try again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const rows = new MemoryStore(numbered(5000), 'id')
   let isDown = false
@@ -169,7 +169,7 @@ test('a page that fails says so in its place; scrolling on goes on, and trying a
   expect(find('.notice')[0]!.checkVisibility()).toBe(false)
 })
 
-test('all up to the last are selected, while the rows there are still being read', async () => {
+test('Shift+End selects all rows up to the last, even while those are still loading', async () => {
   const rows = new MemoryStore(numbered(5000), 'id')
   const late = async <T>(answer: T | PromiseLike<T>, time: number): Promise<T> => {
     await new Promise((resolve) => setTimeout(resolve, time))
@@ -197,7 +197,7 @@ test('all up to the last are selected, while the rows there are still being read
   expect(find('.notice').some((notice) => notice.checkVisibility())).toBe(false)
 })
 
-test('rows stay until new ones have come, and what a store changes shows', async () => {
+test('old rows stay until new ones have loaded, and changes to the store appear', async () => {
   const store = new MemoryStore(numbered(3), 'id')
   const { grid, texts, find } = open(store)
   await expect.poll(() => texts('name')).toEqual(['Row 0', 'Row 1', 'Row 2'])
@@ -212,7 +212,7 @@ test('rows stay until new ones have come, and what a store changes shows', async
   expect(find('.empty')[0]!.hidden).toBe(false)
 })
 
-test('millions of rows can all be reached', async () => {
+test('the last of two million rows can be reached', async () => {
   const count = 2_000_000
   const query: GridStore['query'] = (_, { start = 0, count: size = 0 }) => {
     const rows = Array.from({ length: Math.min(size, count - start) }, (_, index) => ({ id: start + index }))
@@ -229,14 +229,14 @@ test('millions of rows can all be reached', async () => {
   await expect.poll(() => grid.selected).toEqual([count - 1])
 })
 
-/** The same register from servers that can do more or less. */
+/** Opens the same data from layers whose servers have different capabilities. */
 async function openRegister(id: number, more = {}) {
   const layer = await whenLoaded(new FeatureLayer(`${server}/Heritage/FeatureServer/${id}`))
   const totalCount = await layer.queryCount({ where: '1=1' })
   return new FeatureLayerQueryStore({ layer, where: '1=1', totalCount, ...more })
 }
 
-test('a layer comes page by page, in one order, also from a service that hands out fewer than asked', async () => {
+test('a layer is read page by page in a fixed order, even if the service returns fewer rows than requested', async () => {
   for (const layer of [0, 4]) {
     const store = await openRegister(layer, { batchCount: 100 })
     const sort = [{ attribute: 'KIND', descending: true }]
@@ -252,7 +252,7 @@ test('a layer comes page by page, in one order, also from a service that hands o
   }
 })
 
-test('slices of ids keep their order, leave out what is gone, and count only themselves', async () => {
+test('rows requested by ID keep the order of the IDs, and missing ones are left out', async () => {
   const objectIds = [30, 999_999, 7, ...Array.from({ length: 60 }, (_, index) => 100 - index)]
   const store = await openRegister(3, { objectIds })
   const page = store.query()

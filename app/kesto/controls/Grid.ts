@@ -9,33 +9,33 @@ export type { GridColumn } from './grid/GridColumn'
 export type { GridStore, Row, RowAnswer, RowId, RowOrder, RowRange } from './grid/GridStore'
 
 export interface GridOptions extends WidgetOptions {
-  /** What the rows are, as screen readers say it. */
+  /** What the rows are, for screen readers. */
   label: string
   columns?: GridColumn[]
   store?: GridStore
-  /** What stands in a grid without rows. */
+  /** The text of a grid without rows. */
   empty?: string
 }
 
-/** How a choice changes what is selected: alone, in addition, or all from the last one on. */
+/** How a click or key changes the selection. By default, it selects only that row. */
 interface Choice {
   adds?: boolean
   isRange?: boolean
 }
 
-/** Pixels that a press may slip and still be a click; a longer way selects text. */
+/** Pixels that the pointer may move during a click. A longer drag selects text. */
 const slack = 4
 
 /**
- * The one table for records of any number: of a service, of a file, of the page. A click selects a row; with Ctrl, the
- * space bar or, on touch screens, by its check box it is added, with Shift all up to there are. What is selected is
- * kept by id, whether its rows have been read or not.
+ * The table for any number of records, from a service, a file, or the page. A click selects a row. Ctrl, the space bar,
+ * or the check box on touch screens adds a row, and Shift selects a range. The selection is stored by ID, and can
+ * include rows that haven't loaded yet.
  */
 export default class Grid extends GridRows {
   #selected = new Set<RowId>()
-  /** Where a selection with Shift begins. */
+  /** The index of the row where a Shift selection begins. */
   #anchor = 0
-  /** A choice among rows that aren't there yet. */
+  /** Selects a row that hasn't loaded yet, as soon as it has. */
   #waiting: (() => void) | undefined
   #pressed = { x: 0, y: 0 }
 
@@ -44,7 +44,7 @@ export default class Grid extends GridRows {
     applyWidgetOptions(this, options)
     const { body } = this
     this.listen(body, 'pointerdown', ({ clientX: x, clientY: y }) => (this.#pressed = { x, y }))
-    // Shift selects rows here and a double click opens one; neither selects text.
+    // Shift selects rows here, and a double click opens one. Neither should select text.
     this.listen(body, 'mousedown', (event) => (event.shiftKey || event.detail > 1) && event.preventDefault())
     this.listen(body, 'click', (event) => this.click(event))
     this.listen(body, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
@@ -58,7 +58,7 @@ export default class Grid extends GridRows {
     return [...this.#selected]
   }
 
-  /** Marks rows without telling anybody. */
+  /** Selects rows without firing an event. */
   set selected(ids: Iterable<RowId>) {
     this.#selected = new Set(ids)
     for (const row of this.rows.values()) this.mark(row)
@@ -132,7 +132,7 @@ export default class Grid extends GridRows {
   private press(event: KeyboardEvent): void {
     const { key, target, shiftKey: isRange } = event
     const at = this.indexOf(target)
-    // What stands in a row has keys of its own.
+    // Controls inside a row handle their own keys.
     if (at < 0 || target !== this.rows.get(at) || event.altKey) return
     const last = this.space.count - 1
     const screen = Math.max(1, Math.floor(this.space.view / this.space.rowHeight) - 1)
@@ -158,13 +158,13 @@ export default class Grid extends GridRows {
   }
 }
 
-/** As a table, for spreadsheets and letters; browsers put each cell on a line of its own. */
+/** Copies cells as a table, for spreadsheets and documents. By default, browsers put each cell on its own line. */
 function copyCells(event: ClipboardEvent): void {
   const selection = getSelection()
-  // Firefox selects several parts with Ctrl, and copies them all itself.
+  // Firefox can select several ranges with Ctrl, and copies them all by itself.
   if (selection?.rangeCount !== 1 || selection.isCollapsed) return
   const cells = [...selection.getRangeAt(0).cloneContents().querySelectorAll('.cell')]
-  // Who selects one value often begins or ends in the next cell.
+  // A selection of one value often begins or ends in the next cell.
   if (cells.filter(({ textContent }) => textContent).length < 2) return
   while (!cells.at(-1)!.textContent) cells.pop()
   const follows = (cell: Element) => cell.previousElementSibling?.classList.contains('cell')

@@ -9,7 +9,7 @@ let layout: HTMLElement
 beforeEach(() => (layout = freshPage()))
 afterEach(() => setDirection('ltr'))
 
-/** Red on the left, blue on the right half. */
+/** An image whose left half is red and whose right half is blue. */
 async function picture(width: number, height: number, type = 'image/png'): Promise<File> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
   const context = canvas.getContext('2d')!
@@ -42,7 +42,7 @@ async function colorsOf(address: string) {
   return { size: [width, height], left: at(1), right: at(width - 2) }
 }
 
-it('sizes the crop window by halving, and covers it with the picture', () => {
+it('the crop window fits into its room, and the image covers the window', () => {
   expect(windowIn({ w: 400, h: 300 }, 100 / 60)).toEqual({ w: 394.53125, h: 236.71875 })
   expect(windowIn({ w: 600, h: 300 }, 100 / 60)).toEqual({ w: 500, h: 300 })
   for (const picture of [
@@ -58,7 +58,7 @@ it('sizes the crop window by halving, and covers it with the picture', () => {
   }
 })
 
-it('cuts the chosen part out of the picture itself', async () => {
+it('crops the selected part out of the original image', async () => {
   const { chooser, choose } = show({ cropImage: true, showSelfImg: true })
   const change = vi.fn()
   chooser.on('image-change', change)
@@ -84,7 +84,7 @@ it('cuts the chosen part out of the picture itself', async () => {
       .dispatchEvent(
         new PointerEvent(type, { pointerId: 1, isPrimary: true, clientX: left + x, clientY: top + 9 }),
       )
-  // Pointers that a test makes up can't be captured.
+  // Synthetic pointers can't be captured.
   vi.spyOn(window.element(), 'setPointerCapture').mockImplementation(() => {})
   press('pointerdown', 9)
   press('pointermove', 4009)
@@ -94,36 +94,39 @@ it('cuts the chosen part out of the picture itself', async () => {
   expect(await colorsOf(chooser.imageData)).toMatchObject({ left: [255, 0, 0, 255], right: [255, 0, 0, 255] })
 })
 
-it.each(['ltr', 'rtl'] as const)('zooms and keeps the window covered, %s', async (direction) => {
-  setDirection(direction)
-  const room = document.createElement('div')
-  room.style.cssText = 'width: 440px; height: 400px'
-  layout.append(room)
-  const imageSrc = URL.createObjectURL(await picture(1200, 900))
-  const view = new CropImage({ imageSrc, realWidth: 100, realHeight: 60 }).placeAt(room)
-  await new Promise((resolve) => view.once('ready', resolve))
-  const { idealWidth: w, idealHeight: h } = view
-  const start = view.getImageSize()
-  expect(view.getCropSize()).toEqual({ l: (start.w - w) / 2, t: (start.h - h) / 2, w, h })
-  const isDisabled = () => [view.zoomOutBtn, view.zoomInBtn].map((button) => button.ariaDisabled)
-  expect(isDisabled()).toEqual(['true', 'false'])
-  view._onZoomInClick()
-  expect(view._latestPercentage).toBe(direction === 'rtl' ? 80 : 20)
-  for (let i = 0; i < 4; i++) view._onZoomInClick()
-  expect(isDisabled()).toEqual(['false', 'true'])
-  expect(view.getImageSize()).toEqual({ w: expect.closeTo(1200), h: expect.closeTo(900) })
-  // The middle stays in the middle.
-  const crop = view.getCropSize()
-  expect((crop.l + w / 2) / 1200).toBeCloseTo(0.5)
-  view._resetImagePosition(-5000, -5000)
-  expect(view.getCropSize()).toMatchObject({ l: expect.closeTo(1200 - w), t: expect.closeTo(900 - h) })
-  for (let i = 0; i < 5; i++) {
-    view._onZoomOutClick()
-    const [image, { l, t }] = [view.getImageSize(), view.getCropSize()]
-    for (const gap of [-l, -t, l + w - image.w, t + h - image.h]) expect(gap).toBeLessThan(0.001)
-  }
-  expect(view.getImageSize()).toEqual({ w: expect.closeTo(start.w), h: expect.closeTo(start.h) })
-})
+it.each(['ltr', 'rtl'] as const)(
+  'the image covers the crop window at every zoom level, %s',
+  async (direction) => {
+    setDirection(direction)
+    const room = document.createElement('div')
+    room.style.cssText = 'width: 440px; height: 400px'
+    layout.append(room)
+    const imageSrc = URL.createObjectURL(await picture(1200, 900))
+    const view = new CropImage({ imageSrc, realWidth: 100, realHeight: 60 }).placeAt(room)
+    await new Promise((resolve) => view.once('ready', resolve))
+    const { idealWidth: w, idealHeight: h } = view
+    const start = view.getImageSize()
+    expect(view.getCropSize()).toEqual({ l: (start.w - w) / 2, t: (start.h - h) / 2, w, h })
+    const isDisabled = () => [view.zoomOutBtn, view.zoomInBtn].map((button) => button.ariaDisabled)
+    expect(isDisabled()).toEqual(['true', 'false'])
+    view._onZoomInClick()
+    expect(view._latestPercentage).toBe(direction === 'rtl' ? 80 : 20)
+    for (let i = 0; i < 4; i++) view._onZoomInClick()
+    expect(isDisabled()).toEqual(['false', 'true'])
+    expect(view.getImageSize()).toEqual({ w: expect.closeTo(1200), h: expect.closeTo(900) })
+    // Zooming keeps the center.
+    const crop = view.getCropSize()
+    expect((crop.l + w / 2) / 1200).toBeCloseTo(0.5)
+    view._resetImagePosition(-5000, -5000)
+    expect(view.getCropSize()).toMatchObject({ l: expect.closeTo(1200 - w), t: expect.closeTo(900 - h) })
+    for (let i = 0; i < 5; i++) {
+      view._onZoomOutClick()
+      const [image, { l, t }] = [view.getImageSize(), view.getCropSize()]
+      for (const gap of [-l, -t, l + w - image.w, t + h - image.h]) expect(gap).toBeLessThan(0.001)
+    }
+    expect(view.getImageSize()).toEqual({ w: expect.closeTo(start.w), h: expect.closeTo(start.h) })
+  },
+)
 
 it.each<[string, () => Promise<File>, boolean, string]>([
   ['too small', () => picture(99, 59), true, 'at least 100 × 60 pixels'],

@@ -9,18 +9,18 @@ import Popup from './Popup'
 import './css/imageChooser.css'
 
 export interface ImageChooserOptions extends WidgetOptions {
-  /** Lets the user choose the part that fits the golden size. */
+  /** Whether the user crops the image, to `goldenWidth` by `goldenHeight` pixels. */
   cropImage?: boolean
-  /** False: the owner shows what is to be clicked, and the chooser lies over it unseen. */
+  /** `false` makes the chooser invisible, to put it over an element that its owner shows. */
   showSelfImg?: boolean
-  /** Shown until the user has chosen. */
+  /** Shown until the user selects an image. */
   defaultSelfSrc?: string
-  /** Of GIF, JPEG and PNG. */
+  /** Accepted types; by default GIF, JPEG, and PNG. */
   format?: string[]
-  /** The size in pixels of a cropped picture. */
+  /** The size of a cropped image in pixels. */
   goldenWidth?: number
   goldenHeight?: number
-  /** What is chosen here, as screen readers say it. */
+  /** What the image is for, as a tooltip and for screen readers. */
   label?: string
 }
 
@@ -30,14 +30,14 @@ const template = `
   <input type="file" hidden data-attach-point="fileNode">
 </div>`
 
-/** Takes a picture from the user's machine, cropped to a wanted size if need be. */
+/** Loads an image from the user's computer, and lets the user crop it if `cropImage` is set. */
 export default class ImageChooser extends Control<{ 'image-change': string }> {
   static readonly GIF = 'image/gif'
   static readonly JPEG = 'image/jpeg'
   static readonly PNG = 'image/png'
 
   declaredClass = 'kesto.controls.ImageChooser'
-  /** Carries the picture as a data address. */
+  /** Passes the image as a data URL. */
   onImageChange = this.hook<[imageData: string]>('image-change')
   cropImage: boolean
   showSelfImg: boolean
@@ -71,12 +71,12 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     this.listen(this.buttonNode, 'click', () => this.fileNode.click())
     this.listen(this.fileNode, 'change', () => {
       const file = this.fileNode.files?.[0]
-      // The same file may be chosen again.
+      // Clear the input, so that the same file can be selected again.
       if (file) void this.take(file).finally(() => (this.fileNode.value = ''))
     })
   }
 
-  /** The chosen picture, or the default one before a choice. */
+  /** The selected image, or else the default one. */
   get imageData(): string {
     return this.#chosen ?? this.defaultSelfSrc
   }
@@ -111,7 +111,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
       if (this.destroyed) return
       if (this.cropImage) this.crop(address, file.type)
       else {
-        // A file is a picture when it can be read as one, whatever it is called.
+        // Decoding shows whether the file is an image, whatever its type says.
         await Object.assign(new Image(), { src: address }).decode()
         this.choose(address)
       }
@@ -127,7 +127,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     const view = new CropImage({ imageSrc, realWidth, realHeight, nls })
     const cut = () => {
       const size = { w: realWidth, h: realHeight }
-      // Of the kinds, only JPEG has no transparent parts to lose.
+      // Of the accepted types, only JPEG has no transparency to lose.
       const kind = type === ImageChooser.JPEG ? type : ImageChooser.PNG
       this.choose(cutPicture(view.baseImage, view.getImageSize(), view.getCropSize(), size, kind))
       popup.close()

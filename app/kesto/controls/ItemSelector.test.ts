@@ -41,7 +41,7 @@ function open(options: ItemSelectorOptions = {}, width = 770) {
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
-test('whoever is not signed in chooses among the public items, sixteen at a time', async () => {
+test("users who aren't signed in can select public items, sixteen on each page", async () => {
   const { names, tab, selector, told, isSaid } = open()
   expect(isSaid('Sign in to the portal')).toBe(true)
   await tab('Public')
@@ -58,19 +58,19 @@ test('whoever is not signed in chooses among the public items, sixteen at a time
   await userEvent.click(button('Next page'))
   await expect.poll(names).not.toEqual(first)
   expect(names().some((name) => first.includes(name) && name === 'Atlas')).toBe(false)
-  // What can't be seen any more isn't chosen any more.
+  // An item that is out of view is no longer selected.
   expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
   await userEvent.click(button('Previous page'))
-  // What people look at meanwhile goes to the front.
+  // Items are sorted by views, so the order can change in the meantime.
   await expect.poll(names).toContain('Atlas')
 })
 
-test('a text finds items of the wanted types alone, and no text shows all again', async () => {
+test('a search finds only items of the accepted types, and an empty search shows all again', async () => {
   const { names, tab, shown, isSaid } = open()
   await tab('Public')
   await expect.poll(names).toHaveLength(16)
   const search = page.getByRole('textbox', { name: 'Search' })
-  // Taken for itself, the second word would also find web maps.
+  // Unless the text is searched as a unit, the second word would also find web maps.
   await userEvent.fill(search, 'planning OR city')
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toContain('City Projects')
@@ -84,14 +84,14 @@ test('a text finds items of the wanted types alone, and no text shows all again'
   await expect.poll(names).toHaveLength(16)
 })
 
-test('keys lead to an item on a phone, choose it and take it back', async () => {
+test('on a phone, an item can be selected and deselected by keyboard', async () => {
   await page.viewport(390, 844)
   const { tab, shown, told, selector } = open({}, 390)
   await tab('Public')
   await expect.poll(shown).toHaveLength(16)
   expect(selector.domNode.scrollWidth).toBeLessThanOrEqual(390)
   const third = shown()[2]!
-  // From the tab over the portal, the search and its button to the list.
+  // From the tab to the portal, the search field, its button, and the list.
   await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{ArrowDown}{ArrowDown}{Enter}')
   expect(third.contains(document.activeElement)).toBe(true)
   expect(told).toEqual([third.title])
@@ -101,15 +101,15 @@ test('keys lead to an item on a phone, choose it and take it back', async () => 
   expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
 })
 
-test('who is signed in has tabs of their own, with one item chosen in all of them', async () => {
+test('signed-in users get tabs for their own items, with one selection across all tabs', async () => {
   await signIn('publisher')
-  // Maps that other tests share meanwhile have no keywords.
+  // Leaves out maps that other tests share at the same time: they have no keywords.
   const { names, tab, told, selector } = open({ itemTypes: ['Web Map'], typeKeywords: ['Online Map'] })
   await expect.poll(names).toContain('City Map')
   await userEvent.click(button(/^City Map/))
   await tab('My organization')
   await expect.poll(names).toHaveLength(16)
-  // It may stand on either page: what people look at goes to the front.
+  // The map can be on either page, because items with more views move to the front.
   const seen = names()
   await userEvent.click(button('Next page'))
   await expect.poll(() => [...seen, ...names()]).toContain('Water Network')
@@ -124,7 +124,7 @@ test('who is signed in has tabs of their own, with one item chosen in all of the
   expect(selector.getSelectedItem()!.title).toBe('Planning and Traffic')
 })
 
-test('who signs in there finds their items at once, and who is in no group is told', async () => {
+test("signing in on a tab loads the user's items at once, and users without groups see a message", async () => {
   const { names, tab, isSaid } = open()
   vi.spyOn(PortalUser.prototype, 'getGroups').mockReturnValue([])
   await tab('My organization')
@@ -141,7 +141,7 @@ test('who signs in there finds their items at once, and who is in no group is to
   expect(page.getByRole('textbox').elements()).toEqual([])
 })
 
-test('the online portal has a list of its own, which follows the search once it is seen', async () => {
+test('the online portal is queried only when the user selects it, and with the current search text', async () => {
   onlinePortal.url = portalUrl.replace(/^https?:/, '').replace('localhost', '127.0.0.1')
   const asked = () =>
     performance.getEntriesByType('resource').filter(({ name }) => name.includes(onlinePortal.url))
@@ -157,7 +157,7 @@ test('the online portal has a list of its own, which follows the search once it 
   await expect.poll(names).toEqual(['Atlas'])
 })
 
-test('a portal that fails says so in its tab, with a way to try again', async () => {
+test('if a portal fails, its tab shows the error and offers to try again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const failing = `${inject('services')}/switch/status:503/portal`
   const { tab, names, isSaid } = open({ portalUrl: failing })

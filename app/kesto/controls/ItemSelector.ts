@@ -18,14 +18,14 @@ import TabContainer3 from './TabContainer3'
 
 export interface ItemSelectorOptions extends WidgetOptions {
   portalUrl?: string
-  /** The types and keywords that an item must have one of; without them, any will do. */
+  /** An item must have one of these types and one of these keywords. An empty list accepts any. */
   itemTypes?: string[]
   typeKeywords?: string[]
-  /** False: another portal than the online one offers its own public items alone. */
+  /** `false` leaves out the online portal's public items, unless `portalUrl` is the online portal. */
   showOnlineItems?: boolean
-  /** Of the online portal's items, those that are featured there. */
+  /** Whether to show only the featured items of the online portal. */
   onlyShowOnlineFeaturedItems?: boolean
-  /** Adds to what stands in each item's element. */
+  /** Adds content to each item's element. */
   onCreateItemContent?: ItemContentHook | null
 }
 
@@ -35,7 +35,7 @@ interface Events {
   update: []
 }
 
-/** A tab for those who have signed in. */
+/** A tab that requires signing in. */
 interface OwnTab {
   view: HTMLElement
   main: HTMLElement
@@ -44,7 +44,7 @@ interface OwnTab {
 
 const pageSize = 16
 
-/** Chooses an item of a portal: the user's own, the organization's, a group's or a public one. */
+/** Lets the user select a portal item: one of their own, their organization's, a group's, or a public one. */
 export default class ItemSelector extends Control<Events> {
   declaredClass = 'kesto.controls.ItemSelector'
   portalUrl: string
@@ -72,7 +72,7 @@ export default class ItemSelector extends Control<Events> {
   }
   #radios = { portal: makeRadio(), online: makeRadio() }
   #publicText = ''
-  /** The online portal hears nothing before somebody chooses it. */
+  /** Sends the first query to the online portal, once the user selects it. */
   #askOnline?: () => void
   #user?: Promise<PortalUser>
   #hasSearchedOwn = false
@@ -101,7 +101,7 @@ export default class ItemSelector extends Control<Events> {
     this.showOwn()
   }
 
-  /** A copy of the item that is marked. */
+  /** A copy of the selected item. */
   getSelectedItem(): PortalItem | null {
     const [node] = markedItems(this.domNode)
     return node ? { ...node.item } : null
@@ -121,7 +121,7 @@ export default class ItemSelector extends Control<Events> {
     )
     tabs.placeAt(this)
     tabs.startup()
-    // Somebody may have signed in meanwhile, or out.
+    // The user may have signed in or out in the meantime.
     tabs.on('tabChanged', () => this.showOwn())
   }
 
@@ -129,7 +129,7 @@ export default class ItemSelector extends Control<Events> {
     const table = this.own(new ItemTable())
     table.on('item-dom-clicked', (node) => this.choose(node))
     table.on('update', () => {
-      // The item that was marked may have made room for others.
+      // The list may no longer contain the selected item.
       if (this.#hasActive && !markedItems(this.domNode).length) this.tellChoice()
       this.emit('update')
     })
@@ -191,7 +191,7 @@ export default class ItemSelector extends Control<Events> {
     this.showSource()
   }
 
-  /** Shows the public items of the portal that is chosen, as far as the text finds them. */
+  /** Shows the public items of the selected portal that match the search text. */
   private showSource(searchesAnew = false): void {
     const { portal, online } = this.#tables
     const [shown, other] = this.#radios.online.checked ? [online, portal] : [portal, online]
@@ -215,11 +215,11 @@ export default class ItemSelector extends Control<Events> {
     }
     if (this.destroyed) return
     this.showOwn()
-    // The button that was pressed is gone.
+    // The button that had the focus is hidden now.
     tab.querySelector<HTMLElement>('select, input')?.focus()
   }
 
-  /** What needs a user is shown, and searched once, as soon as there is one. */
+  /** Shows the user's own tabs or asks to sign in. The tabs are filled once, as soon as the user is signed in. */
   private showOwn(): void {
     const isSignedIn = tokenUtils.userHaveSignInPortal(this.portalUrl)
     const { content, organization, group } = this.#ownTabs
@@ -238,7 +238,7 @@ export default class ItemSelector extends Control<Events> {
     withUser(group.main, (user) => this.listGroups(user))
   }
 
-  /** One answer serves all tabs; after a failure the next one that tries asks again. */
+  /** All tabs share one request. After a failure, the next tab that needs the user sends another one. */
   private getUser(): Promise<PortalUser> {
     this.#user ??= this.portal!.getUser()
     this.#user.catch(() => {
@@ -264,7 +264,7 @@ export default class ItemSelector extends Control<Events> {
     if (isGroup) searchIn(table, this.#queries.ofGroup(id))
   }
 
-  /** One item is marked in all tables together. */
+  /** Only one item can be selected across all tables. */
   private choose(clicked: ItemNode): void {
     const isActive = isMarked(clicked)
     for (const node of markedItems(this.domNode)) if (node !== clicked || !isActive) markItem(node, false)

@@ -9,11 +9,11 @@ import unavailableLayers from '../unavailableLayers'
 
 export interface LayerChoiceOptions {
   map: CorvaneMap
-  /** The layers to choose from; without it, all that the map lists by themselves, hidden ones too. */
+  /** The layers to choose from. By default, all top-level layers of the map, even hidden ones. */
   layersOf?: (infos: LayerInfos) => LayerInfo[] | Promise<LayerInfo[]>
-  /** The text of a first line that stands for no layer. */
+  /** The text of a first option that stands for no layer. */
   none?: string
-  /** The name for screen readers, where no label of the page names the list. */
+  /** The name for screen readers, if no label on the page names the list. */
   label?: string
 }
 
@@ -21,17 +21,17 @@ const template =
   '<div class="kesto-layer-choice"><select class="kesto-input" data-attach-point="selectNode"></select></div>'
 
 /**
- * A list of the map's layers, of which one is chosen by its id. Until they are there, and when they can't be
- * had, the value is the one that was set. Whoever stores `names`, too, finds the layer again, whatever becomes of its id.
+ * A drop-down list to select a layer of the map by ID. While the layers load, and if they fail, the value is the one
+ * that was set. If `names` is stored, too, the layer is found again even if its ID changes.
  */
 export default class LayerChoice extends Control<{ change: { value: string | undefined } }> {
   selectNode = this.attached<HTMLSelectElement>('selectNode')
-  /** What the chosen layer is called; what is stored of it has to be there before its id is set. */
+  /** Identifies the selected layer by ID, title, and URL. Set stored names before calling `setValue`. */
   names: LayerNames | undefined
   #value: string | undefined
   #infos: LayerInfo[] = []
   #first?: string
-  /** Stands for one that the map doesn't have now. */
+  /** The option for a layer that isn't on the map now. */
   #absent?: HTMLOptionElement
 
   constructor(
@@ -55,8 +55,8 @@ export default class LayerChoice extends Control<{ change: { value: string | und
   }
 
   /**
-   * Without a layer, the first that shows is chosen. One that is gone stays the value until the user chooses: it may
-   * come back.
+   * Without a value, selects the first visible layer. A missing layer stays selected until the user selects another
+   * one, because it may come back.
    */
   setValue(value: string | undefined): void {
     this.#value = value

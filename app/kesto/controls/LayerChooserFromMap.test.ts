@@ -35,7 +35,7 @@ function place<T extends LayerChooserFromMap | LayerChooserFromMapWithDropbox>(c
 
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
 
-/** Opens all branches, and lists what stands there with its depth. */
+/** Opens all branches, and lists all items, indented by depth. */
 async function outline(chooser: LayerChooserFromMap): Promise<string[]> {
   await vi.waitUntil(() => chooser.domNode.querySelector('[role="treeitem"]'))
   await expect.poll(() => chooser.domNode.querySelector<HTMLElement>('.notice')!.hidden).toBe(true)
@@ -44,7 +44,7 @@ async function outline(chooser: LayerChooserFromMap): Promise<string[]> {
   return chooser.tree!.getAllTreeNodeWidgets().map(({ depth, item }) => '-'.repeat(depth) + item.name)
 }
 
-test('the choosers offer the layers that fit, and only branches that hold one', async () => {
+test('layer choosers offer matching layers, and only branches that contain one', async () => {
   const createMapResponse = await openMap('planning')
   const polygons = place(new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] }))
   expect(await outline(polygons)).toEqual([
@@ -76,23 +76,26 @@ test('the choosers offer the layers that fit, and only branches that hold one', 
   ])
 })
 
-test.each([1280, 390])('a layer is chosen by mouse and by keyboard in a page %i wide', async (width) => {
-  await page.viewport(width, 800)
-  const createMapResponse = await openMap('planning')
-  const chooser = place(new QueryableLayerChooserFromMap({ createMapResponse }))
-  const chosen: string[][] = []
-  chooser.on('tree-click', () => chosen.push(chooser.getSelectedItems().map(({ name }) => name)))
-  await userEvent.click(row('Traffic in 2025'))
-  await userEvent.click(row('Roadwork'))
-  await userEvent.keyboard('{ArrowUp}{Enter}')
-  expect(chosen).toEqual([['Roadwork'], ['Collisions']])
-  const [item] = chooser.getSelectedItems()
-  expect(item).toMatchObject({ name: 'Collisions', url: `${services}/Transportation/Traffic/MapServer/0` })
-  // Whoever gets it can ask it at once.
-  expect(item!.layerInfo.layerObject).toMatchObject({ loaded: true, geometryType: 'corvaneGeometryPoint' })
-})
+test.each([1280, 390])(
+  'a layer can be selected by mouse and keyboard on a page %i pixels wide',
+  async (width) => {
+    await page.viewport(width, 800)
+    const createMapResponse = await openMap('planning')
+    const chooser = place(new QueryableLayerChooserFromMap({ createMapResponse }))
+    const chosen: string[][] = []
+    chooser.on('tree-click', () => chosen.push(chooser.getSelectedItems().map(({ name }) => name)))
+    await userEvent.click(row('Traffic in 2025'))
+    await userEvent.click(row('Roadwork'))
+    await userEvent.keyboard('{ArrowUp}{Enter}')
+    expect(chosen).toEqual([['Roadwork'], ['Collisions']])
+    const [item] = chooser.getSelectedItems()
+    expect(item).toMatchObject({ name: 'Collisions', url: `${services}/Transportation/Traffic/MapServer/0` })
+    // The layer has loaded, so that callers can query it at once.
+    expect(item!.layerInfo.layerObject).toMatchObject({ loaded: true, geometryType: 'corvaneGeometryPoint' })
+  },
+)
 
-test('layers that the page holds itself have no address, and are offered on request', async () => {
+test('layers whose features are in the page are offered only on request', async () => {
   const createMapResponse = await openMap('every-kind')
   const names = async (options: object) =>
     outline(place(new FeaturelayerChooserFromMap({ createMapResponse, ...options })))
@@ -101,7 +104,7 @@ test('layers that the page holds itself have no address, and are offered on requ
   expect(all.filter((name) => !others.includes(name))).toEqual(['Sketch', '-Lines', '-Areas'])
 })
 
-test('filters by type look below, and each filter settles', async () => {
+test('type filters also match sublayers, and image filters can require support for queries', async () => {
   const { map: shown, itemInfo } = await openMap('every-kind')
   const infos = (await LayerInfos.getInstance(shown, itemInfo)).getLayerInfoArray()
   const accepted = async (filter: (info: LayerInfo) => Promise<boolean>) => {
@@ -115,7 +118,7 @@ test('filters by type look below, and each filter settles', async () => {
   expect(await accepted(createImageServiceLayerFilter(true))).toEqual([])
 })
 
-test('layers that are late or fail are named, and the others can be chosen meanwhile', async () => {
+test('slow and failed layers are reported, and the others can be selected in the meantime', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const createMapResponse = await openMap('planning')
@@ -137,13 +140,13 @@ test('layers that are late or fail are named, and the others can be chosen meanw
   expect((await outline(chooser)).slice(0, 3)).toEqual(['Traffic in 2025', '-Collisions', '-Roadwork'])
 })
 
-test('a map without anything to choose says so', async () => {
+test('a map without selectable layers shows a message', async () => {
   const chooser = place(new LayerChooserFromMap({ createMapResponse: await openMap('light-base-map') }))
   await expect.element(page.getByText('The map has no layer')).toBeVisible()
   expect(chooser.getSelectedItems()).toEqual([])
 })
 
-test('a box names the chosen layers, tells of other choices alone, and folds its tree', async () => {
+test('a drop-down box shows the selected layers, and closes when the selection changes or on Escape', async () => {
   const createMapResponse = await openMap('planning')
   const layerChooser = new FeaturelayerChooserFromMap({ createMapResponse, multiple: true })
   const box = place(new LayerChooserFromMapWithDropbox({ layerChooser }))
@@ -160,7 +163,7 @@ test('a box names the chosen layers, tells of other choices alone, and folds its
   ])
   expect(document.activeElement).toBe(box.domNode.firstElementChild)
   await userEvent.keyboard('{Enter}')
-  // Nothing chosen is no choice to tell of.
+  // Clearing the selection fires no event.
   await userEvent.click(row('Collisions'))
   expect([changes, box.layerChooseNode.hidden]).toEqual([[1], false])
   await userEvent.click(row('Collisions'))

@@ -22,11 +22,11 @@ import TreeModel from './TreeModel'
 export type { LayerFilter } from './layerChooser/layerFilters'
 
 export interface LayerChooserOptions extends WidgetOptions {
-  /** Any number of layers; else one. */
+  /** Whether more than one layer can be selected. */
   multiple?: boolean
-  /** What the map was created with. */
+  /** The map and the item that it was created from. */
   createMapResponse?: { map: CorvaneMap; itemInfo: unknown } | null
-  /** The types of the layers that can be chosen; without any, all. */
+  /** The types of layers that can be selected; all by default. */
   showLayerTypes?: string[]
   filter?: LayerFilter
 }
@@ -34,7 +34,7 @@ export interface LayerChooserOptions extends WidgetOptions {
 export interface LayerChooserItem {
   layerInfo: LayerInfo
   name: string
-  /** Empty for a layer that the page holds itself. */
+  /** Empty for a layer whose features are in the page. */
   url: string
 }
 
@@ -44,7 +44,7 @@ export interface LayerItem extends CheckTreeItem {
 }
 
 interface Events {
-  /** The choice shows the click already. */
+  /** Fires after the click has changed the selection. */
   'tree-click': [item: LayerItem, node: TreeNode<LayerItem>, event: Event]
 }
 
@@ -54,10 +54,10 @@ const template = `
   <div class="layers" data-attach-point="layersNode"></div>
 </div>`
 
-/** Milliseconds to wait for all layers; those that answer later are added then. */
+/** Milliseconds to wait for all layers. Slower ones are added once they have loaded. */
 const patience = 2000
 
-/** Chooses layers and tables of the map. Branches without anything to choose are left out. */
+/** Lets the user select layers and tables of the map. Branches without any to select are left out. */
 export default class LayerChooserFromMap extends Control<Events> {
   static createFilterByLayerType = createFilterByLayerType
   static createFeaturelayerFilter = createFeaturelayerFilter
@@ -95,7 +95,7 @@ export default class LayerChooserFromMap extends Control<Events> {
     return { layerInfo, name: layerInfo.title ?? '', url: layerInfo.layerObject.url ?? '' }
   }
 
-  /** For owners to replace: runs after each click, before "tree-click". */
+  /** Runs after each click, before "tree-click". Owners can replace this. */
   _onTreeClick(_item: LayerItem, _node: TreeNode<LayerItem>, _event: Event): void {}
 
   private listLayers(): void {
@@ -150,13 +150,13 @@ export default class LayerChooserFromMap extends Control<Events> {
 
   private addLayer(model: TreeModel<LayerItem>, found: FoundLayer, parent?: string): void {
     const { layerInfo, layerType, below } = found
-    // Ids of the map's layers and of its tables may be the same.
+    // Layers and tables of the map can have the same ID, so use the position instead.
     const id = `${parent ?? ''}/${model.getChildren(parent ? model.get(parent)! : model.root).length}`
     model.add({ id, parent, layerInfo, layerType, name: layerInfo.title, isLeaf: !below })
     for (const layer of below ?? []) this.addLayer(model, layer, id)
   }
 
-  /** Says what the tree can't show: that layers are missing yet, or for good. */
+  /** Shows a notice if layers are still loading, if some failed, or if there are none. */
   private tell(state: 'late' | 'failed' | 'none' | null): void {
     const notice = this.attached('noticeNode')
     const text = state ? kestoNls.layerChooserFromMap[state] : ''

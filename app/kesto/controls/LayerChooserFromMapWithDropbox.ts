@@ -18,7 +18,7 @@ const template = `
   <div class="layer-choose" hidden data-attach-point="layerChooseNode"></div>
 </div>`
 
-/** Shows the chosen layers in one line, and below it, on a click, the tree to choose them from. */
+/** A box with the names of the selected layers. Clicking it opens the tree to select them from. */
 export default class LayerChooserFromMapWithDropbox extends Control<{ 'selection-change': LayerObject[] }> {
   declaredClass = 'kesto.controls.LayerChooserFromMapWithDropbox'
   layerChooser?: LayerChooserFromMap
@@ -34,7 +34,7 @@ export default class LayerChooserFromMapWithDropbox extends Control<{ 'selection
     this.listen(this.#box, 'click', () => this._onDropDownClick())
     this.listen(this.domNode, 'keydown', (event) => {
       if (event.key !== 'Escape' || this.layerChooseNode.hidden) return
-      // The dialog around it stays open.
+      // Keep the surrounding dialog open.
       event.preventDefault()
       event.stopPropagation()
       this.hideChooseNode()
@@ -55,7 +55,7 @@ export default class LayerChooserFromMapWithDropbox extends Control<{ 'selection
   showChooseNode(): void {
     this.layerChooseNode.hidden = false
     this.#box.ariaExpanded = 'true'
-    // Whoever made the box may have left its start to it.
+    // In case the caller never started this control.
     this.layerChooser?.startup()
   }
 

@@ -6,7 +6,7 @@ const template = `
   <div class="loading-section"><div class="kesto-loading"></div></div>
 </div>`
 
-/** The loading picture in the middle of its parent. */
+/** A loading animation at the center of its parent. */
 export default class LoadingIndicator extends Control {
   declaredClass = 'kesto.controls.LoadingIndicator'
   hidden: boolean

@@ -17,7 +17,7 @@ interface Options {
   loadingText?: string | null
 }
 
-/** Covers its parent while something is under way. */
+/** Covers its parent while something is in progress. */
 export default class LoadingShelter extends Control {
   declaredClass = 'kesto.controls.LoadingShelter'
   hidden: boolean

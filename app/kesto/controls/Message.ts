@@ -4,13 +4,13 @@ import { getRandomString } from '../utils/texts'
 import Popup, { type PopupOptions } from './Popup'
 
 export interface MessageOptions extends PopupOptions {
-  /** Plain text, whoever wrote it. */
+  /** Shown as plain text, so it can come from anywhere. */
   text?: string
-  /** The same as markup. */
+  /** HTML to show instead of `text`. */
   message?: Markup
 }
 
-/** Tells the user something, with an OK button unless there are others. */
+/** A message to the user, with an OK button unless other buttons are given. */
 export default class Message extends Popup {
   override declaredClass = 'kesto.controls.Message'
 
@@ -34,7 +34,7 @@ export default class Message extends Popup {
     return this.titleLabel ? this.createTitle('close-btn kesto-float-trailing') : undefined
   }
 
-  /** All dialogs, also those that are opened after it. */
+  /** Puts the message above all dialogs, even those that open later. */
   override _increaseZIndex(): Rank {
     return 'urgent'
   }

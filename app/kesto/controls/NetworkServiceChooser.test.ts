@@ -20,7 +20,7 @@ afterEach(() => chooser.destroy())
 const click = (role: 'button' | 'radio' | 'tab', name: string | RegExp) =>
   userEvent.click(page.getByRole(role, { name, exact: true }))
 
-it('chooses a layer of a service of the portal, and forgets it on the way back', async () => {
+it("a layer can be selected from a portal's service, and going back clears the selection", async () => {
   await click('tab', 'Public')
   await userEvent.click(page.getByRole('button', { name: /^Route/ }))
   await click('button', 'Next')
@@ -37,7 +37,7 @@ it.each([
   [service, layer],
   [`${layer}/`, layer],
   [`${service}/Nothing`, undefined],
-])('finds at the pasted address %s the layer %s', async (address, expected) => {
+])('for the pasted URL %s, the selected layer is %s', async (address, expected) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await click('radio', 'Service URL')

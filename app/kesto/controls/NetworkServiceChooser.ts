@@ -3,7 +3,7 @@ import SourcePicker from './_SourcePicker'
 import RouteLayersByAddress from './routeLayers/RouteLayersByAddress'
 import RouteLayersOfPortal from './routeLayers/RouteLayersOfPortal'
 
-/** Chooses a route layer. Whoever shows it closes it, too, when it says "ok" or "cancel". */
+/** Lets the user select a route layer. The caller has to close it on "ok" and "cancel". */
 export default class NetworkServiceChooser extends SourcePicker<ChosenItem> {
   constructor({ portalUrl }: { portalUrl: string }, node?: HTMLElement | string | null) {
     const { orlunelabel, serviceURLabel, routeURL, chooseItem, chooseLayer, way } =
@@ -20,7 +20,7 @@ export default class NetworkServiceChooser extends SourcePicker<ChosenItem> {
     )
   }
 
-  /** The address of the layer that is chosen on show; none while there is none. */
+  /** The URL of the selected layer, or undefined if none is selected. */
   get selectRouteURL(): string | undefined {
     return this.getSelectedItems()[0]?.url
   }

@@ -10,7 +10,7 @@ const commands = [
   ...['chooseImage', '||', 'fontName', 'fontSize', 'formatBlock'],
 ]
 
-/** The rich-text editor with all of its tools, as authors write whole pages in it. */
+/** The rich-text editor with all its tools, for writing whole pages. */
 export default class PageEditor extends RichTextEditor {
   chooseImage: ChooseImage
 

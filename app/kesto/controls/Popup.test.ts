@@ -20,13 +20,13 @@ beforeEach(() => {
 test.each([
   ['as high as the page lets it be', {}, { left: 0, top: 20, height: 660 }],
   ['of a fixed height', { height: 380, width: 600 }, { left: 200, top: 160, height: 380 }],
-])('a dialog %s stands in the middle', (_, options, place) => {
+])('a dialog %s is centered', (_, options, place) => {
   const { domNode } = new Popup(options)
   const { offsetLeft: left, offsetTop: top, offsetHeight: height } = domNode
   expect({ left, top, height }).toEqual(place)
 })
 
-test('a dialog wider than a phone, and one higher than it, keep all of their buttons in reach', async () => {
+test('on a phone, all buttons of a dialog that is too wide or too high stay visible', async () => {
   freshPage({ width: 390, height: 500 })
   const content = sanitizeHTML('<p>Text</p>'.repeat(60))
   for (const options of [{ autoHeight: true }, { height: 800 }, { height: 300 }, {}]) {
@@ -36,13 +36,13 @@ test('a dialog wider than a phone, and one higher than it, keep all of their but
     expect(box.right).toBeLessThanOrEqual(390)
     expect(box.bottom).toBeLessThanOrEqual(500)
     const { left, width, height } = popup.domNode.getBoundingClientRect()
-    // What it holds needs more height there than in the width that it was made for.
+    // On a narrower page, the content needs more height.
     expect([left, width, height > 400]).toEqual([0, 390, true])
     popup.close()
   }
 })
 
-test('a dialog that is nearly as large as the page stays so when that is turned', () => {
+test('a dialog with `sizeOn` follows the size of the page', () => {
   const { domNode } = new Popup({
     sizeOn: ({ clientWidth, clientHeight }) => ({ width: clientWidth - 40, maxHeight: clientHeight - 40 }),
   })
@@ -53,7 +53,7 @@ test('a dialog that is nearly as large as the page stays so when that is turned'
   expect(size()).toEqual([350, 740])
 })
 
-test('each dialog lies above those before it, wherever they stand, and what tells of an export above all', async () => {
+test("each dialog opens above earlier ones, even in another container, and an export's progress stays above them all", async () => {
   const onCancel = vi.fn()
   const progress = new ExportProgress({ fileName: 'towns.csv', onCancel })
   progress.show()
@@ -73,7 +73,7 @@ test('each dialog lies above those before it, wherever they stand, and what tell
   progress.destroy()
 })
 
-test('a message stays above what is opened after it, and the focus goes down through all of them', async () => {
+test('a message stays above dialogs that open later, and closing each one moves the focus to the next', async () => {
   const opener = layout.appendChild(make('button'))
   opener.focus()
   const message = new Message({ text: 'x' })
@@ -87,7 +87,7 @@ test('a message stays above what is opened after it, and the focus goes down thr
   expect([later.destroyed, document.activeElement]).toEqual([true, opener])
 })
 
-test('the owner may keep a dialog open; closed, it leaves its content alive', async () => {
+test("the owner can keep a dialog open, and closing it doesn't destroy its content", async () => {
   const content = Object.assign(new Control(), { popup: undefined as Popup | undefined })
   let isAllowed = false
   const popup = new Popup({ content, onClose: () => isAllowed, buttons: [{ label: 'OK' }] })
@@ -101,7 +101,7 @@ test('the owner may keep a dialog open; closed, it leaves its content alive', as
   await vi.waitFor(() => expect(layout.children).toHaveLength(0))
 })
 
-test('buttons stand in their order and change between their two forms', () => {
+test('buttons appear in the given order, and can be enabled and disabled', () => {
   const onClick = vi.fn()
   const popup = new Popup({
     buttons: [
@@ -128,14 +128,14 @@ test('buttons stand in their order and change between their two forms', () => {
   expect(shown()).toEqual(['Help off', 'OK off', 'Cancel'])
 })
 
-test('markup of a configuration can show, but not act', () => {
+test("HTML from a configuration is shown, but its scripts don't run", () => {
   const bad = '<b>Roads</b><img src=x onerror="window.hacked = true">' as Markup
   const { domNode } = new Popup({ titleLabel: bad, content: bad, buttons: [{ label: bad }] })
   expect(domNode.querySelectorAll('b')).toHaveLength(4)
   expect(domNode.querySelector('[onerror]')).toBeNull()
 })
 
-test('what anybody may have written shows as it was written', () => {
+test('text appears exactly as it was written, even if it looks like HTML', () => {
   for (const text of ['Parks & <a href="/">roads</a>', '&lt;b&gt;Parks&lt;/b&gt;', '&amp;lt;b&amp;gt;']) {
     const { domNode, titleNode, contentContainerNode } = new Message({ title: text, text })
     expect([titleNode!.textContent, contentContainerNode.textContent]).toEqual([text, text])
@@ -143,7 +143,7 @@ test('what anybody may have written shows as it was written', () => {
   }
 })
 
-test('a message says its text and goes with its button, by mouse or Enter', async () => {
+test('a message shows its text, and closes with its button or Enter', async () => {
   const opener = document.createElement('button')
   layout.append(opener)
   opener.focus()
@@ -170,7 +170,7 @@ test('Tab stays in the dialog and Escape closes it', async () => {
   expect(popup.destroyed).toBe(true)
 })
 
-test('a small dialog waits while a message above it is read', async () => {
+test('a tooltip dialog stays open while the user reads a message above it', async () => {
   const opener = layout.appendChild(make('button'))
   const small = new TooltipDialog({ content: make('button') })
   small.open(opener)
@@ -181,7 +181,7 @@ test('a small dialog waits while a message above it is read', async () => {
   expect(small.isOpen).toBe(false)
 })
 
-test('Tab stays in a small dialog that was opened from a dialog', async () => {
+test('Tab stays in a tooltip dialog that was opened from a dialog', async () => {
   const opener = make('button')
   const popup = new Popup({ content: opener, buttons: [{ label: 'OK' }] })
   const content = make('button')
@@ -195,7 +195,7 @@ test('Tab stays in a small dialog that was opened from a dialog', async () => {
   popup.close()
 })
 
-test('a hand of the dialog stays in the page when it is dragged out', () => {
+test('part of a dialog stays on the page when it is dragged out', () => {
   const popup = new Popup({ title: 'Title', width: 640, height: 300 })
   const pointer = (type: string, clientX: number, clientY: number) =>
     new PointerEvent(type, { clientX, clientY, pointerId: 1, isPrimary: true, bubbles: true })

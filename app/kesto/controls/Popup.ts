@@ -17,7 +17,7 @@ export interface PopupButton {
   key?: number
 }
 
-/** The buttons of a dialog in which something is chosen: `take` hears of the first and closes it; the second leaves it. */
+/** OK and Cancel buttons for a dialog. OK calls `take`, which has to close the dialog. Cancel only closes it. */
 export function okAndCancel({ ok, cancel }: { ok: string; cancel: string }, take: () => void): PopupButton[] {
   return [
     { label: ok, onClick: take },
@@ -25,27 +25,27 @@ export function okAndCancel({ ok, cancel }: { ok: string; cancel: string }, take
   ]
 }
 
-/** A control, or anything else that stands in an element of its own. */
+/** A control, or any other object with its own element. */
 export interface PopupContent {
   domNode: HTMLElement
-  /** Set by the dialog that holds it. */
+  /** The dialog that contains the content. Set by that dialog. */
   popup?: Popup
 }
 
 export interface PopupOptions {
   /** Plain text. */
   title?: string
-  /** The same as markup, like the buttons' labels and a content given as text; all of it is sanitised. */
+  /** The title as HTML, which is sanitized, like the labels of buttons and a string as `content`. */
   titleLabel?: Markup
   content?: Markup | PopupContent | HTMLElement | null
   container?: HTMLElement | string
   buttons?: PopupButton[]
-  /** False keeps the dialog open. */
+  /** Return `false` to keep the dialog open. */
   onClose?: (() => unknown) | null
   width?: number
-  /** A number fixes the height; without it the dialog is as high as its content, or as the page lets it be. */
+  /** A fixed height. Without it, the dialog is as high as the page allows or, with `autoHeight`, as its content. */
   height?: number
-  /** For a dialog that goes with the size of the page: asked again whenever that changes. */
+  /** Calculates the size from that of the page, again whenever the page is resized. */
   sizeOn?: (page: HTMLElement) => { width: number; maxHeight: number }
   autoHeight?: boolean
   maxHeight?: number
@@ -56,7 +56,7 @@ let count = 0
 
 const fadeTime = 200
 
-/** The framework's modal dialog: it shows itself when it is made, and is gone once closed. */
+/** The framework's modal dialog. It opens when it is created, and is destroyed when it closes. */
 export default class Popup extends Control {
   declaredClass = 'kesto.controls.Popup'
   titleLabel: Markup
@@ -70,13 +70,13 @@ export default class Popup extends Control {
   maxHeight: number
   maxWidth: number
 
-  /** Two forms of each button, at its place in `buttons`. */
+  /** Each button exists twice, enabled and disabled, at its index in `buttons`. */
   enabledButtons: HTMLButtonElement[] = []
   disabledButtons: HTMLButtonElement[] = []
   titleNode?: HTMLElement
   contentContainerNode = make('div', 'content')
   buttonContainer = make('div', 'button-container')
-  /** Lies over the rest of the page, which waits; the dialog that is read is the box in it. */
+  /** Covers the page, which is inactive while the dialog is open. The visible dialog is `domNode`, inside it. */
   overlayNode = make('dialog', 'kesto-overlay', { role: 'none' })
   #isBounded: boolean
   #sizeOn: PopupOptions['sizeOn']
@@ -109,7 +109,7 @@ export default class Popup extends Control {
     this.own(openModal(this.overlayNode, () => this.close(), this._increaseZIndex()))
     this.makeMoveable()
     this.layOut()
-    // What the content loads may change its height.
+    // Center again, because content that has loaded may have changed the height.
     const timer = setTimeout(() => this.center(), 50)
     this.listen(window, 'resize', () => this.layOut())
     fadeIn(this.domNode, fadeTime)
@@ -127,7 +127,7 @@ export default class Popup extends Control {
     return this.createTitle('close-btn kesto-icon kesto-icon-close kesto-float-trailing')
   }
 
-  /** How urgent it is: it lies above what is less so, and above its like that were there before. */
+  /** The dialog opens above others of a lower rank, and above earlier ones of the same rank. */
   _increaseZIndex(): Rank {
     return 'dialog'
   }
@@ -142,7 +142,7 @@ export default class Popup extends Control {
       type: 'button',
       ariaLabel: kestoNls.panel.close,
     })
-    // On the click, or the same tap would also hit what lies below.
+    // Close on click. After a tap, closing on "pointerdown" would let the click hit what is below.
     this.listen(close, 'click', () => this.close())
     this.listen(close, 'pointerdown', (event) => event.stopPropagation())
     title.append(label, close)
@@ -160,7 +160,7 @@ export default class Popup extends Control {
     }
   }
 
-  /** The new button takes the first place in both lists. The bar is laid out from its end, so there it comes last. */
+  /** Adds a button before the others. The bar is laid out from its end, so in the DOM the button comes last. */
   addButton(button: PopupButton): void {
     const classes = (button.classNames ?? []).join(' ')
     const makeForm = (state: string) => {
@@ -184,7 +184,7 @@ export default class Popup extends Control {
     else this.enableButton(0)
   }
 
-  /** The tab key goes through the buttons as they are read, not as they stand in the page. */
+  /** Tab moves through the buttons in reading order, which is the reverse of their DOM order. */
   private inReadingOrder(stops: HTMLElement[]): HTMLElement[] {
     const isButton = (stop: HTMLElement) => stop.parentElement === this.buttonContainer
     return [...stops.filter((stop) => !isButton(stop)), ...stops.filter(isButton).reverse()]
@@ -219,7 +219,7 @@ export default class Popup extends Control {
     this.center()
   }
 
-  /** What header and footer leave of the container. */
+  /** The part of the container that the header and footer leave free. */
   private room(): { top: number; height: number; width: number } {
     const header = document.getElementById('header')?.offsetHeight ?? 0
     const footer = this.container.querySelector<HTMLElement>('.footer')?.offsetHeight ?? 0
@@ -235,12 +235,12 @@ export default class Popup extends Control {
     this.domNode.style.left = `${container.left + (width - this.shownWidth()) / 2}px`
   }
 
-  /** A dialog wider than the page would have its close button outside of it. */
+  /** No wider than the page, so that the close button stays visible. */
   private shownWidth(): number {
     return Math.min(this.width, this.container.clientWidth || this.width)
   }
 
-  /** What loses width on a phone gets all the height there is. */
+  /** A dialog that loses width on a phone gets the full height instead. */
   private shownHeight(): number {
     return this.shownWidth() < this.width ? Math.max(this.height!, this.room().height) : this.height!
   }
@@ -248,7 +248,7 @@ export default class Popup extends Control {
   private makeMoveable(): void {
     const mover = new Mover(this.domNode, {
       handle: this.titleNode ?? this.contentContainerNode,
-      // A hand's breadth of the dialog stays in the page.
+      // Keep at least 100 pixels of the dialog on the page.
       within: () => {
         const box = this.container.getBoundingClientRect()
         const beyond = this.shownWidth() - 100
@@ -268,17 +268,17 @@ export default class Popup extends Control {
     this.domNode.style.opacity = '1'
   }
 
-  /** The live content is gone at once; a copy of it fades. */
+  /** Removes the dialog at once, and fades out a copy of it. */
   close(): void {
     if (this.destroyed || !this.mayClose()) return
     const copy = this.domNode.cloneNode(true) as HTMLElement
-    // Neither an id nor a group of radio buttons may be there twice.
+    // IDs and names of radio button groups must not exist twice.
     for (const element of [copy, ...copy.querySelectorAll('[id], [name]')]) {
       element.removeAttribute('id')
       element.removeAttribute('name')
     }
     copy.inert = true
-    // Not every reader knows that what is inert isn't there.
+    // Some screen readers still read inert elements.
     copy.setAttribute('aria-hidden', 'true')
     this.destroy()
     this.container.append(copy)
@@ -289,13 +289,13 @@ export default class Popup extends Control {
     try {
       return this.onClose?.() !== false
     } catch (error) {
-      // The page waits for it, and has nobody else to let it go.
+      // Close anyway. The dialog blocks the page, and nothing else could close it.
       console.error(error)
       return true
     }
   }
 
-  /** Buttons of equal width, for bars that would break into two lines. */
+  /** Gives all buttons the same width, so that they fit in one line. */
   _limitButtonsMaxWidth(): void {
     const [first] = this.enabledButtons
     if (!first) return

@@ -14,7 +14,7 @@ const menuOf = (config: PopupConfig) => {
   return [...config.domNode.querySelectorAll<HTMLElement>('.menu-item')]
 }
 
-test('fields are listed, ordered and put into the title', () => {
+test('fields can be listed, reordered, and inserted into the title', () => {
   const fields = [
     { name: 'A', type: text, visible: false },
     { name: 'B', alias: '<i>B</i>', type: text },
@@ -33,7 +33,7 @@ test('fields are listed, ordered and put into the title', () => {
   expect(config.getConfig().fields).toEqual([last, b])
 })
 
-test('a layer gives its fields; the one asked last counts, and a failure leaves the control empty', async () => {
+test("shows the fields of the last requested layer, or none if it can't be read", async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const server = `${inject('services')}/server/rest/services`
   const config = new PopupConfig({

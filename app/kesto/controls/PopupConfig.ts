@@ -17,12 +17,12 @@ export interface PopupField {
 }
 
 export interface PopupConfigOptions extends WidgetOptions {
-  /** A layer whose description gives the fields when there are none. */
+  /** The layer that provides the fields if `fields` is missing. */
   url?: string | null
   title?: string | null
   fields?: PopupField[] | null
   showTitle?: boolean
-  /** Further columns, whose values the fields hold by their names. */
+  /** Additional columns. Each shows the property of a field with the same name as the column. */
   columns?: SimpleTableField[]
 }
 
@@ -47,7 +47,7 @@ const template = `
   </table>
 </div>`
 
-/** Defines a layer's pop-up: its title with fields' values in it, and the fields that it lists. */
+/** Configures a layer's pop-up: its title, which can contain field values, and the fields that it lists. */
 export default class PopupConfig extends Control {
   declaredClass = 'kesto.controls.PopupConfig'
   url: string | null
@@ -99,7 +99,7 @@ export default class PopupConfig extends Control {
     return { title: this.titleTextBox.value.trim(), fields }
   }
 
-  /** Shows the fields of a layer; resolves when they are there, or when there are none to be had. */
+  /** Shows the fields of a layer. Resolves when they have loaded, or if that fails. */
   async setUrl(url: string): Promise<void> {
     if (typeof url !== 'string') return
     this.url = url.trim()
@@ -115,7 +115,7 @@ export default class PopupConfig extends Control {
     }
   }
 
-  /** Adds to the rows that are there; `clear` comes first where they shall go. */
+  /** Adds rows for the fields. To replace the existing rows, call `clear` first. */
   setFields(fields: PopupField[]): void {
     if (!Array.isArray(fields)) return
     this.fields = fields.filter(({ type }) => type !== 'corvaneFieldTypeGeometry')
@@ -150,7 +150,7 @@ export default class PopupConfig extends Control {
   }
 }
 
-/** The row's own mark, which moves with it. */
+/** The field type is stored on the row's element, so that it moves with the row. */
 function typeOf(row: HTMLTableRowElement & { fieldType?: string }): string {
   return row.fieldType ?? ''
 }

@@ -1,7 +1,7 @@
 import LayerChooserFromMap, { type LayerChooserOptions } from './LayerChooserFromMap'
 import { createQueryableLayerFilter } from './layerChooser/layerFilters'
 
-/** Chooses layers and tables of the map whose services answer queries. */
+/** Lets the user select layers and tables of the map that can be queried. */
 export default class QueryableLayerChooserFromMap extends LayerChooserFromMap {
   override declaredClass = 'kesto.controls.QueryableLayerChooserFromMap'
 

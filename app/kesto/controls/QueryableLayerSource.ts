@@ -4,7 +4,7 @@ import QueryableServiceChooserContent from './_QueryableServiceChooserContent'
 import QueryableLayerChooserFromMap from './QueryableLayerChooserFromMap'
 import QueryableServiceChooserFromPortal from './QueryableServiceChooserFromPortal'
 
-/** Chooses what can be queried: from the map, from a portal's item or by a service's address. */
+/** Lets the user select what can be queried, from the map, from a portal item, or by the URL of a service. */
 export default class QueryableLayerSource extends LayerSource {
   declaredClass = 'kesto.controls.QueryableLayerSource'
 

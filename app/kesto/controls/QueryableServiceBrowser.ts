@@ -1,7 +1,7 @@
 import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
 import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
-/** Lists services to choose what can be queried: layers, tables and image services. */
+/** Lists services, to select what can be queried: layers, tables, and image services. */
 export default class QueryableServiceBrowser extends BasicServiceBrowser {
   declaredClass = 'kesto.controls.QueryableServiceBrowser'
 

@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import ServiceChooserFromPortal, { type ChooserFromPortalOptions } from './_ServiceChooserFromPortal'
 import QueryableServiceBrowser from './QueryableServiceBrowser'
 
-/** Chooses what can be queried of a portal's services. */
+/** Lets the user select what can be queried in a portal's services. */
 export default class QueryableServiceChooserFromPortal extends ServiceChooserFromPortal {
   declaredClass = 'kesto.controls.QueryableServiceChooserFromPortal'
 

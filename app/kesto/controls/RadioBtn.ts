@@ -4,11 +4,11 @@ import './css/radioBtn.css'
 
 export interface RadioBtnOptions extends WidgetOptions {
   checked?: boolean
-  /** What the button stands for, kept for its owner. */
+  /** What the button stands for. Only the owner uses it. */
   value?: string
-  /** Buttons of one group and one `class` exclude each other; without a group a button stands alone. */
+  /** In a group, only one button of the same `class` can be selected. Without a group, the button is independent. */
   group?: string | null
-  /** The name for screen readers, where no text of the page names the button. */
+  /** The name for screen readers, if no text on the page names the button. */
   label?: string
 }
 
@@ -16,7 +16,7 @@ const template = '<div role="radio" tabindex="0"><div class="kesto-radio-inner">
 
 const steps: Record<string, number> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }
 
-/** Those that live. */
+/** All radio buttons that haven't been destroyed. */
 const all = new Set<RadioBtn>()
 
 /** A round radio button. */
@@ -47,13 +47,13 @@ export default class RadioBtn extends Control {
     this.change(updatesOthers)
   }
 
-  /** With the others of its group, none is left checked. */
+  /** With `updatesOthers`, no button of the group stays selected. */
   uncheck(updatesOthers = true): void {
     this.checked = false
     this.change(updatesOthers)
   }
 
-  /** For owners to replace or attach to; runs for every button whose state is set. */
+  /** Owners can replace this or attach to it. Called for every button whose state is set. */
   onStateChange(): void {}
 
   private change(updatesOthers: boolean): void {
@@ -62,7 +62,7 @@ export default class RadioBtn extends Control {
     this.onStateChange()
   }
 
-  /** The group's buttons, this one among them, also those that stand in no page yet. */
+  /** All buttons of the group, including this one and those that aren't on a page yet. */
   private members(): RadioBtn[] {
     if (this.group === null) return [this]
     return [...all].filter((other) => other.group === this.group && other.class === this.class)
@@ -77,7 +77,7 @@ export default class RadioBtn extends Control {
       .sort((a, b) => (isBefore(a.domNode, b.domNode) ? -1 : 1))
     const next = members.at((members.indexOf(this) + (step ?? 0)) % members.length)!
     next.domNode.focus()
-    // As a click, so that whoever waits for one around the button hears of it.
+    // Click the button, so that listeners on its parents get a click event, too.
     next.domNode.click()
   }
 

@@ -14,7 +14,7 @@ function open(options = {}) {
   return { list, select, begin, names: () => list.selected.map(({ name }) => name) }
 }
 
-test('keys go through a list and select on their way, letters lead to names, Enter opens', async () => {
+test('arrow keys select entries, typing letters finds names, and Enter opens an entry', async () => {
   const { select, begin, list } = open()
   await userEvent.tab()
   await userEvent.keyboard('{ArrowDown}{End}{ArrowDown}{Home}be{Enter}')
@@ -26,7 +26,7 @@ test('keys go through a list and select on their way, letters lead to names, Ent
   expect(begin).toHaveBeenLastCalledWith('Aarau')
 })
 
-test('several are selected one by one, in a row, and all', async () => {
+test('clicks select several entries, Shift selects a range, and Ctrl+A selects all', async () => {
   const { list, names, select } = open({ multiple: true })
   const rows = [...list.domNode.querySelectorAll<HTMLElement>('.row')]
   await userEvent.click(rows[1]!)
@@ -41,7 +41,7 @@ test('several are selected one by one, in a row, and all', async () => {
   expect(select).toHaveBeenLastCalledWith('Aarau Basel Bern Biel Chur')
 })
 
-test('the selection outlives new entries, and an empty list says so', () => {
+test('the selection survives new entries, and an empty list shows a message', () => {
   const { list, names, select } = open({ empty: 'Nothing found.' })
   list.selected = [towns[2]!]
   list.entries = towns.slice(1)
@@ -51,7 +51,7 @@ test('the selection outlives new entries, and an empty list says so', () => {
   expect(select).not.toHaveBeenCalled()
 })
 
-test('thousands of rows are there at once, and drawn where they are seen', () => {
+test('all of ten thousand rows can be scrolled to, but only those in view are rendered', () => {
   const entries = Array.from({ length: 10_000 }, (_, index) => ({ name: `Place ${index}` }))
   const { list } = open({ entries, style: 'height: 300px' })
   expect(list.domNode.scrollHeight).toBeGreaterThan(100_000)

@@ -6,39 +6,39 @@ import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/recordList.css'
 
 export interface RecordListOptions<Entry> extends WidgetOptions {
-  /** What the list holds, as screen readers say it. */
+  /** What the list contains, for screen readers. */
   label: string
-  /** What stands in an entry's row. */
+  /** Returns the content of an entry's row. */
   show: (entry: Entry) => string | Node | Node[]
   entries?: Entry[]
-  /** Any number of entries can be selected. */
+  /** Whether more than one entry can be selected. */
   multiple?: boolean
-  /** What stands in a list without entries. */
+  /** The text of a list without entries. */
   empty?: string
 }
 
 interface Events<Entry> {
-  /** The user selected other entries. */
+  /** The user changed the selection. */
   select: [selected: Entry[]]
-  /** The user wants to go on with one: by Enter or a double click. */
+  /** The user opened an entry with Enter or a double click. */
   open: [entry: Entry]
 }
 
-/** So many rows are laid out together, and not at all while they are out of sight. */
+/** Rows are grouped in sections of this size, which the browser skips while they are out of view. */
 const sectionSize = 50
 
 /**
- * A list to select from. Arrow keys, Home and End go through it, letters to the next entry that begins with
- * them. With `multiple`, a click or the space bar adds and takes away, and Shift selects up to there.
+ * A list to select from. Arrow keys, Home, and End move through it, and letters jump to the next entry that starts with
+ * them. With `multiple`, a click or the space bar adds or removes an entry, and Shift selects a range.
  */
 export default class RecordList<Entry> extends Control<Events<Entry>> {
   #options: RecordListOptions<Entry>
   #entries: Entry[] = []
   #rows: HTMLElement[] = []
   #selected = new Set<number>()
-  /** The one row that the tab key stops at. */
+  /** The index of the only row that Tab stops at. */
   #stop = 0
-  /** Where a selection with Shift begins. */
+  /** The index of the row where a Shift selection begins. */
   #anchor = 0
   #typing = new TypeAhead()
 
@@ -58,7 +58,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     return this.#entries
   }
 
-  /** What was selected stays so where it is still there. */
+  /** Selected entries stay selected if they are still in the list. */
   set entries(entries: readonly Entry[]) {
     const { selected } = this
     this.#entries = [...entries]
@@ -81,14 +81,13 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     return this.#entries.filter((_, index) => this.#selected.has(index))
   }
 
-  /** Marks entries without telling anybody; what isn't in the list is passed over. */
+  /** Selects entries without firing an event. Ignores entries that aren't in the list. */
   set selected(entries: readonly Entry[]) {
     const wanted = new Set(entries)
     this.mark(this.#entries.flatMap((entry, index) => (wanted.has(entry) ? [index] : [])))
     this.moveStop(Math.min(...this.#selected, this.#selected.size ? Number.POSITIVE_INFINITY : this.#stop))
   }
 
-  /** Brings an entry into view. */
   reveal(entry: Entry): void {
     this.#rows[this.#entries.indexOf(entry)]?.scrollIntoView({ block: 'nearest' })
   }
@@ -128,7 +127,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
 
   private click(event: MouseEvent): void {
     const index = this.indexOf(event.target)
-    // The second click of two opens what the first one selected.
+    // The second click of a double click opens what the first one selected.
     if (index < 0 || event.detail > 1) return
     this.moveStop(index)
     this.choose(index, event.shiftKey, true)
@@ -150,7 +149,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
   private press(event: KeyboardEvent): void {
     const { key } = event
     const at = this.indexOf(event.target)
-    // What stands in a row has keys of its own.
+    // Controls inside a row handle their own keys.
     if (at < 0 || event.target !== this.#rows[at] || event.altKey) return
     const last = this.#rows.length - 1
     const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: last }
@@ -167,7 +166,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     event.preventDefault()
   }
 
-  /** Where one entry is selected, the selection goes along. */
+  /** Moves the focus. If only one entry can be selected, the selection moves, too. */
   private goTo(index: number, isRange: boolean): void {
     this.moveStop(index)
     this.#rows[index]!.focus()

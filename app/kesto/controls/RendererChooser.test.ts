@@ -52,12 +52,12 @@ it.each<RendererJSON>([
       symbol: circle(size),
     })),
   },
-])('gives back the renderer that it was shown: $type', (json) => {
+])('returns the same renderer that it was given: $type', (json) => {
   const renderer = fromJson(json)!
   expect(show({ renderer }).getRenderer().toJson()).toEqual(renderer.toJson())
 })
 
-it('cuts a range into classes in the colours of a ramp', async () => {
+it('divides a range into classes, with colors from a ramp', async () => {
   const chooser = show({ type: 'fill' })
   await kinds.selectOptions('Graduated colors')
   await page.getByLabelText('Field').selectOptions('POP')
@@ -91,7 +91,7 @@ it('cuts a range into classes in the colours of a ramp', async () => {
   expect(texts()).toEqual([])
 })
 
-it('draws classes of places in growing sizes, and keeps them while the kind changes', async () => {
+it('draws classes of points in graduated sizes, and keeps the classes when the drawing style changes', async () => {
   const renderer = new ClassBreaksRenderer(null, 'POP')
   for (const [i, size] of [6, 10, 14].entries())
     renderer.addBreak(i * 5, i * 5 + 5, new SimpleMarkerSymbol('circle', size))
@@ -102,7 +102,7 @@ it('draws classes of places in growing sizes, and keeps them while the kind chan
   await kinds.selectOptions('Graduated colors')
   expect(texts()).toHaveLength(3)
   await kinds.selectOptions('Graduated sizes')
-  // The user's own change counts, however soon it comes.
+  // A change by the user right after that must not be lost.
   await fill('Largest size', '30')
   const { infos } = chooser.getRenderer() as ClassBreaksRenderer
   expect(infos.map(({ symbol }) => (symbol as SimpleMarkerSymbol).size)).toEqual([6, 18, 30])
@@ -110,7 +110,7 @@ it('draws classes of places in growing sizes, and keeps them while the kind chan
   expect([...chooser.rendererSelect.options].map(({ value }) => value)).toEqual(['simple', 'unique', 'color'])
 })
 
-it('lists values, each with a symbol of its own', async () => {
+it('lists values, each with its own symbol', async () => {
   const chooser = show({ type: 'marker' })
   await kinds.selectOptions('A symbol for each value')
   for (const value of [' A ', '<b>B</b>', 'C']) {
@@ -129,7 +129,7 @@ it('lists values, each with a symbol of its own', async () => {
       { value: 'C', label: 'Third' },
     ],
   })
-  // By keyboard alone.
+  // With only the keyboard.
   ;(lines.nth(0).element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   expect(chooser._selectedUniqueValueTr?.value).toBe('A')
@@ -138,7 +138,7 @@ it('lists values, each with a symbol of its own', async () => {
   expect(texts()).toEqual(['<b>B</b>', 'C'])
 })
 
-it('takes any number of colours from a ramp', () => {
+it('takes any number of colors from a ramp', () => {
   const take = (count: number) => takeColors(['#000000', '#ffffff'], count).map((color) => color.toHex())
   expect([take(1), take(2), take(3)]).toEqual([
     ['#808080'],

@@ -17,21 +17,21 @@ import './css/rendererChooser.css'
 
 export interface RendererChooserOptions extends WidgetOptions {
   renderer?: Renderer | null
-  /** The kind of symbols to start from without a renderer. */
+  /** The type of symbols to start with if there is no renderer. */
   type?: SymbolType | '' | null
-  /** The names of the fields whose values may be drawn. */
+  /** The names of the fields that the user can select. */
   fields?: string[]
 }
 
 type Kind = 'simple' | 'unique' | 'color' | 'size'
 
-/** `info` is what the renderer itself said of the value or class; what isn't edited here goes back with it. */
+/** `info` is the entry in the original renderer. It keeps the properties that can't be edited here. */
 type UniqueLine = LineData & { value: string; info?: UniqueValueInfo }
 type BreakLine = LineData & { from: number; to: number; info?: ClassBreakInfo }
 
 const sizes = { min: 1, max: 200, yields: true }
 
-/** Edits how a layer's features are drawn: all alike, by value, or by number in colours or sizes. */
+/** Edits how a layer's features are drawn: all alike, by value, or by number in graduated colors or sizes. */
 export default class RendererChooser extends Control {
   declaredClass = 'kesto.controls.RendererChooser'
   renderer: Renderer | null = null
@@ -74,7 +74,7 @@ export default class RendererChooser extends Control {
   selectedSymbolChooser: SymbolChooser
   #uniqueLines: SymbolLines<UniqueLine>
   #breakLines: SymbolLines<BreakLine>
-  /** None where the shown renderer has none and the user made none either. */
+  /** Null if neither the given renderer nor the user has set one. */
   #defaultSymbol: MapSymbol | null = null
 
   constructor(options: RendererChooserOptions = {}, node?: HTMLElement | string | null) {
@@ -128,7 +128,7 @@ export default class RendererChooser extends Control {
     this.renderer = copy
     this.setType(type)
     this.defaultSymbolChooser.showBySymbol(defaultSymbol)
-    // A symbol that the chooser can't edit stays until the user makes another in its place.
+    // Keep a symbol that the chooser can't edit until the user replaces it.
     if (!this.defaultSymbolChooser.getSymbol()) this.defaultSymbolChooser.showByType(type)
     this._onDefaultSymbolChange(defaultSymbol)
     if (isUniqueValueRenderer(copy)) this._showUniqueValueRenderer(copy)
@@ -190,7 +190,10 @@ export default class RendererChooser extends Control {
     return renderer
   }
 
-  /** What the shown renderer has besides the settings here, such as a normalisation, holds while its field does. */
+  /**
+   * A copy of the given renderer, to keep what can't be edited here, such as a normalization. Null if the drawing style
+   * or field has changed.
+   */
   private startFrom<R extends Renderer>(
     isKind: (renderer: Renderer | null) => renderer is R,
     field?: string,
@@ -241,7 +244,7 @@ export default class RendererChooser extends Control {
     this.own(this.#breakLines.on('lines', () => this.showTables()))
   }
 
-  /** Growing sizes are for places alone. */
+  /** Graduated sizes are only available for points. */
   private setType(type: SymbolType | null): void {
     this.type = type
     const kinds: Kind[] = ['simple', 'unique', 'color']
@@ -300,7 +303,7 @@ export default class RendererChooser extends Control {
     if (range) this.#breakLines.show(range)
   }
 
-  // Values
+  // Unique values
 
   _showUniqueValueRenderer({ attributeField, infos }: UniqueValueRenderer): void {
     this.rendererSelect.value = 'unique'
@@ -327,7 +330,7 @@ export default class RendererChooser extends Control {
     const colors = this.uniqueColors()
     const symbol = this._getUniqueSymbol(colors[lines.length % colors.length]!)
     this._addUniqueValueTr(symbol, `${name} ${number}`, `${name} ${number}`)
-    // To be typed over at once.
+    // So that the user can type over it.
     this.uniqueSelectedValue.select()
     this.uniqueSelectedValue.focus()
   }
@@ -358,7 +361,7 @@ export default class RendererChooser extends Control {
     this._showSelectedSymbol(line.symbol)
   }
 
-  /** The label goes along until it has a text of its own. */
+  /** The label changes with the value until it has its own text. */
   _onSelectedValueChange(): void {
     const line = this._selectedUniqueValueTr
     if (!line) return
@@ -452,7 +455,7 @@ export default class RendererChooser extends Control {
     return this.own(new NumberBox({ invalidMessage, ...options }, this.attached(place)))
   }
 
-  /** A field that isn't offered is the renderer's own and stays. */
+  /** A field that isn't offered comes from the given renderer. Add it to the list, to keep it. */
   private showField(field: unknown): void {
     if (typeof field !== 'string' || !field) return
     const isOffered = [...this.fieldComboBox.options].some(({ value }) => value === field)
@@ -465,7 +468,7 @@ function rangeLabel(from: number, to: number): string {
   return `${from} — ${to}`
 }
 
-/** Two numbers; boxes filled the wrong way round are put right. */
+/** Reads two numbers, and swaps them if they are in the wrong order. */
 function readRange(low: NumberBox, high: NumberBox): [number, number] {
   const [from = Number.NaN, to = Number.NaN] = [low.getValue(), high.getValue()]
   if (!(from > to)) return [from, to]
@@ -474,7 +477,7 @@ function readRange(low: NumberBox, high: NumberBox): [number, number] {
   return [to, from]
 }
 
-/** The chosen colours show below their name. */
+/** Lists the names of the color schemes, and shows the colors of the selected one below. */
 function fillWithColors(select: HTMLSelectElement, colors: Record<string, string[]>): void {
   const names = kestoNls.rendererChooser as Record<string, string>
   for (const name of Object.keys(colors)) select.add(new Option(names[name], name))

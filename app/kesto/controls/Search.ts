@@ -5,7 +5,7 @@ import './css/search.css'
 export interface SearchOptions extends WidgetOptions {
   placeholder?: string
   onSearch?: ((text: string) => void) | null
-  /** Every key that is let go searches. */
+  /** Whether every key press starts a search. */
   searchWhenInput?: boolean
 }
 
@@ -19,10 +19,10 @@ const template = `
   </button>
 </div>`
 
-/** Keys that the page around the box still needs: to move on and to close a dialog. */
+/** Keys that the page around the box still has to handle: to move the focus, and to close a dialog. */
 const keysOfThePage = ['Tab', 'Escape']
 
-/** A search box that hands the typed text on. */
+/** A search box that passes the typed text to `onSearch`. */
 export default class Search extends Control {
   declaredClass = 'kesto.controls.Search'
   onSearch: ((text: string) => void) | null

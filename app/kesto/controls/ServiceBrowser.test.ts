@@ -15,7 +15,7 @@ const address = inject('services')
 const own = `${address}/server/rest/services`
 const hosted = `${address}/demo/server/rest/services`
 
-/** Addresses whose answers are others for a test; everything else is asked for real. */
+/** Fake responses by URL. All other requests go to the real services. */
 const answers = new Map<string, () => Response | Promise<Response>>()
 const asked: string[] = []
 const realFetch = window.fetch
@@ -49,7 +49,7 @@ function show<B extends BasicServiceBrowser>(browser: B) {
   return { browser, node, names, open }
 }
 
-test('a layer is found through folder, service and groups; each is asked for once, what is empty goes', async () => {
+test('a layer can be found through folders, services, and groups; empty ones are hidden, and each is requested only once', async () => {
   const { browser, names, open } = show(new FeaturelayerServiceBrowser())
   const click = vi.fn((_item, _node, _event) => expect(browser.getSelectedItems()).toHaveLength(1))
   browser.on('tree-click', click)
@@ -69,7 +69,7 @@ test('a layer is found through folder, service and groups; each is asked for onc
   expect(asked.length).toBe(new Set(asked).size)
 })
 
-test('nobody is asked to sign in for a whole directory, only for what he opens', async () => {
+test('the user has to sign in only for a secured service, not for the directory that lists it', async () => {
   const secured = `${hosted}/CitizenRequests/FeatureServer`
   let isSignedIn = false
   const refusal = { error: { code: 499, message: 'Token Required', details: [] } }
@@ -96,7 +96,7 @@ test('nobody is asked to sign in for a whole directory, only for what he opens',
   expect(browser.getSelectedItems()).toMatchObject([{ url: `${secured}/0`, definition: { id: 0 } }])
 })
 
-test('after a second one can choose, though a service does not answer', async () => {
+test("loaded services can be used while another one doesn't respond", async () => {
   const { promise, resolve } = gate()
   answers.set(`${own}/World/MapServer`, () => promise.then(() => failing()))
   const { browser, open } = show(new FeaturelayerServiceBrowser())
@@ -109,7 +109,7 @@ test('after a second one can choose, though a service does not answer', async ()
   expect(browser.domNode.textContent).not.toContain('more services')
 })
 
-test('what can not be read is left out, and its neighbours stay', async () => {
+test("a service that can't be read is left out, and the others stay", async () => {
   answers.set(`${hosted}/CitizenRequests/FeatureServer`, failing)
   const { browser, names, open } = show(new QueryableServiceBrowser({ multiple: true }))
   const onError = vi.fn()
@@ -130,7 +130,7 @@ test('what can not be read is left out, and its neighbours stay', async () => {
   expect(onError.mock.calls).toEqual([[kestoNls.basicServiceBrowser.invalidUrlTip]])
 })
 
-test('a branch that failed can be opened again', async () => {
+test('a branch that failed to load can be opened again', async () => {
   const { browser, names, open, node } = show(new FeaturelayerServiceBrowser())
   await browser.setUrl(hosted)
   const group = `${hosted}/PublicTransport/FeatureServer/0`
@@ -148,7 +148,7 @@ test('a branch that failed can be opened again', async () => {
   expect(browser.domNode.querySelector('img[src=x]')).toBeNull()
 })
 
-test('a listing that another one replaces adds nothing, nor does one whose browser is gone', async () => {
+test('a listing stops when another one replaces it or the browser is destroyed', async () => {
   const { browser, names } = show(new FeaturelayerServiceBrowser())
   const { promise, resolve } = gate()
   answers.set(`${own}/World/MapServer`, () => promise.then(() => realFetch(`${own}/World/MapServer?f=json`)))
@@ -170,7 +170,7 @@ test('a listing that another one replaces adds nothing, nor does one whose brows
   await expect(third).rejects.toMatchObject({ name: 'AbortError' })
 })
 
-test('what is no address of services is refused without a question, and the tree stays', async () => {
+test('an invalid URL is rejected without a request, and the tree stays', async () => {
   const { browser, names } = show(new FeaturelayerServiceBrowser())
   await browser.setUrl(`${own}/Surveys/MapServer/1`)
   const before = asked.length
@@ -179,7 +179,7 @@ test('what is no address of services is refused without a question, and the tree
   expect([asked.length - before, names()]).toEqual([0, ['Pavement condition']])
 })
 
-test('geocoding services are leaves, on the first level and in folders', async () => {
+test('geocoding services can be selected at the top level and in folders', async () => {
   const { browser, names, open } = show(new GeocodeServiceBrowser())
   await browser.setUrl(own)
   expect(names()).toEqual(['Planning', 'World'])
@@ -190,7 +190,7 @@ test('geocoding services are leaves, on the first level and in folders', async (
   ])
 })
 
-test('the only task of a service is chosen; where there is none, the page says so', async () => {
+test('the only task of a service is selected, and a message appears if there is none', async () => {
   const tasks = `${own}/Terrain/GPServer`
   answers.set(tasks, () => Response.json({ tasks: ['Slope'] }))
   answers.set(`${tasks}/Slope`, () => Response.json({ name: 'Slope', displayName: 'How steep it is' }))

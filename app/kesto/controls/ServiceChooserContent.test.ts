@@ -19,7 +19,7 @@ function open(options = {}) {
   return { content, ok, cancel, validate, button, isOff }
 }
 
-test('a layer is chosen with the keyboard alone', async () => {
+test('a layer can be selected with only the keyboard', async () => {
   const { content, ok, cancel, validate, isOff } = open({ multiple: true })
   content.focusInput()
   await userEvent.keyboard('somewhere')
@@ -48,7 +48,7 @@ test('a layer is chosen with the keyboard alone', async () => {
   expect(cancel).toHaveBeenCalledTimes(1)
 })
 
-test('an address that leads to one layer needs no more than OK; one that fails says so', async () => {
+test('the only layer at a URL is selected once validated, and a URL that fails shows an error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { content, ok, button, isOff } = open({ url: `${hosted}/PublicTransport/FeatureServer/2` })
@@ -67,7 +67,7 @@ test('an address that leads to one layer needs no more than OK; one that fails s
   expect(content.domNode.querySelector('.error-section.visible')).toBeNull()
 })
 
-test('a wrong address is told, and nothing is left to choose of the one before', async () => {
+test('an invalid URL shows an error, and the layer at the previous URL is no longer selected', async () => {
   const { content, ok, button, isOff } = open({ url: `${hosted}/PublicTransport/FeatureServer/2` })
   await userEvent.click(button('Validate'))
   await expect.poll(() => isOff('OK')).toBe(false)
@@ -78,7 +78,7 @@ test('a wrong address is told, and nothing is left to choose of the one before',
   expect(ok).not.toHaveBeenCalled()
 })
 
-test('a layer that not everybody may see is chosen after a sign-in', async () => {
+test('a secured layer can be selected after signing in', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => tokenUtils.signOutAll())
   const { content, ok, button } = open()
@@ -94,7 +94,7 @@ test('a layer that not everybody may see is chosen after a sign-in', async () =>
   expect(ok).toHaveBeenCalledWith(['Hydrants'])
 })
 
-test('each kind of content takes the services that it is for', () => {
+test('each type of chooser accepts only the URLs of its type of service', () => {
   const content = new GpServiceChooserContent({ url: 'http://x.org/a/rest/services/Terrain/GpServer' })
   expect([content.urlInput.isValid(), content.domNode.querySelectorAll('.example-url').length]).toEqual([
     true,

@@ -8,7 +8,7 @@ import './css/serviceURLInput.css'
 
 type Status = 'validating' | 'valid' | 'invalid'
 
-/** What a service answered about itself, and the address that was asked. */
+/** A service's description, and the URL that it came from. */
 // biome-ignore lint/suspicious/noExplicitAny: every kind of service describes itself in its own way
 export interface ServiceAnswer<T = any> {
   url: string
@@ -16,12 +16,12 @@ export interface ServiceAnswer<T = any> {
 }
 
 export interface ServiceURLInputOptions extends TextBoxOptions, WidgetOptions {
-  /** False: nothing is asked of the address. */
+  /** `false` accepts URLs without a request. */
   verify?: boolean
   placeHolder?: string
 }
 
-/** A text box that asks each address that it gets whether there is a service. */
+/** A text box that checks whether there is a service at each URL that is entered. */
 export default class ServiceURLInput extends ValidationTextBox {
   declaredClass = 'kesto.controls.ServiceURLInput'
   #status: Status | null = null
@@ -42,7 +42,7 @@ export default class ServiceURLInput extends ValidationTextBox {
     ])
       this.domNode.append(make('span', className))
     if (options.verify ?? true) this.on('change', ({ value }) => void this.verify(value.trim()))
-    // A pasted address is whole: who goes on to OK finds the answer there.
+    // A pasted URL is complete, so check it at once. The result is then there when the user clicks OK.
     this.listen(this.inputNode, 'input', (event) => {
       if ((event as InputEvent).inputType === 'insertFromPaste') this.tell()
     })
@@ -53,17 +53,17 @@ export default class ServiceURLInput extends ValidationTextBox {
     return this.#status
   }
 
-  /** A false result refuses the service. */
+  /** A false result rejects the service. */
   onFetch(answer: ServiceAnswer): unknown {
     return this.#onFetch ? this.#onFetch(answer) : answer
   }
 
-  /** Told whenever a change ends with an address that won't do. */
+  /** Called whenever the user changes the URL to one that can't be used. */
   onFetchError(): void {
     this.#onError?.()
   }
 
-  /** Judges the answers in place of the functions set before. */
+  /** Replaces the functions that check the response and handle failures. */
   setProcessFunction(
     onFetch?: ((answer: ServiceAnswer) => unknown) | null,
     onError?: (() => void) | null,
@@ -80,7 +80,7 @@ export default class ServiceURLInput extends ValidationTextBox {
     this.inputNode.placeholder = text
   }
 
-  /** A service that was out of reach may be back by now. */
+  /** Checks a service that failed again, because it may be available by now. */
   override reportValidity(): boolean {
     const isValid = super.reportValidity()
     if (this.#status === 'invalid') void this.verify(this.value.trim()).then(() => this.validate())
@@ -91,7 +91,7 @@ export default class ServiceURLInput extends ValidationTextBox {
     return this.#status !== 'invalid' && super.accepts(value)
   }
 
-  /** An address typed later makes the answer to this one meaningless. */
+  /** Ignores the response if the URL changes in the meantime. */
   private async verify(url: string): Promise<void> {
     this.#asking?.abort()
     const { signal } = (this.#asking = new AbortController())

@@ -32,7 +32,7 @@ const order = (table: SimpleTable) =>
     .join('')
 const find = (row: Element, selector: string) => row.querySelector<HTMLElement>(selector)!
 
-test('values come back as they went in, markup as text', () => {
+test('cells return the values that they were given, and show HTML as text', () => {
   const fields: SimpleTableField[] = [
     name,
     show,
@@ -62,7 +62,7 @@ test('values come back as they went in, markup as text', () => {
   expect(find(row, '.empty-text-td').className).toContain('rest')
 })
 
-test('a text that must be unique is refused, and a number is used up', () => {
+test("a duplicate of a unique text is rejected, and row numbers aren't reused", () => {
   const table = makeTable([name], letters('ab'))
   expect(table.addRow({ name: 'a' })).toEqual({
     success: false,
@@ -82,7 +82,7 @@ test('a text that must be unique is refused, and a number is used up', () => {
   expect(makeTable([]).addRow({ name: 'a' })).toMatchObject({ success: false, errorCode: null })
 })
 
-test('a row may go to a position, and the ends show that they are', async () => {
+test("a row can be inserted anywhere, and the first and last row can't move any further", async () => {
   const table = makeTable([name, actions], letters('ab'))
   const { tr } = table.addRow({ name: 'c' }, 0)
   table.addRow({ name: 'd' }, 3)
@@ -108,7 +108,7 @@ test('a row may go to a position, and the ends show that they are', async () => 
   expect(looks()).toEqual(expected)
 })
 
-test('a row bears the name by which its buttons are told apart', () => {
+test('screen readers identify a row by its first visible text', () => {
   const table = makeTable(
     [{ name: 'key', title: 'Key', type: 'text', hidden: true }, name, actions],
     letters('ab'),
@@ -117,7 +117,7 @@ test('a row bears the name by which its buttons are told apart', () => {
   expect(names).toEqual(['a', 'b'])
 })
 
-test('actions move, report and delete, and select nothing', () => {
+test('action buttons move, edit, and delete rows without selecting them', () => {
   const table = makeTable([name, actions], letters('abc'))
   const seen: string[] = []
   for (const type of ['row-up', 'row-down', 'row-delete', 'actions-edit', 'row-click', 'row-select'] as const)
@@ -132,7 +132,7 @@ test('actions move, report and delete, and select nothing', () => {
   expect(act('c', 'down')).toBe('abc')
   expect(act('a', 'down')).toBe('bac')
   expect(act('c', 'up')).toBe('bca')
-  // What edits a row opens in a dialog, which has the focus.
+  // A row is edited in a dialog, which gets the focus.
   const field = document.body.appendChild(document.createElement('input'))
   table.on('actions-edit', () => field.focus())
   expect(act('c', 'edit')).toBe('bca')
@@ -140,7 +140,7 @@ test('actions move, report and delete, and select nothing', () => {
   table.onBeforeRowDelete = (row) => table.getRowData(row)!['name'] !== 'c'
   expect(act('c', 'delete')).toBe('bca')
   expect(act('b', 'delete')).toBe('ca')
-  // The second click of a double click.
+  // The second click of a double click has no effect.
   find(table.getRows()[1]!, '.row-delete-div').dispatchEvent(
     new MouseEvent('click', { detail: 2, bubbles: true }),
   )
@@ -148,7 +148,7 @@ test('actions move, report and delete, and select nothing', () => {
   expect(table.getRows()).toMatchObject([{ own: 'c' }, { own: 'a' }])
 })
 
-test('rows are chosen by mouse and arrow keys', async () => {
+test('rows can be selected with the mouse and the arrow keys', async () => {
   const table = makeTable([name], letters('abc'))
   const seen: string[] = []
   for (const type of ['row-click', 'row-select'] as const)
@@ -161,7 +161,7 @@ test('rows are chosen by mouse and arrow keys', async () => {
   expect(table.selectedRow).toBe(table.getRows()[2])
 })
 
-test('a text is edited in place; blanks and what another row has give the old one back', async () => {
+test('a text can be edited in place, and an empty or duplicate one restores the previous text', async () => {
   const table = makeTable([name], letters('ab'))
   const row = table.getRows()[0]!
   const edit = async (keys: string) => {
@@ -174,13 +174,13 @@ test('a text is edited in place; blanks and what another row has give the old on
   expect(await edit('b{Enter}')).toBe('new')
   expect(await edit('{Backspace}{Enter}')).toBe('new')
   expect(await edit('other{Escape}')).toBe('new')
-  // By keyboard alone; the text has the focus again.
+  // With only the keyboard. The text has the focus again.
   await userEvent.keyboard('{Enter}a{Enter}')
   expect(order(table)).toBe('ab')
   expect(find(row, '.editable-input').hidden).toBe(true)
 })
 
-test('radio buttons exclude each other in their column, or in their row', () => {
+test('only one radio button can be selected in a column or, if configured, in a row', () => {
   const radio = (name: string, kind?: string): SimpleTableField => ({ name, type: 'radio', radio: kind })
   const choose = (kind?: string) => {
     const table = makeTable([radio('x', kind), radio('y', kind)], [{ x: true }, { y: true }])
@@ -198,7 +198,7 @@ test('radio buttons exclude each other in their column, or in their row', () => 
   ])
 })
 
-test('the box in a heading and those of its column follow each other', async () => {
+test("the check box in a column's heading and those in its cells update each other", async () => {
   const onChange = vi.fn()
   const data = [{ show: true }, { show: false }, { show: null }]
   const table = makeTable([{ ...show, onChange }], data)
@@ -220,7 +220,7 @@ test('the box in a heading and those of its column follow each other', async () 
   expect(values()).toEqual([true, null, null])
 })
 
-test('thousands of rows stay one list', () => {
+test('rows can be moved, added, and deleted anywhere among hundreds of rows', () => {
   const table = makeTable([name, actions])
   for (let i = 0; i < 230; i++) table.addRow({ name: String(i) }, null, i % 2 === 0)
   table.updateUI()

@@ -19,18 +19,18 @@ export type { RowData, SimpleTableField, SimpleTableRowResult } from './simpleTa
 
 export interface SimpleTableOptions<Entry = unknown> extends WidgetOptions {
   fields?: SimpleTableField[] | null
-  /** What the cells show of an entry that a row stands for. */
+  /** Returns the values of an entry's cells. */
   toRow?: (entry: Entry) => RowData
   /** False: a click doesn't select a row. */
   selectable?: boolean
-  /** False: the table fills the height of its place, and the rows scroll in it. */
+  /** False: the table fills the height of its container, and the rows scroll. */
   autoHeight?: boolean
 }
 
 type Row = HTMLTableRowElement
 type Cell = HTMLTableCellElement
 
-/** All carry the row's element. */
+/** Each event passes the row's element. */
 interface Events {
   'row-click': Row
   'row-dblclick': Row
@@ -54,9 +54,9 @@ const template = `
 </div>`
 
 /**
- * The framework's editable table. A row's element is its handle: owners hang their own properties on it and
- * find them there again, wherever the row moves. A table that is told how entries look keeps them with their
- * rows: `setValue` takes a list of them, and `getValue` gives it back as the user ordered and edited it.
+ * The framework's editable table. A row is identified by its element. Owners can set their own properties on it, which
+ * move with the row. The table can also store an entry for each row, whose cells `toRow` fills: `setValue` takes a list
+ * of entries, and `getValue` returns it as the user ordered and edited it.
  */
 export default class SimpleTable<Entry = unknown> extends Control<Events> {
   static REPEATING_ERROR = 'REPEATING_ERROR'
@@ -77,7 +77,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   #entries = new WeakMap<Row, Entry>()
   #ends: { first: Row | null; last: Row | null } = { first: null, last: null }
   #isMarking = false
-  /** The one row that the tab key stops at; arrow keys go on from there. */
+  /** The only row that Tab stops at. Arrow keys move on from there. */
   #stop: Row | null = null
 
   constructor(options: SimpleTableOptions<Entry> = {}, node?: HTMLElement | string | null) {
@@ -102,7 +102,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     )
   }
 
-  /** Adds a row at the end or before the one at a position. `isSilent`: `updateUI` is the caller's. */
+  /** Adds a row at the end, or before the one at `position`. With `isSilent`, the caller has to call `updateUI`. */
   addRow(data: RowData, position?: number | null, isSilent = false): SimpleTableRowResult {
     this.#rowCount++
     const { fields } = this
@@ -125,7 +125,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     return accept(row)
   }
 
-  /** Changes the cells that the data names. */
+  /** Changes the cells that `data` has values for. */
   editRow(row: Row, data: RowData): SimpleTableRowResult {
     const { fields } = this
     if (!fields || !isRecord(data) || !this.#rows.has(row)) return refuse()
@@ -144,7 +144,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     return accept(row)
   }
 
-  /** Adds a row for an entry, or gives a row another one; refused like the row's texts. */
+  /** Adds a row for an entry, or assigns it to an existing row. Fails if a text that must be unique already exists. */
   keep(entry: Entry, row?: Row | null): SimpleTableRowResult {
     const data = this.#toRow(entry)
     const result = row ? this.editRow(row, data) : this.addRow(data)
@@ -181,7 +181,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     return this.#rows.all()
   }
 
-  /** The data of the other rows with that value in that field. */
+  /** The data of all rows with this value in this field, except one. */
   getRowDataArrayByFieldValue(name: string, value: unknown, except?: Row | null): RowData[] {
     const index = this.fields?.findIndex((field) => field.name === name) ?? -1
     if (index < 0) return []
@@ -218,13 +218,13 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     this.emit('row-delete', row)
   }
 
-  /** Stripes the rows anew, and marks the first and the last. */
+  /** Updates the stripes, and marks the first and last rows. */
   updateUI(): void {
     this.stripe(this.#rows.first)
     this.markEnds()
   }
 
-  // Owners replace these to keep a row where or what it is.
+  // Owners can replace these to prevent a row from being moved, edited, or deleted.
   onBeforeRowUp(_row: Row): boolean {
     return true
   }
@@ -312,7 +312,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
       .map(([field]) => field)
   }
 
-  /** The rows before the given one are as they were. */
+  /** Updates the stripes from a row on. Those before it haven't changed. */
   private stripe(from: Row | null): void {
     let isOdd = !(from && this.#rows.previous(from)?.classList.contains('odd'))
     for (let row = from; row; row = this.#rows.next(row), isOdd = !isOdd) {
@@ -321,7 +321,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     }
   }
 
-  /** Once for all rows that are added in one go; each was the last for a moment. */
+  /** Runs once for all rows that are added together. Each of them was the last one only for a moment. */
   private markEndsSoon(): void {
     if (this.#isMarking) return
     this.#isMarking = true
@@ -336,7 +336,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     this.#ends.last = this.moveMark('last-row', '.row-down-div', this.#ends.last, last)
   }
 
-  /** The row at an end can't go further; its icon says so. */
+  /** Marks the first or last row, and disables the button that would move it further. */
   private moveMark(name: string, icon: string, from: Row | null, to: Row | null): Row | null {
     if (from === to) return to
     for (const row of [from, to]) {
@@ -374,7 +374,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
       if (isSecondClick(event)) return
       action.focus()
       this.act(row, action.dataset['action'] as Action)
-      // A row that moved took its button out of the page for a moment; a dialog that was opened keeps the focus.
+      // Moving a row removes its button for a moment, which loses the focus. A dialog that has opened keeps the focus.
       if (document.activeElement === document.body && action.isConnected) action.focus()
     } else if (event.detail < 2) this.choose(row)
   }
@@ -390,7 +390,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     if (row && !target.closest('button, input, .editable-div')) this.emit('row-dblclick', row)
   }
 
-  /** Arrow keys go from row to row. */
+  /** Arrow keys select the previous or next row. */
   private press(event: KeyboardEvent): void {
     const row = event.target as Row
     if (!this.#rows.has(row)) return
@@ -444,7 +444,7 @@ function isRecord(data: unknown): data is RowData {
   return typeof data === 'object' && data !== null
 }
 
-/** Columns without a width share the room that is left; where all have one, all grow alike. */
+/** Columns without a width share the remaining space. If all columns have a width, all grow in proportion. */
 function toTracks(fields: SimpleTableField[]): string {
   const widths = fields.map(({ hidden, width = 'auto' }) => (hidden ? 1 : width))
   const hasRest = widths.includes('auto')

@@ -44,23 +44,23 @@ function part(name: string, operator: string, valueObj: FilterValue): FilterPart
   return { fieldObj: { name, shortType }, operator, valueObj }
 }
 
-/** The values that the row offers for a field. */
+/** The listed values for the selected field. */
 async function offered(): Promise<string[]> {
   await page.getByRole('radio', { name: 'a value from the list' }).click()
-  // The operators are options, too.
+  // The operators are options, too, but not in a list box.
   const list = page.getByRole('listbox')
   const options = () =>
     list
       .getByRole('option')
       .elements()
       .map((option) => option.textContent!)
-  // While the values are on their way, there is nothing to open.
+  // The list can't be opened while the values are loading.
   const open = () => page.getByRole('combobox').last().click()
   await expect.poll(async () => options().length || (await open())).toBeGreaterThan(0)
   return options()
 }
 
-test('offers what the layer shows, of the page, of a service and of a sublayer', async () => {
+test('lists values only from features that the layer shows, for layers in the page, of a service, and sublayers', async () => {
   const change = vi.fn()
   const handle = topic.subscribe('filter-expression-change', change)
   make({ mapLayer: new FeatureLayer(collection) })
@@ -79,7 +79,7 @@ test('offers what the layer shows, of the page, of a service and of a sublayer',
   }
 })
 
-test('lists values in their order, and asks for them once', async () => {
+test('sorts the listed values, and requests them only once', async () => {
   const execute = vi.spyOn(GenerateRendererTask.prototype, 'execute')
   const values = ['10', '9', '2.5', '<Null>']
   const infos = values.map((value) => ({ value }))
@@ -88,7 +88,7 @@ test('lists values in their order, and asks for them once', async () => {
   filter.fieldsSelect.setValue('SIZE')
   filter._onFieldsSelectChange()
   expect(await offered()).toEqual(['2.5', '9', '10'])
-  // Another operator makes another list.
+  // Another operator creates a new list.
   filter.operatorsSelect.value = 'numberOperatorIsNot'
   filter._resetByFieldAndOperation()
   expect(await offered()).toEqual(['2.5', '9', '10'])
@@ -96,9 +96,9 @@ test('lists values in their order, and asks for them once', async () => {
   execute.mockRestore()
 })
 
-test('writes a condition for the service and a sentence for people', () => {
+test('builds a where clause for the service and a readable sentence', () => {
   const filter = make({ mapLayer: new FeatureLayer(collection) })
-  // The tests' browser stands in New York, where a day begins at five.
+  // The tests' browser uses New York time, in which a day in May begins at 4:00 UTC.
   const [may1, may5] = ['Sat May 01 2021', 'Wed May 05 2021']
   const day = (date: number) => `timestamp '2021-05-0${date} 04:00:00'`
   const endOf = (date: number) => `timestamp '2021-05-0${date + 1} 03:59:59'`
@@ -151,7 +151,7 @@ test('writes a condition for the service and a sentence for people', () => {
   expect(filter.builtSingleFilterString(asked, 0).whereClause).toBeNull()
   asked.interactiveObj.hint = 'In metres'
   expect(filter.builtSingleFilterString(asked, 0).whereClause).toBe('SIZE BETWEEN {0} AND {1}')
-  // What nobody is asked for yet is compared like any other day.
+  // Without a placeholder, a value that will be asked for is used like any other.
   const planted = part('PLANTED', 'dateOperatorIsOn', { value: may1 })
   planted.interactiveObj = asked.interactiveObj
   expect(filter.builtSingleFilterString(planted).whereClause).toBe(

@@ -19,27 +19,27 @@ import _SingleFilter, { type FilterEntryOptions } from './_SingleFilter'
 import './css/filter.css'
 
 export interface SingleFilterOptions {
-  /** A layer of features, or a map service with the sublayer that `layerInfo` names. */
+  /** A feature layer, or a map service whose sublayer is `layerInfo`. */
   mapLayer: FeatureLayer | OrluneDynamicMapServiceLayer
   layerInfo?: { id: number; source?: LayerSource } | null
-  /** Of the sublayer; a layer of features knows its own. */
+  /** The fields of the sublayer. A feature layer has its own. */
   fields?: FilteredLayer['fields']
-  /** Of the service. */
+  /** The version of the service. */
   version?: number
-  /** Lists dates of whatever service; old ones can't compare them. */
+  /** Whether to list date fields even for old services, which can't compare dates. */
   allowAllDateTypes?: boolean
-  /** Lets a value be left for later, with a question for it. */
+  /** Whether a value can be left open, with a question to ask for it later. */
   isEnableInteractiveFilter?: boolean
   part?: FilterPart
 }
 
-/** Milliseconds until a list of values counts as lost. */
+/** Milliseconds to wait for a list of values. */
 const patience = 10_000
 
-/** One attribute condition of an analysis, on the features that a layer of the map shows. */
+/** A condition on one attribute, for an analysis of the features that a layer of the map shows. */
 export default class SingleFilter extends _SingleFilter {
   override declaredClass = 'kesto.controls.SingleFilter'
-  /** The values of fields that were asked for, by the layer's id, "_" and the field's name. */
+  /** The values that have been requested for each field. A key is the layer's ID, "_", and the field's name. */
   uniqueValuesResults: Record<string, unknown[]>
   #flags: Pick<SingleFilterOptions, 'allowAllDateTypes' | 'isEnableInteractiveFilter'>
 
@@ -51,14 +51,17 @@ export default class SingleFilter extends _SingleFilter {
     this.uniqueValuesResults = known
   }
 
-  /** Shows an expression, or begins anew with another layer. */
+  /** Shows an expression, or starts again with another layer. */
   init(given: SingleFilterOptions | { part: FilterPart }): void {
     if (given.part) this._showPart(named(given.part))
     else if ('mapLayer' in given)
       this.takeLayer(entryOptions({ ...this.#flags, ...given }, this.uniqueValuesResults))
   }
 
-  /** The condition as the layer's service takes it; null while it isn't complete. A number asks for places to fill. */
+  /**
+   * The where clause for the layer's service, or null if the condition isn't complete. With `placeholder`, the values
+   * are replaced by placeholders that start at that number, such as "{0}".
+   */
   builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
     if (!part || !isComplete(part)) return { whereClause: null }
     return { whereClause: buildClause(named(part), !!this.options.isHosted, placeholder) }
@@ -69,7 +72,7 @@ export default class SingleFilter extends _SingleFilter {
     return sentenceOf(named(part), this.fields)
   }
 
-  /** Whoever runs the analysis sees nothing but the question and its explanation. */
+  /** A question also needs a hint: whoever runs the analysis sees only those two. */
   override toJson(): FilterPart | null {
     const part = super.toJson()
     return part && this.hintTB.reportValidity() ? part : null
@@ -92,7 +95,7 @@ function entryOptions(given: SingleFilterOptions, known: Record<string, unknown[
   const { mapLayer, version, isEnableInteractiveFilter } = given
   const url = mapLayer.url ?? ''
   const isHosted = isHostedService(url)
-  // A collection lists its values itself.
+  // A feature collection lists its values itself.
   const currentVersion = url ? (version ?? mapLayer.version ?? 0) : 11
   const knowsDates = given.allowAllDateTypes || isHosted || currentVersion >= 10.2
   const fields = (given.fields ?? (mapLayer as FeatureLayer).fields ?? [])
@@ -113,14 +116,14 @@ function entryOptions(given: SingleFilterOptions, known: Record<string, unknown[
   }
 }
 
-/** Others may name an operator by its text. An analysis tells capital letters from small ones. */
+/** Callers may specify an operator by its text. An analysis is always case-sensitive. */
 function named(part: FilterPart): FilterPart {
   const names: readonly Operator[] = operatorsByKind[part.fieldObj.shortType]
   const operator = names.find((name) => kestoNls.filterBuilder[name] === part.operator) ?? part.operator
   return { ...part, operator, caseSensitive: true }
 }
 
-/** The values of a field among the features that the layer shows, wherever those are. */
+/** The values of a field among the features that the layer shows. */
 function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: string) {
   const classificationDefinition = Object.assign(new UniqueValueDefinition(), { attributeField })
   const parameters = Object.assign(new GenerateRendererParameters(), { classificationDefinition })
@@ -148,7 +151,7 @@ function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: 
 const bySize = (a: unknown, b: unknown) => Number(a) - Number(b)
 const byText = (a: unknown, b: unknown) => (String(a) < String(b) ? -1 : 1)
 
-/** Some services list records without a value, too. */
+/** Some services also list empty values. */
 function isSomething(value: unknown): boolean {
   return value !== '<Null>' && String(value ?? '').trim() !== ''
 }

@@ -29,7 +29,7 @@ afterEach(() => {
 
 const click = (role: 'button' | 'radio' | 'tab' | 'treeitem', name: string | RegExp) =>
   userEvent.click(page.getByRole(role, { name, exact: true }))
-/** What looks disabled can be pressed all the same. */
+/** Clicks a button even if it looks disabled. */
 const press = (name: string) =>
   (page.getByRole('button', { name, exact: true }).element() as HTMLElement).click()
 const tip = () => document.querySelector('.operation-tip')!.textContent
@@ -51,7 +51,7 @@ async function open(
 }
 
 test.each([1280, 390])(
-  "a layer of the map comes with its service's description, in a page %i wide",
+  "selecting a layer of the map returns its service's description, on a page %i pixels wide",
   async (width) => {
     await page.viewport(width, 800)
     const { popup, chosen, cancelled } = await open(FeaturelayerSourcePopup)
@@ -60,7 +60,7 @@ test.each([1280, 390])(
     await click('treeitem', 'Traffic in 2025')
     await click('treeitem', 'Collisions')
     expect(chosen).toEqual([])
-    // From the tree the way leads to the button.
+    // Tab moves from the tree to the button.
     await userEvent.keyboard('{Tab}{Enter}')
     await expect.poll(() => chosen).toHaveLength(1)
     const url = `${services}/Transportation/Traffic/MapServer/0`
@@ -81,7 +81,7 @@ test.each([1280, 390])(
   },
 )
 
-test('a description that fails is told in the dialog, and asked again', async () => {
+test("if a layer's description fails to load, the dialog shows an error, and the user can try again", async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { popup, chosen } = await open(QueryableLayerSourcePopup)
   await click('treeitem', 'Traffic in 2025')
@@ -94,20 +94,20 @@ test('a description that fails is told in the dialog, and asked again', async ()
   await expect.poll(() => chosen).toHaveLength(1)
   expect(fetching).toHaveBeenCalledTimes(2)
 
-  // An answer that comes when the dialog is gone is nobody's.
+  // A response that arrives after the dialog has closed is ignored.
   press('OK')
   popup.close()
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(chosen).toHaveLength(1)
 })
 
-test("a layer of a portal's item and one of an address are chosen with the keyboard alone", async () => {
+test('a layer of a portal item and one at a URL can be selected with only the keyboard', async () => {
   const { popup, chosen } = await open(QueryableLayerSourcePopup)
   const radio = page.getByRole('radio', { name: 'Map' }).element() as HTMLElement
   radio.focus()
   await userEvent.keyboard('{ArrowRight}{Tab}{End}')
   await expect.element(page.getByRole('button', { name: /^Atlas/ })).toBeVisible()
-  // Past the choice of the portal. What people look at comes first, so the item is searched.
+  // Tab past the portal. Items with more views come first, so search for the item.
   await userEvent.keyboard('{Tab}{Tab}atlas{Enter}')
   await expect.poll(() => page.getByRole('button', { name: /^(Atlas|World)/ }).elements()).toHaveLength(1)
   await userEvent.keyboard('{Tab}{Tab}{Enter}')
@@ -141,7 +141,7 @@ test("a layer of a portal's item and one of an address are chosen with the keybo
   popup.close()
 })
 
-test("an item's service that can't be read says so, and the way back is open", async () => {
+test("if an item's service can't be read, the user sees an error and can go back", async () => {
   for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   const portal = portalUtils.getPortal(portalUrl)!
   const found = await portal.queryItems({ q: 'title:"Light" type:"Map Service"', num: 1 })
@@ -161,7 +161,7 @@ test("an item's service that can't be read says so, and the way back is open", a
   expect(events).toEqual(['next', 'back'])
   await expect.element(page.getByRole('button', { name: /^Light/ })).toHaveFocus()
 
-  // Who goes back while it is read hears nothing of it later.
+  // If the user goes back while the service is loading, the response is ignored.
   found.results[0]!['url'] = `${inject('services')}/switch/late:300/server/rest/services/World/MapServer`
   const allAnswered = followRequests()
   await click('button', 'Next')
@@ -171,7 +171,7 @@ test("an item's service that can't be read says so, and the way back is open", a
   expect(page.getByRole('alert').elements()).toEqual([])
 })
 
-test('a task is chosen from an item, and the address box has the focus when it is wanted', async () => {
+test('a task can be selected from a portal item, and the URL field gets the focus when it appears', async () => {
   const url = `${services}/Elevation/GPServer`
   Object.assign(new ServiceBrowserRule()._restInfoCache, {
     [url]: { tasks: ['Viewshed'] },

@@ -30,7 +30,7 @@ function show(options: SymbolChooserOptions) {
 
 const item = (name: string) => page.getByRole('button', { name, exact: true })
 
-it('shows a marker and builds it from its settings', () => {
+it('shows a marker, and builds a symbol from the settings', () => {
   const outline = new SimpleLineSymbol('dash', 'red', 1.6)
   const symbol = new SimpleMarkerSymbol('square', 20, outline, [0, 0, 128, 128 / 255]).setAngle(30)
   const { chooser, events } = show({ symbol })
@@ -41,13 +41,13 @@ it('shows a marker and builds it from its settings', () => {
   expect(events).toEqual([])
 })
 
-it('gives a marker back in the size it came in', () => {
+it('returns a marker in its original size', () => {
   const json = { type: 'corvaneSMS', style: 'corvaneSMSSquare', color: [255, 0, 0, 255], size: 10 }
   const { chooser } = show({ symbol: fromJson(json)! })
   expect(chooser.getSymbol()!.toJson()).toMatchObject(json)
 })
 
-it.each(['cross', 'x'] as const)('draws the marker "%s" in the colour that is chosen', async (style) => {
+it.each(['cross', 'x'] as const)('draws the marker "%s" in the selected color', async (style) => {
   const blue = new SimpleLineSymbol('solid', 'blue', 2)
   const { chooser } = show({ symbol: new SimpleMarkerSymbol(style, 20, blue, 'black') })
   const seen = () => (chooser.getSymbol() as SimpleMarkerSymbol).outline!.color!.toHex()
@@ -57,13 +57,13 @@ it.each(['cross', 'x'] as const)('draws the marker "%s" in the colour that is ch
   expect(seen()).toBe('#ff0000')
 })
 
-it('takes the form of an item and keeps the colours, and makes room when a picture has none', async () => {
+it('a selected item changes the shape but not the color, and "resize" fires if an image has no color settings', async () => {
   const { chooser, events, changes } = show({ type: 'marker' })
   await item('Diamond').click()
   expect(changes.at(-1)).toMatchObject({ style: 'diamond', size: 24, color: { b: 128, a: 0.5 } })
   await page.getByLabelText('Size').fill('40')
   expect(changes.at(-1)).toMatchObject({ size: 40 })
-  // What was handed out before is no longer touched.
+  // Symbols that were returned earlier don't change.
   expect(changes[0]).toMatchObject({ size: 24 })
   events.length = 0
   await page.getByLabelText('Symbol set').selectOptions('Pins and flags')
@@ -75,7 +75,7 @@ it('takes the form of an item and keeps the colours, and makes room when a pictu
   expect(events).toEqual(['change', 'resize', 'change'])
 })
 
-it('reads each set once, and goes on without one that fails', async () => {
+it('requests each set of symbols once, and still shows the others if one fails', async () => {
   const read = vi.spyOn(window, 'fetch')
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   read.mockImplementationOnce(async () => new Response('', { status: 404 }))
@@ -90,7 +90,7 @@ it('reads each set once, and goes on without one that fails', async () => {
   vi.restoreAllMocks()
 })
 
-it('builds lines and areas, whose items give all settings', async () => {
+it('edits lines and areas, and an item replaces all settings', async () => {
   const { chooser, events } = show({ type: 'line' })
   expect(chooser.getSymbol()!.toJson()).toMatchObject({ width: 3, color: [79, 129, 189, 255] })
   await item('Red dashes').click()
@@ -110,7 +110,7 @@ it('builds lines and areas, whose items give all settings', async () => {
   expect(chooser.getSymbol()).toBeNull()
 })
 
-it('opens beside its button, stays open for its colours and closes for everything else', async () => {
+it('the symbol dialog stays open while a color is selected, and closes on a click elsewhere', async () => {
   const picker = new SymbolPicker({ type: 'fill' }).placeAt(layout)
   const changes = vi.fn()
   picker.on('change', changes)
@@ -123,7 +123,7 @@ it('opens beside its button, stays open for its colours and closes for everythin
   expect(changes.mock.lastCall![0].color.toHex()).toBe('#ff0000')
   expect(picker.domNode.querySelector('path')!.getAttribute('fill')).toContain('255, 0, 0')
   await expect.element(dialog).toBeVisible()
-  // One step back at a time.
+  // Escape closes one dialog at a time.
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('textbox', { name: 'Hex' })).not.toBeInTheDocument()
   await expect.element(dialog).toBeVisible()
@@ -134,7 +134,7 @@ it('opens beside its button, stays open for its colours and closes for everythin
   expect(picker.domNode.childElementCount).toBe(0)
 })
 
-it('tells of a new colour, not of a new opacity', () => {
+it('"change" fires for a new color, but not for a new opacity', () => {
   const picker = new ColorPicker().placeAt(layout)
   const change = vi.fn()
   picker.on('change', change)
@@ -150,7 +150,7 @@ it('tells of a new colour, not of a new opacity', () => {
   expect(picker.getColor().a).toBe(1)
 })
 
-it('makes colours by pointer and by keyboard', async () => {
+it('a color can be mixed by pointer and by keyboard', async () => {
   const picker = new ColorPicker({ color: '#ff0000' }).placeAt(layout)
   await page.getByRole('button', { name: 'Color' }).click()
   const shades = page.getByRole('slider', { name: 'Saturation and brightness' })
@@ -168,7 +168,7 @@ it.each([
   [0.333, 67, 0.33],
   [1, 0, 1],
   [0, 100, 0],
-])('shows the opacity %d as a transparency of %d per cent', (alpha, shown, read) => {
+])('shows the opacity %d as a transparency of %d percent', (alpha, shown, read) => {
   const slider = new Transparency({ alpha })
   expect(slider.opacitySlider.value).toBe(String(shown))
   expect(slider.getAlpha()).toBe(read)

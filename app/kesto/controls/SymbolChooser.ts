@@ -13,7 +13,7 @@ export type SymbolType = 'marker' | 'line' | 'fill' | 'text'
 
 export interface SymbolChooserOptions extends WidgetOptions {
   symbol?: MapSymbol | null
-  /** What to start from without a symbol. */
+  /** The type of symbol to start with if there is no `symbol`. */
   type?: SymbolType | '' | null
 }
 
@@ -24,7 +24,7 @@ const kinds = {
   text: { Section: TextSection, makeDefault: makeDefaultText },
 }
 
-/** The framework's editor of one symbol. It edits its own copy. */
+/** The framework's editor for one symbol. It works with a copy. */
 export default class SymbolChooser extends Control<{ change: MapSymbol; resize: object }> {
   declaredClass = 'kesto.controls.SymbolChooser'
   type: SymbolType | null = null

@@ -5,7 +5,7 @@ import Control from 'toolkit/Control'
 import { isEqual } from '../utils/values'
 import SymbolPicker from './SymbolPicker'
 
-/** A configured symbol; null until somebody chooses one, while the usual one is shown. */
+/** A configured symbol. It is null until the user selects one, and the default symbol is shown. */
 export default class SymbolField extends Control {
   private picker: SymbolPicker
   private chosen: SymbolJSON | null = null

@@ -6,7 +6,7 @@ import SymbolChooser, { type SymbolChooserOptions, type SymbolType } from './Sym
 import TooltipDialog from './TooltipDialog'
 import './css/symbolPicker.css'
 
-/** A button that shows a symbol and, when clicked, lets the user change it. */
+/** A button that shows a symbol and opens an editor for it. */
 export default class SymbolPicker extends Control<{ change: MapSymbol }> {
   declaredClass = 'kesto.controls.SymbolPicker'
   symbol: MapSymbol | null

@@ -11,9 +11,9 @@ export type { TabDefinition } from './tabs/TabDefinition'
 
 export interface TabContainerOptions extends WidgetOptions {
   tabs: TabDefinition[]
-  /** The title of the tab to begin with; without it the first. */
+  /** The title of the tab to start with; by default, the first one. */
   selected?: string
-  /** Tabs as wide as their titles, for a container inside another. */
+  /** Makes tabs as wide as their titles, for a container inside another one. */
   isNested?: boolean
 }
 
@@ -23,7 +23,7 @@ const template = `
   <div class="kesto-container" data-attach-point="stackNode"></div>
 </div>`
 
-/** A bar of tabs over their views. */
+/** A bar of tabs above their views. */
 export default class TabContainer extends Control<{ tabChanged: string }> {
   declaredClass = 'kesto.controls.TabContainer'
   tabs: TabDefinition[]
@@ -74,7 +74,7 @@ export default class TabContainer extends Control<{ tabChanged: string }> {
     this.emit('tabChanged', title)
   }
 
-  /** What a click on a tab calls. */
+  /** Called when the user clicks a tab. */
   onSelect(title: string): void {
     this.selectTab(title)
   }

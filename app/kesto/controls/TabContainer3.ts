@@ -12,9 +12,9 @@ export type { TabDefinition } from './tabs/TabDefinition'
 
 export interface TabContainer3Options extends WidgetOptions {
   tabs: TabDefinition[] | null
-  /** The title of the tab to begin with; empty: the first. */
+  /** The title of the tab to start with. If empty, it is the first one. */
   selected?: string
-  /** All tabs share the width; else each is as wide as its title. */
+  /** Whether all tabs have the same width. Otherwise, each is as wide as its title. */
   average?: boolean
 }
 
@@ -31,7 +31,7 @@ const template = `
 
 type Tab = HTMLTableCellElement & { label?: string }
 
-/** Tabs that can be added and removed, over their views. */
+/** Tabs above their views. Tabs can be added and removed. */
 export default class TabContainer3 extends Control<{ tabChanged: string }> {
   declaredClass = 'kesto.controls.TabContainer3'
   tabs: TabDefinition[]
@@ -79,11 +79,11 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     }
     this.tabs.push(tab)
     this.addCell(tab)
-    // It shows once it is chosen.
+    // The content is hidden until the tab is selected.
     if (tab.content) nodeOf(tab.content).style.display = 'none'
   }
 
-  /** The title is free again afterwards. No other tab is chosen in its place. */
+  /** Removes a tab, so that its title is available again. Doesn't select another tab instead. */
   removeTab(title: string): void {
     const index = this.tabs.findIndex((tab) => tab.title === title)
     if (index < 0) return

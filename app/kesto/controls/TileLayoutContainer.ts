@@ -10,9 +10,11 @@ interface Size {
 
 type Layout =
   | { strategy: 'fixWidth'; itemSize: Size }
-  /** The first entry that is as wide as the container gives the size; entries rise by `screenWidth`. */
+  /**
+   * The first entry with a `screenWidth` of at least the container's width is used. Sort the entries by `screenWidth`.
+   */
   | { strategy: 'breakWidth'; itemSize: (Size & { screenWidth: number })[] }
-  /** The height in pixels, or as a part of the width such as "75%". */
+  /** The height in pixels, or as a percentage of the width, such as "75%". */
   | { strategy: 'fixCols'; itemSize: { height: number | string }; maxCols: number }
 
 export type TileLayoutOptions = Layout & {
@@ -21,7 +23,7 @@ export type TileLayoutOptions = Layout & {
   vmargin?: number
 } & WidgetOptions
 
-/** Lays its items out as equal tiles. */
+/** Arranges its items as tiles of the same size. */
 export default class TileLayoutContainer extends Control {
   declaredClass = 'kesto.controls.TileLayoutContainer'
   items: View[]
@@ -70,9 +72,9 @@ export default class TileLayoutContainer extends Control {
     for (const item of this.items.splice(0)) discard(item)
   }
 
-  /** Owners call it when the container has another size. */
+  /** Owners have to call this when the size of the container changes. */
   override resize(): void {
-    // The margin of a scroll bar is no room for tiles.
+    // `clientWidth` excludes the scroll bar.
     const size = sizeOfTiles(this as Layout, this.domNode.clientWidth, this.hmargin)
     const columns = Math.max(
       1,
@@ -102,7 +104,7 @@ export default class TileLayoutContainer extends Control {
 function sizeOfTiles(layout: Layout, room: number, gap: number): Size {
   if (layout.strategy === 'fixWidth') return layout.itemSize
   if (layout.strategy === 'breakWidth') {
-    // A container wider than all entries takes the widest one's.
+    // If the container is wider than all entries, use the widest one.
     return layout.itemSize.find(({ screenWidth }) => screenWidth >= room) ?? layout.itemSize.at(-1)!
   }
   const width = (room - gap * (layout.maxCols - 1)) / layout.maxCols

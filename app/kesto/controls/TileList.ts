@@ -3,16 +3,16 @@ import make from 'toolkit/make'
 import EditableTile, { type EditableTileOptions } from './EditableTile'
 
 export interface TileListOptions<Entry> {
-  /** The text of the way to one more. */
+  /** The text of the button that adds an entry. */
   add: string
   show(entry: Entry): Omit<EditableTileOptions, 'onEdit' | 'onDelete'>
-  /** Opens what edits an entry or, without one, makes a new one; `keep` takes what comes of it. */
+  /** Opens an editor for an entry, or for a new one. The editor has to pass the result to `keep`. */
   edit(entry?: Entry): void
-  /** Runs before the entries are shown, at each change. */
+  /** Called after each change, before the entries are shown. It can modify them. */
   arrange?(entries: Entry[]): void
 }
 
-/** A settings page's list of things that are known by their pictures: each can be edited and deleted, and more added. */
+/** A settings page's list of items with images. The user can edit, delete, and add items. */
 export default class TileList<Entry> extends Control {
   #entries: Entry[] = []
   #tiles: EditableTile[] = []
@@ -38,7 +38,7 @@ export default class TileList<Entry> extends Control {
     this.show()
   }
 
-  /** In the place of a former one, or at the end. */
+  /** Replaces `former`, or adds the entry at the end. */
   keep(entry: Entry, former?: Entry): void {
     const index = former ? this.#entries.indexOf(former) : -1
     if (index < 0) this.#entries.push(entry)
@@ -65,7 +65,7 @@ export default class TileList<Entry> extends Control {
         onDelete: () => this.delete(entry),
       }).placeAt(this.#addNode, 'before'),
     )
-    // Who works with the keyboard goes on with the tile that stands there now.
+    // For keyboard users, keep the focus at the same position, on the tile that is there now.
     if (focused < 0) return
     const tile = this.#tiles[focused]?.domNode
     const next = tile?.querySelector<HTMLElement>(`.kesto-icon-${isDeleting ? 'delete' : 'edit'}`)

@@ -9,7 +9,7 @@ import './css/tooltipDialog.css'
 
 export interface TooltipDialogOptions {
   content?: HTMLElement | Control
-  /** Its name for screen readers. */
+  /** The dialog's name for screen readers. */
   label?: string
 }
 
@@ -18,7 +18,7 @@ const template = `
   <div class="content" data-attach-point="containerNode"></div>
 </div>`
 
-/** A small dialog beside the element that it belongs to, above all else; a press elsewhere closes it. */
+/** A small dialog next to the element that opened it, above everything else. A press elsewhere closes it. */
 export default class TooltipDialog extends Control<{ open: object; close: object }> {
   onOpen = this.hook('open')
   onClose = this.hook('close')
@@ -38,7 +38,7 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     return this.around !== null
   }
 
-  /** Of the dialog below it, which are wanted next. */
+  /** The buttons of the dialog below. They must stay visible, because the user needs them next. */
   private get buttons(): Element | null | undefined {
     return this.around?.closest('.kesto-popup')?.querySelector('.button-container')
   }
@@ -47,7 +47,7 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     this.close()
     this.around = around
     const { domNode } = this
-    // One that is opened from another belongs to that, for its keys and for presses elsewhere.
+    // Add it to the popover or dialog that it was opened from, so that keys and presses in it count as inside that one.
     const host = around.closest('[popover]') ?? frontOfPage()
     host.append(domNode)
     const popover = openPopover(domNode, () => this.close(), around)
@@ -69,7 +69,7 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     else this.open(around)
   }
 
-  /** Beside its element again, when its own size or the page has changed. */
+  /** Moves the dialog next to its element again, after its own size or the page has changed. */
   place(): void {
     if (this.around) placeBeside(this.domNode, this.around, this.buttons)
   }

@@ -2,22 +2,22 @@ import Evented from 'toolkit/Evented'
 
 export type ItemId = string | number
 
-/** What a tree shows; owners add members of their own. */
+/** An item in a tree. Owners can add their own properties. */
 export interface CheckTreeItem {
-  /** Unique in its model; 3 and "3" are the same. */
+  /** Unique in the model. 3 and "3" are the same. */
   id: ItemId
-  /** What stands in the item's row. */
+  /** The text in the item's row. */
   name?: string
-  /** The id of the item that it lies in; without one it lies in the root. */
+  /** The ID of the item that contains this one; the root by default. */
   parent?: ItemId
-  /** It can be chosen, and nothing lies in it. */
+  /** Whether the item is a leaf, which can be selected but can't contain others. */
   isLeaf?: boolean
-  /** Whether it was chosen when the tree last handed it out. */
+  /** Whether the item was selected when the tree last returned it. */
   selected?: boolean
 }
 
 /**
- * The items of a tree, which follows whatever is added and removed:
+ * The items of a tree. The tree updates when items are added or removed:
  *
  *     const model = new TreeModel<CheckTreeItem>({ id: 'root' })
  *     model.add({ id: 1, name: 'Roads' })
@@ -39,7 +39,7 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     return this.#items.get(String(id))
   }
 
-  /** In the order in which they were added. */
+  /** The children in the order in which they were added. */
   getChildren(item: Item): readonly Item[] {
     return this.#children.get(String(item.id)) ?? []
   }
@@ -48,12 +48,12 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     return item.name ?? ''
   }
 
-  /** The item that another lies in; none for the root. */
+  /** The item that contains another one, or undefined for the root. */
   getParent(item: Item): Item | undefined {
     return item === this.root ? undefined : this.get(item.parent ?? this.root.id)
   }
 
-  /** Comes last in its parent, which must be there. */
+  /** Adds an item at the end of its parent, which must exist. */
   add(item: Item): void {
     const parent = this.getParent(item)
     if (!parent || this.get(item.id)) throw new Error(`An item "${item.id}" can't be added to the tree.`)
@@ -64,7 +64,7 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     this.emit('add', item)
   }
 
-  /** With all that lies in it; the root stays. */
+  /** Removes an item with everything in it. The root can't be removed. */
   remove(id: ItemId): void {
     const item = this.get(id)
     const parent = item && this.getParent(item)
@@ -74,12 +74,12 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     this.drop(item)
   }
 
-  /** Removes all that lies in an item, or everything. */
+  /** Removes everything in an item; by default, everything in the tree. */
   empty(item: Item = this.root): void {
     for (const child of [...this.getChildren(item)].reverse()) this.remove(child.id)
   }
 
-  /** The upper ones first, so that a tree takes whole branches away at once. */
+  /** Removes parents first, so that a tree can remove whole branches at once. */
   private drop(item: Item): void {
     const children = this.getChildren(item)
     this.#items.delete(String(item.id))

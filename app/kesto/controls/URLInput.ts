@@ -2,15 +2,15 @@ import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBo
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 
 export interface URLInputOptions extends TextBoxOptions, WidgetOptions {
-  /** The address must lead to a REST services directory. */
+  /** Whether the URL must lead to a REST services directory. */
   rest?: boolean
-  /** A bare host name counts as a host. */
+  /** Whether a host name without a domain is accepted. */
   allowNamed?: boolean
-  /** "localhost" counts as a host. */
+  /** Whether "localhost" is accepted. */
   allowLocal?: boolean
 }
 
-/** A text box for the addresses of services. */
+/** A text box for the URLs of services. */
 export default class URLInput extends ValidationTextBox {
   declaredClass = 'kesto.controls.URLInput'
   rest: boolean
@@ -29,7 +29,7 @@ export default class URLInput extends ValidationTextBox {
     this.allowLocal = options.allowLocal ?? true
   }
 
-  /** A member by its name, as widgets from elsewhere ask for it. */
+  /** Gets a property by name, for external widgets. */
   get<Name extends keyof this>(name: Name): this[Name] {
     return this[name]
   }
@@ -57,8 +57,8 @@ export default class URLInput extends ValidationTextBox {
 }
 
 /**
- * A domain of two or more labels; a number, with which every notation of an IP address begins; six or eight
- * groups of an IPv6 address. Only the beginning of a value is looked at, so the shortest form stands for all.
+ * Matches the beginning of a host: a domain with two or more labels; a digit, because every IPv4 address starts with
+ * one; or an IPv6 address of eight groups, the last two of which can be an IPv4 address. What follows isn't checked.
  */
 const hosts =
   /^(([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)+[a-z]|\d|([\da-f]{1,4}:){6}([\da-f]{1,4}:[\da-f]|\d{1,3}(\.\d{1,3}){3}))/i

@@ -2,14 +2,14 @@ import Control, { controlOf } from 'toolkit/Control'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/viewStack.css'
 
-/** An element or a control; its owner gives it the label that it is chosen by. */
+/** An element or a control. Its owner sets the label, by which the view can be selected. */
 export type View = (HTMLElement | Control) & { label?: string }
 
 export interface ViewStackOptions extends WidgetOptions {
   views?: View[] | null
 }
 
-/** Shows one of its views at a time. */
+/** Shows one of several views at a time. */
 export default class ViewStack extends Control {
   declaredClass = 'kesto.controls.ViewStack'
   views: View[]
@@ -35,7 +35,7 @@ export default class ViewStack extends Control {
     if (this.currentView instanceof Control) this.currentView.resize()
   }
 
-  /** The new view stays visible until the next switch. */
+  /** The new view is visible until the next switch. */
   addView(view: View): void {
     this.views.push(view)
     this.place(view)
@@ -49,7 +49,7 @@ export default class ViewStack extends Control {
     discard(view)
   }
 
-  /** By position, label or the view itself; what isn't there hides all. */
+  /** Shows a view, specified by index, by label, or directly. If it doesn't exist, no view is visible. */
   switchView(which: number | string | View): void {
     const target =
       (typeof which === 'number'
@@ -62,7 +62,7 @@ export default class ViewStack extends Control {
     if (target instanceof Control) {
       if (!target.started) target.startup()
       target.started = true
-      // Nothing had a size while it was hidden.
+      // While the view was hidden, nothing in it had a size.
       target.resize()
     }
     this.onViewSwitch(target)
@@ -80,7 +80,7 @@ export default class ViewStack extends Control {
     return this.views.find((view) => view?.label === label) ?? null
   }
 
-  /** For owners to replace or attach to. */
+  /** Owners can replace this or attach to it. */
   onViewSwitch(_view: View | null): void {}
 
   private place(view: View): void {
@@ -94,7 +94,7 @@ export function nodeOf(view: View): HTMLElement {
   return view instanceof Control ? view.domNode : view
 }
 
-/** A control goes with the controls inside it, an element just leaves the page. */
+/** Destroys a control and all controls inside it. An element is only removed from the page. */
 export function discard(view: View): void {
   if (view instanceof Control) {
     for (const node of view.domNode.querySelectorAll('*')) controlOf(node)?.destroy()

@@ -11,18 +11,18 @@ import readItems, { isRefused, logFailure, reasonOf } from './serviceBrowser/rea
 import TreeModel from './TreeModel'
 import './css/serviceBrowser.css'
 
-/** What stands in the tree: the root, a folder, a service, or what lies in one. */
+/** An item in the tree: the root, a folder, a service, or something in a service. */
 export interface ServiceBrowserItem extends CheckTreeItem {
   id: string
   name: string
   type: string
-  /** All but the root have one. */
+  /** Missing only for the root. */
   url?: string
-  /** As the service describes it, if it does without a sign-in; shared by all items of one address. */
+  /** The service's description, if it is available without signing in. Items with the same URL share it. */
   definition?: RestInfo
-  /** What lies in it is being read. */
+  /** Whether the items in it are loading. */
   checking?: boolean
-  /** It was read, well or badly. */
+  /** Whether the items in it have loaded, or failed to. */
   checked?: boolean
 }
 
@@ -36,11 +36,11 @@ type Node = TreeNode<ServiceBrowserItem>
 type ClickArguments = [item: ServiceBrowserItem, node: Node, event: Event]
 
 export interface ServiceBrowserOptions extends WidgetOptions {
-  /** A services directory, one of its folders, a service, or something in one; it is listed at once. */
+  /** The URL of a services directory, a folder, a service, or something in a service. It is listed at once. */
   url?: string
-  /** Any number of leaves can be chosen. */
+  /** Whether more than one leaf can be selected. */
   multiple?: boolean
-  /** Told of every click, when the choice shows it already. */
+  /** Called on every click, after the selection has changed. */
   _onTreeClick?: (...click: ClickArguments) => void
 }
 
@@ -50,12 +50,12 @@ const template = `
   <p class="nothing" role="status" data-attach-point="nothingNode"></p>
 </div>`
 
-/** Milliseconds to wait for a whole directory; then one can choose from what is there. */
+/** Milliseconds to wait for a whole directory. After that, the user can select from what has loaded. */
 const patience = 1000
 
 /**
- * Lists a services directory, level by level, to choose from. A rule tells what counts as a service, what lies in
- * it, and what can be chosen.
+ * Lists a services directory, level by level, to select from it. A rule defines what counts as a service, what it
+ * contains, and what can be selected.
  */
 export default class BasicServiceBrowser extends Control<{
   'tree-open': [item: ServiceBrowserItem, node: Node]
@@ -69,11 +69,11 @@ export default class BasicServiceBrowser extends Control<{
   readonly shelter = new LoadingShelter({ hidden: true })
   #model = new TreeModel<ServiceBrowserItem>({ id: 'root', name: 'Services Root', type: 'root' })
   #count = 0
-  /** Ends when what it lists is no longer wanted. */
+  /** Aborted when the current list is no longer needed. */
   #listing = new AbortController()
-  /** Refuses the promise of the listing under way. */
+  /** Rejects the promise of the current `setUrl`. */
   #cancel = () => {}
-  /** Folders that are read together with their directory. */
+  /** Folders that load together with their directory. */
   #folders = new Map<ServiceBrowserItem, Promise<void>>()
 
   constructor(
@@ -116,14 +116,14 @@ export default class BasicServiceBrowser extends Control<{
   }
 
   /**
-   * Lists what lies at an address. The promise ends with the listing; it is refused without a value where the
-   * address can't be one of a services directory, and with an `AbortError` when another address takes its place.
+   * Lists what is at a URL. The promise resolves when the list is complete. It rejects without a reason if the URL
+   * can't be that of a services directory, and with an `AbortError` if another URL replaces it.
    */
   setUrl(url: string): Promise<void> {
     this.#cancel()
     const address = readServiceAddress(url)
     const promise = address ? this.show(address) : Promise.reject()
-    // Owners who only listen to "error" have dealt with it.
+    // Owners that only listen to "error" don't handle the rejection.
     promise.catch(() => {})
     return promise
   }
@@ -145,7 +145,7 @@ export default class BasicServiceBrowser extends Control<{
     return this.rule.isServiceTypeSupported(type)
   }
 
-  /** For owners to replace. */
+  /** Owners can replace this. */
   _onTreeClick(..._click: ClickArguments): void {}
 
   private clear(): void {
@@ -197,7 +197,7 @@ export default class BasicServiceBrowser extends Control<{
     } else for (const item of await this.readFolder(address)) this.add(item, root, signal)
   }
 
-  /** The folders come first, though their services are only known later; one without any goes again. */
+  /** Folders appear first, before it is known which services they contain. Empty ones are removed again. */
   private async listRoot(address: string, signal: AbortSignal): Promise<void> {
     const { folders, services } = await this.describe(address)
     if (signal.aborted) return
@@ -224,7 +224,7 @@ export default class BasicServiceBrowser extends Control<{
     this.attached('nothingNode').textContent = kestoNls.basicServiceBrowser.late
   }
 
-  /** A folder that can't be read stays, and is asked again when somebody opens it. */
+  /** Removes an empty folder. One that can't be read stays, and is requested again when the user opens it. */
   private async judgeFolder(folder: ServiceBrowserItem, isFilled: Promise<void>): Promise<void> {
     try {
       await isFilled
@@ -243,7 +243,7 @@ export default class BasicServiceBrowser extends Control<{
     }
   }
 
-  /** Reads what lies in an item, and adds it. */
+  /** Loads the items in an item, and adds them. */
   private async fill(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
     const underWay = this.#folders.get(item)
     if (underWay) return underWay
@@ -281,7 +281,7 @@ export default class BasicServiceBrowser extends Control<{
       .map(({ name, type }) => `${root}/${name}/${type}`)
   }
 
-  /** Nothing where the listing isn't wanted any more. */
+  /** Does nothing if the list is no longer needed. */
   private add(
     item: Omit<ServiceBrowserItem, 'id'>,
     parent: ServiceBrowserItem,
@@ -300,13 +300,15 @@ interface Directory extends RestInfo {
   services?: { name: string; type: string }[] | null
 }
 
-/** Reads what the user asked to see; where it takes one, after a sign-in. Who declines gets the refusal. */
+/**
+ * Reads what the user wants to see, and asks to sign in if necessary. Throws the original error if the user declines.
+ */
 async function signedIn(url: string, signal: AbortSignal, read: () => Promise<void>): Promise<void> {
   try {
     await read()
   } catch (failure) {
     if (!isRefused(failure) || signal.aborted) throw failure
-    // Another user may see more than the one who is signed in.
+    // If the user who is signed in has no access, another one may.
     const failedToken = kernel.id.findCredential(url)?.token
     const isSignedIn = await kernel.id.getCredential(url, { failedToken }).catch(() => false)
     if (!isSignedIn) throw failure

@@ -8,9 +8,9 @@ import URLInput from './URLInput'
 import './css/serviceChooserContent.css'
 
 export interface ServiceChooserOptions extends WidgetOptions {
-  /** Stands in the address box at first; nothing is asked of it yet. */
+  /** The initial text of the URL field. It isn't requested yet. */
   url?: string
-  /** Any number of entries can be chosen. */
+  /** Whether more than one item can be selected. */
   multiple?: boolean
 }
 
@@ -29,7 +29,7 @@ const template = `
   </div>
 </div>`
 
-/** Chooses from a services directory by its address. Whoever shows it closes it, too, when it says "ok" or "cancel". */
+/** Lets the user select from a services directory by URL. The caller has to close it on "ok" and "cancel". */
 export default abstract class BasicServiceChooserContent extends Control<{
   'validate-click': undefined
   ok: [items: ChosenItem[]]
@@ -71,7 +71,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
     this.showWhetherOk()
   }
 
-  /** Addresses that show what can be typed. */
+  /** Examples of URLs that can be entered. */
   get _examples(): string[] {
     return [
       'http://myserver/orlune/rest/services',
@@ -82,7 +82,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
 
   abstract _createServiceBrowser(options: ServiceBrowserOptions): BasicServiceBrowser
 
-  /** Lists what lies at an address; refused where it isn't one of a service. */
+  /** Lists what is at a URL. Rejects if it isn't the URL of a service. */
   setUrl(url: string): Promise<void> {
     this.url = url
     if (typeof url !== 'string' || !url) return refuse()
@@ -101,13 +101,13 @@ export default abstract class BasicServiceChooserContent extends Control<{
   private browse(): Promise<void> {
     this.showError('')
     if (!this.urlInput.reportValidity()) {
-      // What was listed before lies at another address.
+      // The current list belongs to the previous URL.
       this.serviceBrowser.reset()
       this.showWhetherOk()
       return refuse()
     }
     const isListed = this.serviceBrowser.setUrl(this.urlInput.value).finally(() => this.showWhetherOk())
-    // Failures stand in the error line.
+    // The page already shows the error.
     isListed.catch(() => {})
     this.emit('validate-click', undefined)
     return isListed
@@ -139,7 +139,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
   }
 }
 
-/** Who doesn't wait for the result has seen what is wrong beside the address. */
+/** A rejected promise that callers may ignore, because the URL field shows what is wrong. */
 function refuse(): Promise<void> {
   const refused = Promise.reject<void>()
   refused.catch(() => {})

@@ -8,13 +8,13 @@ import './css/cropImage.css'
 
 export interface CropImageOptions {
   imageSrc: string
-  /** The size in pixels of the picture to be made. */
+  /** The size of the cropped image in pixels. */
   realWidth?: number
   realHeight?: number
-  /** Width by height of the crop window, if not that of the picture to be made. */
+  /** The width of the crop window divided by its height. By default, the same as for the cropped image. */
   ratio?: number
   nls?: { cropWaining?: string; [key: string]: string | undefined }
-  /** The dialog around the view; closed when the picture can't be used. */
+  /** The dialog around this control. It closes if the image can't be used. */
   popup?: Popup
 }
 
@@ -42,7 +42,7 @@ const template = `
 const zoomStep = 20
 const moveStep = 10
 
-/** A window over a picture that the user moves and zooms until the window shows the wanted part. */
+/** A crop window over an image. The user moves and zooms the image until the window shows the right part. */
 export default class CropImage extends Control<{ ready: object }> {
   declaredClass = 'kesto.controls._CropImage'
   realWidth: number
@@ -90,7 +90,7 @@ export default class CropImage extends Control<{ ready: object }> {
     this.listen(this.sliderButton, 'keydown', (event) => this.zoomByKey(event))
     this.listen(this.zoomOutBtn, 'click', () => this._onZoomOutClick())
     this.listen(this.zoomInBtn, 'click', () => this._onZoomInClick())
-    // A turned phone has another room.
+    // Turning a phone changes the available space.
     this.listen(window, 'resize', () => this._zoomRatio && this._init())
     this.setImageSrc(options.imageSrc)
   }
@@ -106,7 +106,7 @@ export default class CropImage extends Control<{ ready: object }> {
 
   getCropSize(): CropBox {
     const { idealWidth: w, idealHeight: h } = this
-    // Without the minus of a zero.
+    // Subtracting avoids -0.
     return { l: 0 - this._currentLeft, t: 0 - this._currentTop, w, h }
   }
 
@@ -163,7 +163,7 @@ export default class CropImage extends Control<{ ready: object }> {
     let { clientX, clientY } = event
     this.drag(this.viewerBox, event, (at) => {
       this._resetImagePosition(at.clientX - clientX, at.clientY - clientY)
-      // Also beyond an edge, so that the way back starts at once.
+      // Also update this beyond an edge, so that the image follows as soon as the pointer turns back.
       ;({ clientX, clientY } = at)
     })
   }
@@ -220,7 +220,7 @@ export default class CropImage extends Control<{ ready: object }> {
     this._moveSliderButton(Math.min(100, Math.max(0, percentage)))
   }
 
-  /** The position is counted from the slider's left end. */
+  /** `to` is a percentage from the left end of the slider, even in right-to-left pages. */
   _moveSliderButton(to: number): void {
     this._latestPercentage = to
     const zoom = isRTL ? 100 - to : to
@@ -240,7 +240,7 @@ export default class CropImage extends Control<{ ready: object }> {
     setDisabled(this.zoomInBtn, zoom >= 100 || this._zoomRatio <= 1)
   }
 
-  /** Follows one pointer until it lets go, wherever that is. */
+  /** Follows one pointer until it is released, even outside the element. */
   private drag(element: HTMLElement, start: PointerEvent, move: (event: PointerEvent) => void): void {
     if (start.button !== 0 || !start.isPrimary) return
     const drag = this.own(new AbortController())

@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import BasicServiceChooserContent from './_BasicServiceChooserContent'
 import FeaturelayerServiceBrowser from './FeaturelayerServiceBrowser'
 
-/** Chooses layers and tables by the address of their services. */
+/** Lets the user select layers and tables by the URL of their service. */
 export default class FeaturelayerServiceChooserContent extends BasicServiceChooserContent {
   declaredClass = 'kesto.controls._FeaturelayerServiceChooserContent'
 

@@ -3,7 +3,7 @@ import FeaturelayerSource from './FeaturelayerSource'
 
 export type { SourcePopupItem } from './_LayerSourcePopup'
 
-/** A dialog to choose a feature layer in. */
+/** A dialog to select a feature layer. */
 export default class FeaturelayerSourcePopup extends LayerSourcePopup {
   override declaredClass = 'kesto.controls._FeaturelayerSourcePopup'
 

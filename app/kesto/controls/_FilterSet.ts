@@ -19,10 +19,10 @@ const template = `
   <div class="allExpsBox" data-attach-point="allExpsBox"></div>
 </div>`
 
-/** Fewer would be no set. */
+/** The minimum number of expressions in a set. */
 const fewest = 2
 
-/** Expressions of a filter that belong together, joined in a way of their own. */
+/** A group of expressions in a filter, with its own choice of "all" or "any". */
 export default class _FilterSet extends Control {
   declaredClass = 'kesto.controls._FilterSet'
   allExpsBox = this.attached('allExpsBox')
@@ -54,7 +54,7 @@ export default class _FilterSet extends Control {
     this.attached('btnDelete').hidden = true
   }
 
-  /** For owners to attach to. */
+  /** Called when the user deletes the set. Owners can attach to it. */
   _destroySelf(): void {
     this.destroy()
   }
@@ -69,7 +69,7 @@ export default class _FilterSet extends Control {
     expression.startup()
     after(expression, '_destroySelf', () => {
       this.count()
-      // The button that was pressed is gone.
+      // The button that had the focus is gone.
       if (document.activeElement === document.body) this.attached('btnAdd').focus()
     })
     this.count()

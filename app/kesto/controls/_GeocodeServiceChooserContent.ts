@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import BasicServiceChooserContent, { type ServiceChooserOptions } from './_BasicServiceChooserContent'
 import GeocodeServiceBrowser from './GeocodeServiceBrowser'
 
-/** Chooses geocoding services by their address. */
+/** Lets the user select geocoding services by URL. */
 export default class GeocodeServiceChooserContent extends BasicServiceChooserContent {
   declaredClass = 'kesto.controls._GeocodeServiceChooserContent'
 

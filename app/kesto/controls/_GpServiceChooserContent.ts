@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import BasicServiceChooserContent, { type ServiceChooserOptions } from './_BasicServiceChooserContent'
 import GpServiceBrowser from './GpServiceBrowser'
 
-/** Chooses geoprocessing tasks by the address of their services. */
+/** Lets the user select geoprocessing tasks by the URL of their service. */
 export default class GpServiceChooserContent extends BasicServiceChooserContent {
   declaredClass = 'kesto.controls._GpServiceChooserContent'
 

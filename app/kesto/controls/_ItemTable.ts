@@ -6,21 +6,21 @@ import ItemPages, { type ItemContentHook, type ItemNode } from './itemSelector/I
 export type { ItemContentHook, ItemNode } from './itemSelector/ItemPages'
 
 interface Events {
-  /** The item is marked by now, or no longer. */
+  /** Fires after the item has been selected or deselected. */
   'item-dom-clicked': [node: ItemNode]
-  /** Other items stand there. */
+  /** Fires when the table shows other items. */
   update: []
 }
 
 const activeClass = 'kesto-state-active'
 
-/** A portal's items to choose one from, page by page: all of a search, or those that a text finds among them. */
+/** Pages of portal items to select one from: all results of a query, or those that match a text. */
 export default class _ItemTable extends Control<Events> {
   declaredClass = 'kesto.controls._ItemTable'
   portalUrl = ''
-  /** What a text is looked for in; until there is something, a search does nothing. */
+  /** The query for the items that a text is searched in. Without it, `filter` does nothing. */
   filteredQuery: PortalQuery | null = null
-  /** The text that was looked for last. */
+  /** The last text that was searched for. */
   filteredText = ''
   #all = this.own(new ItemPages())
   #filtered = this.own(new ItemPages())
@@ -53,11 +53,11 @@ export default class _ItemTable extends Control<Events> {
     this.showFilterItemsSection()
   }
 
-  /** Shows what a text finds; the empty text shows all again. */
+  /** Shows the items that match a text. An empty text shows all items again. */
   filter(text: string): void {
     if (text && !this.filteredQuery) return
     this.filteredText = text
-    // In brackets, an OR in the text can't lead around what the items must be.
+    // Without the parentheses, an OR in the text would bypass the other conditions.
     if (text) this.searchFilteredItems({ ...this.filteredQuery!, q: `(${text}) ${this.filteredQuery!.q}` })
     else this.showAllItemsSection()
   }
@@ -98,7 +98,7 @@ export function markItem(node: ItemNode, isActive: boolean): void {
   node.querySelector('.choose')!.ariaPressed = String(isActive)
 }
 
-/** The marked items below an element. */
+/** The selected items in an element. */
 export function markedItems(element: HTMLElement): ItemNode[] {
   return [...element.querySelectorAll<ItemNode>(`.item.${activeClass}`)]
 }

@@ -14,7 +14,7 @@ const template = `
   </div>
 </div>`
 
-/** A chooser of the map's layers, whose choice is taken or given up by a button. */
+/** Lets the user select layers of the map, and confirm or cancel with buttons. */
 export default class LayerChooserWithButtons extends Control<{
   ok: [items: LayerChooserItem[]]
   cancel: []

@@ -9,17 +9,17 @@ import type { LayerChooserItem, LayerChooserOptions } from './LayerChooserFromMa
 export interface LayerSourceOptions extends WidgetOptions {
   multiple?: boolean
   showTable?: boolean
-  /** What the map was created with. */
+  /** The map and the item that it was created from. */
   createMapResponse?: LayerChooserOptions['createMapResponse']
   portalUrl?: string
 }
 
-/** A layer chosen from the map brings its entry of the layer model. */
+/** A selected layer. One from the map also has its `LayerInfo`. */
 export interface LayerSourceItem extends SourceItem {
   layerInfo?: LayerChooserItem['layerInfo']
 }
 
-/** Chooses layers from the map, from a portal's item or by a service's address. */
+/** Lets the user select layers from the map, from a portal item, or by the URL of a service. */
 export default abstract class LayerSource extends SourcePicker<LayerSourceItem> {
   constructor(
     readonly flcMap: LayerChooserWithButtons,

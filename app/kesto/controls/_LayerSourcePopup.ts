@@ -9,24 +9,22 @@ import LoadingIndicator from './LoadingIndicator'
 import Popup, { type PopupOptions } from './Popup'
 
 export interface LayerSourcePopupOptions extends PopupOptions {
-  /** What the picker is made with. */
+  /** The options for the layer source. */
   controlArgs?: LayerSourceOptions
 }
 
-/** One layer, with its service's whole description of it. */
+/** A layer, with its full description from the service. */
 export interface SourcePopupItem extends LayerSourceItem {
   url: string
   definition: RestInfo & { name: string; url: string }
 }
 
-/**
- * A dialog to choose one layer in. It says "ok" with a `SourcePopupItem`, or "cancel"; whoever opened it closes it.
- */
+/** A dialog to select one layer. It fires "ok" with a `SourcePopupItem`, or "cancel". The caller has to close it. */
 export default abstract class LayerSourcePopup extends Popup {
   readonly source: LayerSource
   #indicator = this.own(new LoadingIndicator({ hidden: true }))
   #failure = make('p', '', { hidden: true })
-  /** The item that is wanted: descriptions of others come too late. */
+  /** The item that was confirmed last. Descriptions of earlier ones are ignored. */
   #wanted?: LayerSourceItem
 
   constructor(
@@ -37,7 +35,7 @@ export default abstract class LayerSourcePopup extends Popup {
     this.#failure.setAttribute('role', 'alert')
     this.source = this.own(makeSource(controlArgs))
     this.contentContainerNode.append(this.#failure, this.source.domNode)
-    // The way out of the dialog stays free.
+    // Cover only the content, so that the dialog can still be closed.
     this.#indicator.placeAt(this.contentContainerNode)
     this.source.on('ok', ([item]) => item && void this.choose(item))
     this.source.on('cancel', () => this.emit('cancel', undefined))
@@ -58,7 +56,7 @@ export default abstract class LayerSourcePopup extends Popup {
       const definition = item.definition ?? (await readDescription<RestInfo>(url))
       if (!isWanted()) return
       this.#indicator.hide()
-      // The description is shared by all who have read it.
+      // Copy the description, because others use the same object.
       this.emit('ok', { ...item, definition: { ...definition, name, url } })
     } catch (error) {
       console.error(error)

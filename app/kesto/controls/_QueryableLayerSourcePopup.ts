@@ -3,7 +3,7 @@ import QueryableLayerSource from './QueryableLayerSource'
 
 export type { SourcePopupItem } from './_LayerSourcePopup'
 
-/** A dialog to choose in what can be queried. */
+/** A dialog to select a layer, table, or image service that can be queried. */
 export default class QueryableLayerSourcePopup extends LayerSourcePopup {
   override declaredClass = 'kesto.controls._QueryableLayerSourcePopup'
 

@@ -2,7 +2,7 @@ import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
 import BasicServiceChooserContent from './_BasicServiceChooserContent'
 import QueryableServiceBrowser from './QueryableServiceBrowser'
 
-/** Chooses what can be queried by the address of its services. */
+/** Lets the user enter the URL of a service and select what can be queried. */
 export default class QueryableServiceChooserContent extends BasicServiceChooserContent {
   declaredClass = 'kesto.controls._QueryableServiceChooserContent'
 

@@ -10,7 +10,7 @@ import './css/serviceChooserFromPortal.css'
 
 export interface ChooserFromPortalOptions extends WidgetOptions {
   portalUrl?: string
-  /** Any number of leaves can be chosen. */
+  /** Whether more than one leaf can be selected. */
   multiple?: boolean
 }
 
@@ -28,10 +28,7 @@ const template = `
   </div>
 </div>`
 
-/**
- * Chooses an item of a portal, then something of the service that it stands for. Whoever shows it closes it, too,
- * when it says "ok" or "cancel".
- */
+/** Lets the user select a portal item, and then something in its service. The caller closes it on "ok" and "cancel". */
 export default abstract class ServiceChooserFromPortal extends Control<{
   next: []
   back: []
@@ -45,7 +42,7 @@ export default abstract class ServiceChooserFromPortal extends Control<{
   private errorNode = this.attached('errorNode')
   private nextButton = this.attached('nextButton')
   private okButton = this.attached('okButton')
-  /** Counts what was browsed: what ends later counts no more. */
+  /** Counts the services that were opened, to ignore the results of earlier ones. */
   #browsed = 0
 
   constructor(options: ChooserFromPortalOptions = {}, node?: HTMLElement | string | null) {
@@ -70,7 +67,7 @@ export default abstract class ServiceChooserFromPortal extends Control<{
     this.showWhetherOk()
   }
 
-  /** The types of the items to choose from. */
+  /** The types of portal items to select from. */
   abstract _getItemTypes(): string[]
 
   abstract _createServiceBrowser(options: ServiceBrowserOptions): BasicServiceBrowser
@@ -111,7 +108,7 @@ export default abstract class ServiceChooserFromPortal extends Control<{
     const isCurrent = () => browsed === this.#browsed && !this.destroyed
     try {
       await browser.setUrl(url)
-      // Who came by the keyboard goes on in the tree.
+      // Keyboard users continue in the tree.
       if (isCurrent() && document.activeElement === this.browserNode)
         browser.tree.getAllTreeNodeWidgets()[0]?.focus()
     } catch {

@@ -16,15 +16,15 @@ import { getRandomString } from '../utils/texts'
 import CheckBox from './CheckBox'
 import FilteringSelect from './FilteringSelect'
 
-/** What every expression and set of a filter is made with. */
+/** The options for every expression and set in a filter. */
 export interface FilterEntryOptions {
-  /** The layer's address, which is asked for the values of its fields. */
+  /** The URL of the layer, which provides the values of its fields. */
   url: string
   layerInfo: FilteredLayer
-  /** Values can be left for the user of the filter to say. */
+  /** Whether values can be left open, to ask the user of the filter for them. */
   enableAskForValues?: boolean
   isHosted?: boolean
-  /** In the place of asking the layer's address for the values that a field's records have. */
+  /** Reads the values of a field, instead of requesting them from `url`. */
   readValues?: ReadValues
 }
 
@@ -56,7 +56,7 @@ const template = `
   </div>
 </div>`
 
-/** One expression of a filter, to be read as a sentence: a field, how it compares, and with what. */
+/** One expression of a filter, which reads like a sentence: a field, an operator, and a value. */
 export default class _SingleFilter extends Control {
   declaredClass = 'kesto.controls._SingleFilter'
   fieldsSelect: FilteringSelect<string>
@@ -121,7 +121,7 @@ export default class _SingleFilter extends Control {
     else this.begin()
   }
 
-  /** Begins anew with another layer. */
+  /** Starts again with another layer. */
   protected takeLayer(options: FilterEntryOptions): void {
     this.options = options
     this.fields = filterFieldsOf(options.layerInfo)
@@ -138,7 +138,7 @@ export default class _SingleFilter extends Control {
     return this.fields.map(({ name, displayName }) => ({ value: name, label: displayName }))
   }
 
-  /** The expression as a filter stores it; null, and the row says why, when it isn't complete. */
+  /** The expression as a filter stores it, or null if it isn't complete. The page then shows what is missing. */
   toJson(): FilterPart | null {
     if (!this.fieldsSelect.reportValidity() || !this.#field) return null
     if (this.isAsking && !this.promptTB.reportValidity()) return null
@@ -154,12 +154,12 @@ export default class _SingleFilter extends Control {
     }
   }
 
-  /** What the field is compared with. */
+  /** The value or field to compare with. */
   getValue(): FilterValue {
     const { source, isAsking } = this
     const { isValid, ...values } = this.#input?.getValue() ?? {}
     return {
-      // Who will be asked may leave it empty now.
+      // If the user will be asked for the value, it can be empty.
       isValid: !!isValid && (isAsking || values.value !== ''),
       type: source,
       ...values,
@@ -167,7 +167,7 @@ export default class _SingleFilter extends Control {
     }
   }
 
-  /** For owners to attach to. */
+  /** Owners can attach to this. */
   onValueChange(): void {}
 
   showDelteIcon(): void {
@@ -178,12 +178,12 @@ export default class _SingleFilter extends Control {
     this.attached('deleteNode').hidden = true
   }
 
-  /** For owners to attach to. */
+  /** Called when the user deletes the expression. Owners can attach to it. */
   _destroySelf(): void {
     this.destroy()
   }
 
-  /** Another field compares in other ways. */
+  /** Fields of different types have different operators. */
   _onFieldsSelectChange(): void {
     const name = this.fieldsSelect.getValue()
     this.chooseField(this.fields.find((field) => field.name === name))
@@ -191,7 +191,7 @@ export default class _SingleFilter extends Control {
     this._resetByFieldAndOperation()
   }
 
-  /** Another field or source wants another value, and so do some operators; each wants another question for it. */
+  /** Updates the value and the question after the field, the operator, or the source of the value has changed. */
   _resetByFieldAndOperation(part?: FilterPart): void {
     const { operator } = this
     const sources = this.possibleSources()
@@ -214,7 +214,7 @@ export default class _SingleFilter extends Control {
     this._updatePrompt()
   }
 
-  /** The question is the sentence so far, until the user writes a better one. */
+  /** By default, the question is the beginning of the sentence. The user can change it. */
   _updatePrompt(): void {
     const { operator, source } = this
     this.cbxAskValues.setStatus(!!this.#field && source !== 'field' && shapeOf(operator) !== 'blank')
@@ -223,11 +223,11 @@ export default class _SingleFilter extends Control {
     this.promptTB.required = isAsking
     this.promptTB.value = isAsking ? this.beginning : ''
     this.hintTB.value = ''
-    // Who is asked for a day begins with one.
+    // A date always needs a default value.
     if (this.#input) this.#input.required = !isAsking || this.#field?.shortType === 'date'
   }
 
-  /** What was stored and is no more, a field or a code, is shown and has to be replaced. */
+  /** Shows a stored expression. A field or code that no longer exists is shown, too, but has to be replaced. */
   _showPart(part: FilterPart): void {
     const { name } = part.fieldObj
     this.fieldsSelect.setValue(name)
@@ -251,12 +251,12 @@ export default class _SingleFilter extends Control {
     return (this.radios.find((radio) => radio.checked)?.value ?? 'value') as Source
   }
 
-  /** Empty where the stored one doesn't suit the field. */
+  /** Empty if the stored operator doesn't suit the field. */
   private get operator(): Operator | '' {
     return this.#field ? (this.operatorsSelect.value as Operator | '') : ''
   }
 
-  /** The sentence without its end. */
+  /** The sentence without the value. */
   private get beginning(): string {
     const { operator } = this
     return `${this.#field?.alias} ${operator && this.#texts[operator]}`
@@ -275,7 +275,7 @@ export default class _SingleFilter extends Control {
     return isListed ? ['value', 'field', 'unique'] : ['value', 'field']
   }
 
-  /** The operator stays where the new field has it, too. */
+  /** Keeps the operator if the new field has it, too. */
   private chooseField(field: FilterFieldInfo | undefined): void {
     const { operatorsSelect } = this
     const former = operatorsSelect.value

@@ -7,9 +7,9 @@ import ValueInput from '../filter/ValueInput'
 export interface SingleFilterParameterOptions {
   /** The expression whose value is asked for. */
   part: FilterPart
-  /** Nothing where the layer has the field no more. */
+  /** Missing if the layer no longer has the field. */
   fieldInfo?: FilterFieldInfo | null
-  /** The layer's address, which is asked for the values of its fields. */
+  /** The URL of the layer, which provides the values of its fields. */
   url: string
 }
 
@@ -20,7 +20,7 @@ const template = `
   <div data-attach-point="inputNode"></div>
 </div>`
 
-/** One question of a filter, with the stored value as the answer that it begins with. */
+/** Asks for one value of a filter. The default is the stored value. */
 export default class _SingleFilterParameter extends Control {
   declaredClass = 'kesto.controls._SingleFilterParameter'
   #part: FilterPart
@@ -35,7 +35,7 @@ export default class _SingleFilterParameter extends Control {
     else this.sayGone()
   }
 
-  /** Null, and the row says why, while there is no answer. */
+  /** Returns null if there is no valid value, and shows what is wrong. */
   getValueObj(): FilterValue | null {
     if (!this.#input?.validate()) return null
     const { isValid: _, ...values } = this.#input.getValue()
@@ -49,7 +49,7 @@ export default class _SingleFilterParameter extends Control {
     this.#input = this.own(new ValueInput({ field, fields: [], url, label, operator, source }, 'asking'))
     this.#input.placeAt(this.attached('inputNode'))
     const stored = [valueObj.value, valueObj.value1, valueObj.value2]
-    // Without a stored one, a list of names begins with its first.
+    // Without a stored value, a list starts with its first entry.
     if (stored.some(isGiven)) this.#input.setValue(valueObj)
   }
 

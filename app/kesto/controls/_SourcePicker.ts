@@ -4,7 +4,7 @@ import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/layerSource.css'
 
-/** What is chosen in one of the ways. */
+/** What the user selected, in any of the ways. */
 export interface SourceItem {
   name: string
   url?: string
@@ -15,9 +15,9 @@ export type SourceWay = 'map' | 'portal' | 'url'
 
 export interface Way<Item> {
   label: string
-  /** What is to be done there. */
+  /** Tells the user what to do. */
   tip: string
-  /** What is to be done after a first step. */
+  /** Tells the user what to do after the first step. */
   nextTip?: string
   chooser: Control & { getSelectedItems(): Item[] }
   onShow?(): void
@@ -29,7 +29,7 @@ const template = `
   <p class="operation-tip" role="status" data-attach-point="tipNode"></p>
 </div>`
 
-/** Several ways to choose the same thing, one of them shown. Each keeps its state while another is. */
+/** Several ways to select the same thing, such as from the map or by URL. One is visible, and each keeps its state. */
 export default abstract class SourcePicker<Item extends SourceItem> extends Control<{
   ok: [items: Item[]]
   cancel: []

@@ -14,7 +14,7 @@ const template = `
   <div class="labels" aria-hidden="true"><span>0%</span><span>50%</span><span>100%</span></div>
 </div>`
 
-/** A slider of the transparency in per cent, which reads and writes an opacity. */
+/** A slider for the transparency in percent. Its value is read and set as an opacity. */
 export default class Transparency extends Control<{ change: number }> {
   declaredClass = 'kesto.controls.Transparency'
   nls = kestoNls.transparency

@@ -21,7 +21,7 @@ function open(options: Partial<TreeOptions<CheckTreeItem>> = {}) {
   return { tree, model, onClick, row, click, chosen, current: () => document.activeElement!.ariaLabel }
 }
 
-test('leaves are chosen by their rows and by their boxes, and the owner hears of it afterwards', async () => {
+test('leaves can be selected by row or check box, and `onClick` runs after the selection has changed', async () => {
   const { tree, onClick, row, click, chosen } = open()
   onClick.mockImplementation((item) =>
     expect(chosen().includes(item.name)).toBe(row(item.name).checkNode.checked),
@@ -52,7 +52,7 @@ test('leaves are chosen by their rows and by their boxes, and the owner hears of
   ])
 })
 
-test('of radio buttons, one is chosen at a time', async () => {
+test('without `multiple`, only one leaf is selected at a time', async () => {
   const { tree, row, click, chosen } = open({ multiple: false })
   await click('Roads')
   for (const name of ['Bridges', '<b>Parks</b>', '<b>Parks</b>']) await click(name)
@@ -63,7 +63,7 @@ test('of radio buttons, one is chosen at a time', async () => {
   expect(chosen()).toEqual([])
 })
 
-test.for(['ltr', 'rtl'] as const)('keys go through the tree, %s', async (direction) => {
+test.for(['ltr', 'rtl'] as const)('the tree can be used with only the keyboard, %s', async (direction) => {
   setDirection(direction)
   const [inward, outward] =
     direction === 'rtl' ? ['{ArrowLeft}', '{ArrowRight}'] : ['{ArrowRight}', '{ArrowLeft}']
@@ -78,7 +78,7 @@ test.for(['ltr', 'rtl'] as const)('keys go through the tree, %s', async (directi
   expect(tree.domNode.querySelectorAll('[tabindex="0"]')).toHaveLength(1)
 })
 
-test('a branch is asked for once, says that it failed, and is asked again', async () => {
+test('a branch loads only once, unless that fails and the user opens it again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const answers: { resolve: () => void; reject: (error: Error) => void }[] = []
   const loadChildren = vi.fn(() => new Promise<void>((resolve, reject) => answers.push({ resolve, reject })))
@@ -101,7 +101,7 @@ test('a branch is asked for once, says that it failed, and is asked again', asyn
   expect([loadChildren.mock.calls.length, row('Wells').isLeaf]).toEqual([3, true])
 })
 
-test('rows follow the model, and the focus stays in the tree', async () => {
+test('rows are added and removed with the model, and the focus stays in the tree', async () => {
   const { tree, model, click, current } = open()
   await click('Roads')
   await click('Streets')

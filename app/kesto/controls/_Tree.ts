@@ -11,23 +11,24 @@ export { type CheckTreeItem, TreeNode }
 
 export interface TreeOptions<Item extends CheckTreeItem> extends WidgetOptions {
   model: TreeModel<Item>
-  /** What the tree holds, as screen readers say it. */
+  /** What the tree contains, for screen readers. */
   label?: string
-  /** False: one leaf at most is chosen. */
+  /** False: only one leaf can be selected. */
   multiple?: boolean
-  /** False: a click on a branch's row goes to `onClick`, and only its arrow opens it. */
+  /** False: a click on a branch's row calls `onClick`, and only its arrow opens the branch. */
   openOnClick?: boolean
-  /** The root has a row of its own. */
+  /** Whether the root has its own row. */
   showRoot?: boolean
   isLeafItem?: (item: Item) => boolean
   /**
-   * Adds to the model what lies in a branch that is opened for the first time, if the model knows nothing of it
-   * yet. The branch says that it loads, and what failed; then it is asked again. After `signal` it adds nothing.
+   * Adds the items in a branch to the model when the branch is first opened, unless the model already has some. The
+   * branch shows that they are loading, or what failed. After a failure, opening it calls this again. Don't add
+   * anything after `signal` is aborted.
    */
   loadChildren?: (item: Item, signal: AbortSignal) => Promise<void> | void
-  /** The address of an item's picture; the empty text for none. */
+  /** The URL of an item's icon, or an empty string for none. */
   getIcon?: (item: Item, isOpen: boolean) => string
-  /** Tells items of one name apart, in a few quiet words. */
+  /** A short note that distinguishes items with the same name. */
   getNote?: (item: Item) => string
   onClick?: (item: Item, node: TreeNode<Item>, event: Event) => void
   onOpen?: (item: Item, node: TreeNode<Item>) => void
@@ -39,8 +40,8 @@ interface Choice<Item extends CheckTreeItem> {
 }
 
 /**
- * A tree whose leaves can be chosen: any number, or one. It shows the items of its model and follows it; rows are
- * made when the branch that they lie in is first opened, and only what has a row can be chosen.
+ * A tree in which the user selects one leaf or, with `multiple`, any number. It shows the items of its model, and
+ * follows its changes. Rows are created when their branch is first opened, and only leaves with a row can be selected.
  */
 export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Control<{
   'item-select': [choice: Choice<Item>]
@@ -54,7 +55,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
   readonly uniqueId = `tree_${getRandomString()}`
   loadChildren?: TreeOptions<Item>['loadChildren']
   #nodes = new Map<string, TreeNode<Item>>()
-  /** The one row that the tab key stops at. */
+  /** The only row that Tab stops at. */
   #current?: TreeNode<Item>
   #typing = new TypeAhead()
 
@@ -91,7 +92,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
       .map(({ item }) => item)
   }
 
-  /** Those that have a row, each with its `selected` brought up to date. */
+  /** All items that have a row. This also updates their `selected` property. */
   getAllItems(): Item[] {
     return this.getAllTreeNodeWidgets().map(({ item, checkNode }) =>
       Object.assign(item, { selected: checkNode.checked }),
@@ -115,7 +116,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     this.getTreeNodeByItemId(id)?.unselect()
   }
 
-  /** Where only one leaf may be chosen, the others are cleared. */
+  /** If only one leaf can be selected, the others are deselected. */
   selectNodeWidget(node: TreeNode<Item>): void {
     node.select()
   }
@@ -128,7 +129,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     return this.getAllTreeNodeWidgets().filter(({ isLeaf }) => isLeaf)
   }
 
-  /** From top to bottom, also those that are folded away. */
+  /** From top to bottom, including rows in closed branches. */
   getAllTreeNodeWidgets(): TreeNode<Item>[] {
     return this.find('.kesto-tree-node')
   }
@@ -149,13 +150,13 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     return ''
   }
 
-  /** For owners to replace or attach to: a leaf was clicked, and the choice shows it. */
+  /** Called when a leaf was clicked, after the selection has changed. Owners can replace this or attach to it. */
   onClick(_item: Item, _node: TreeNode<Item>, _event: Event): void {}
 
-  /** For owners to replace or attach to: a branch was opened. */
+  /** Called when a branch was opened. Owners can replace this or attach to it. */
   onOpen(_item: Item, _node: TreeNode<Item>): void {}
 
-  /** For owners that tell of choices; the tree itself doesn't call it. */
+  /** For owners that report selections. The tree itself doesn't call this. */
   _onTreeNodeSelect(treeNode: TreeNode<Item>): void {
     this.emit('item-select', { item: treeNode.item, treeNode })
   }
@@ -179,7 +180,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     return [item, node, event]
   }
 
-  /** The browser undoes the change of an element whose click is stopped, so it is made a turn later. */
+  /** The browser reverts a check box whose click was canceled, so change it in a later task. */
   _onCheckNodeClick(node: TreeNode<Item>, isChecked: boolean, event: Event): void {
     event.preventDefault()
     event.stopPropagation()
@@ -192,7 +193,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     })
   }
 
-  /** Makes the rows of a branch that is opened for the first time. */
+  /** Creates the rows in a branch when it is first opened. */
   _showChildren(node: TreeNode<Item>): void {
     for (const item of this.model.getChildren(node.item)) this.addNode(item, node)
   }
@@ -209,7 +210,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     if (!this.#current) this.makeCurrent(node)
   }
 
-  /** An item that was added gets a row where its neighbours have theirs. */
+  /** Creates a row for a new item if its siblings have rows. */
   private follow(item: Item): void {
     const parent = this.model.getParent(item)!
     const node = this.getTreeNodeByItemId(parent.id)
@@ -246,7 +247,9 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     else this.click(node, event)
   }
 
-  /** Whoever stood in a branch that closes stands at its row. */
+  /**
+   * Opens or closes a branch. If the current row is in a branch that closes, the branch's row becomes the current one.
+   */
   private fold(node: TreeNode<Item>): void {
     node.toggle()
     if (node.domNode.contains(this.#current!.domNode)) this.makeCurrent(node)
@@ -254,7 +257,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
 
   private pressKey(event: KeyboardEvent): void {
     const node = this.nodeAt(event.target)
-    // What stands in a row has keys of its own.
+    // Buttons in a row handle their own keys.
     if (!node || event.target instanceof HTMLButtonElement) return
     if (event.ctrlKey || event.metaKey || event.altKey) return
     const shown = this.find('.kesto-tree-node:not([aria-expanded="false"] .kesto-tree-node)')

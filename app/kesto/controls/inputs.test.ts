@@ -15,7 +15,7 @@ beforeEach(() => {
   layout = freshPage()
 })
 
-test('a check box changes by mouse, label and keyboard, and not while it is disabled', async () => {
+test('a check box changes by mouse, label, and keyboard, but not while it is disabled', async () => {
   const onChange = vi.fn()
   const onStatus = vi.fn()
   const box = new CheckBox({ text: 'Roads', onChange }).placeAt(layout)
@@ -37,13 +37,13 @@ test('a check box changes by mouse, label and keyboard, and not while it is disa
   expect([box.getValue(), onChange.mock.calls.length]).toEqual([false, 4])
 })
 
-test('a label shows markup that cannot act', () => {
+test("a label shows HTML, but its scripts don't run", () => {
   const box = new CheckBox({ label: '<b>Roads</b><img src=x onerror="1">' as Markup })
   expect(box.labelNode!.querySelectorAll('b, img')).toHaveLength(2)
   expect(box.labelNode!.querySelector('[onerror]')).toBeNull()
 })
 
-test('radio buttons of one group and class exclude each other', async () => {
+test('only one radio button of the same group and class can be selected', async () => {
   const add = (options = {}) => new RadioBtn({ group: 'g', ...options }).placeAt(layout)
   const [a, b, other] = [add(), add(), add({ class: 'other', checked: true })]
   const alone = add({ group: null, checked: true })
@@ -64,7 +64,7 @@ test('radio buttons of one group and class exclude each other', async () => {
   expect([apart.value, state()]).toEqual(['later', [false, false, true, true]])
 })
 
-test('the search box hands on the trimmed text, and keeps its keys from the page', async () => {
+test("the search box passes on the trimmed text, and the page doesn't get its key presses", async () => {
   const onSearch = vi.fn()
   const onKey = vi.fn()
   layout.addEventListener('keydown', onKey)
@@ -101,14 +101,14 @@ test.each([
   ['192.168.0.1/x', strict, true],
   ['fe80:0:0:0:0:0:0:1', strict, true],
   ['example.', strict, false],
-])('the address "%s" with %o will do: %s', (value, options, isValid) => {
+])('the URL "%s" with %o is valid: %s', (value, options, isValid) => {
   const input = new URLInput(options)
   input.value = value
   expect(input.isValid()).toBe(isValid)
   expect(input.inputNode.ariaInvalid).toBe(String(!isValid))
 })
 
-test('a service address is asked, and only the answer to the last one counts', async () => {
+test('the service at a URL is checked, and only the response for the last URL counts', async () => {
   const services = `${inject('services')}`
   const input = new ServiceURLInput().placeAt(layout)
   const onError = vi.fn()
@@ -125,7 +125,7 @@ test('a service address is asked, and only the answer to the last one counts', a
   await allAnswered()
   expect(onFetch.mock.calls.map(([answer]) => answer.url)).toEqual([url])
 
-  // Not a map service, nothing there, nothing typed.
+  // Not a map service, no service at all, and no URL.
   for (const value of [
     `${services}/server/rest/info`,
     `${services}/server/rest/services/Nothing/MapServer`,
@@ -137,14 +137,14 @@ test('a service address is asked, and only the answer to the last one counts', a
   expect(onError).toHaveBeenCalledTimes(3)
   expect(input.domNode.className).toContain('kesto-serviceurl-input-invalid')
 
-  // One that is pasted needn't wait until the user leaves the field.
+  // A pasted URL is checked before the user leaves the field.
   input.inputNode.value = url
   input.inputNode.dispatchEvent(new InputEvent('input', { inputType: 'insertFromPaste' }))
   expect(input.getStatus()).toBe('validating')
   await vi.waitFor(() => expect(input.getStatus()).toBe('valid'))
   input.value = ''
 
-  // Out of reach for a while.
+  // The service is temporarily unavailable.
   onFetch.mockReturnValueOnce(false)
   input.value = url
   await vi.waitFor(() => expect(input.getStatus()).toBe('invalid'))

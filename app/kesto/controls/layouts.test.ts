@@ -25,7 +25,7 @@ const shown = (views: View[]) =>
     .filter((item) => (item instanceof Control ? item.domNode : item).offsetParent)
     .map((item) => item.label)
 
-test('a view stack shows one view, and starts a control when it is first seen', () => {
+test('a view stack shows one view, and starts a control when it is first shown', () => {
   const control = Object.assign(new Control(), { label: 'c' })
   const inner = new Control().placeAt(control)
   const startup = vi.spyOn(control, 'startup')
@@ -50,7 +50,7 @@ test('a view stack shows one view, and starts a control when it is first seen', 
 })
 
 test.each([false, true])(
-  'tabs are chosen by click, keys and title (from right to left: %s)',
+  'tabs can be selected by click, keyboard, and title (from right to left: %s)',
   async (isRTL) => {
     setDirection(isRTL ? 'rtl' : 'ltr')
     for (const Tabs of [TabContainer, TabContainer3]) {
@@ -77,7 +77,7 @@ test.each([false, true])(
   },
 )
 
-test('a tab without content only says that it was chosen', () => {
+test('selecting a tab without content only fires an event', () => {
   for (const Tabs of [TabContainer, TabContainer3]) {
     const container = new Tabs({ tabs: [{ title: 'One' }, { title: 'Two', content: null }] }).placeAt(layout)
     container.startup()
@@ -89,7 +89,7 @@ test('a tab without content only says that it was chosen', () => {
   }
 })
 
-test('tabs share the bar equally', () => {
+test('tabs have the same width, unless their container is nested', () => {
   const tabs = () => ['One', 'A much longer title', 'Three'].map((title) => ({ title, content: view('') }))
   const widths = (container: Control) => {
     container.placeAt(layout).startup()
@@ -106,7 +106,7 @@ test('tabs share the bar equally', () => {
   expect(long).toBeGreaterThan(short! + 50)
 })
 
-test('tabs come and go, and a title is free again afterwards', () => {
+test('tabs can be added and removed, and the title of a removed one can be used again', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const container = new TabContainer3({ tabs: [{ title: 'a', content: view('') }] }).placeAt(layout)
   const added = { title: 'b', content: view('') }
@@ -143,7 +143,7 @@ test.each<[number, TileLayoutOptions, number, number[]]>([
   [495, { strategy: 'fixCols', maxCols: 4, itemSize: { height: 30 } }, 4, [0, 45, 112.5, 30]],
   [400, breaks, 1, [165, 0, 150, 20]],
   [900, breaks, 4, [660, 0, 150, 20]],
-])('in %i pixels, %o puts tile %i at %o', (width, options, index, box) => {
+])('in a container %i pixels wide, %o puts tile %i at %o', (width, options, index, box) => {
   layout.style.width = `${width}px`
   for (const direction of ['ltr', 'rtl'] as const) {
     setDirection(direction)
@@ -153,14 +153,14 @@ test.each<[number, TileLayoutOptions, number, number[]]>([
     const { style } = items[index]!
     const side = direction === 'rtl' ? style.right : style.left
     expect([side, style.top, style.width, style.height].map(Number.parseFloat)).toEqual(box)
-    // The others move up when one goes.
+    // When a tile is removed, the others move up.
     const before = items[index - 1]!.style.cssText
     container.removeItem('a')
     expect([items[index]!.style.cssText, items[0]!.isConnected]).toEqual([before, false])
   }
 })
 
-test('a drop menu opens under its button, or where there is room, and reports what was chosen', async () => {
+test('a drop-down menu opens below its button, or where there is room, and reports the selected item', async () => {
   const items = [
     { key: 'a', label: 'A' },
     { key: 'separator' },
@@ -199,7 +199,7 @@ test('a drop menu opens under its button, or where there is room, and reports wh
 })
 
 test.each(['ltr', 'rtl'] as const)(
-  'a drop menu of another kind says its place from its own edges (%s)',
+  'a subclass can position its drop-down menu relative to the control (%s)',
   (direction) => {
     class Corner extends DropMenu {
       override _getDropMenuPosition() {
@@ -217,7 +217,7 @@ test.each(['ltr', 'rtl'] as const)(
   },
 )
 
-test('a drop menu closes for a click anywhere else, also on the button of another one', async () => {
+test('a drop-down menu closes on a click anywhere else, even on the button of another one', async () => {
   const [near, far] = [layout.appendChild(view('near')), layout.appendChild(view('far'))]
   Object.assign(far.style, { position: 'absolute', top: '300px' })
   const [first, second] = ['a', 'b'].map((key) =>

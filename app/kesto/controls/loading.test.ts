@@ -10,7 +10,7 @@ let layout: HTMLElement
 
 beforeEach(() => {
   layout = freshPage()
-  // Wherever another test has left the mouse, here it isn't.
+  // Another test may have left the mouse here, so ignore it.
   layout.style.pointerEvents = 'none'
 })
 
@@ -19,7 +19,7 @@ afterEach(() => {
   appInfo.isRunInMobile = false
 })
 
-test('indicator and shelter cover their parent, show and hide', () => {
+test('the loading indicator and shelter cover their parent, and can be shown and hidden', () => {
   const indicator = new LoadingIndicator({ hidden: 'true' as never }).placeAt(layout)
   expect(indicator.domNode.getBoundingClientRect()).toMatchObject({ width: 1000, height: 700 })
   indicator.hide()
@@ -45,7 +45,7 @@ function makePrompt() {
 }
 
 test.each([false, true])(
-  'the prompt comes, waits for the pointer and goes by itself (phone: %s)',
+  'the prompt slides in, stays while the pointer is over it, and then disappears (phone: %s)',
   async (isPhone) => {
     appInfo.isRunInMobile = isPhone
     vi.useFakeTimers()
@@ -69,7 +69,7 @@ test.each([false, true])(
   },
 )
 
-test('the prompt waits until nothing lies above it any more', async () => {
+test('the prompt stays until dialogs above it have closed', async () => {
   vi.useFakeTimers()
   const { prompt, isShown } = makePrompt()
   const greeting = openModal(layout.appendChild(make('dialog')), vi.fn(), 'greeting')
@@ -81,7 +81,7 @@ test('the prompt waits until nothing lies above it any more', async () => {
   expect(isShown()).toBe(false)
 })
 
-test('the offer is taken once and hides the prompt', async () => {
+test('accepting the offer fires one event and hides the prompt', async () => {
   vi.useFakeTimers()
   const { prompt, find, isShown } = makePrompt()
   const onApply = vi.fn()

@@ -2,51 +2,57 @@ export type ChartKind = 'column' | 'bar' | 'line' | 'pie'
 
 export interface Series {
   name: string
-  /** One for each category; what is no number isn't drawn. */
+  /** One for each category. Missing values aren't drawn. */
   values: (number | null)[]
 }
 
 export interface Axis {
-  /** False takes its labels and lines away. */
+  /** False hides the labels and lines. */
   shown?: boolean
   title?: string
-  /** False leaves its line and its title alone. */
+  /** False hides only the labels, not the line and the title. */
   hasLabels?: boolean
 }
 
-/** What a chart shows. All texts are plain ones. */
+/** What a chart shows. All texts are plain text. */
 export interface ChartData {
   kind: ChartKind
-  /** Its name for screen readers. */
+  /** The chart's name for screen readers. */
   label: string
   categories: string[]
-  /** A pie shows the first. */
+  /** A pie shows only the first one. */
   series: Series[]
-  /** One for all, two to pass from one to the other, or more to take in turn: for the series, or a pie's slices. */
+  /**
+   * One color for all, two to interpolate between, or a longer list that repeats. They are for the series, or for the
+   * slices of a pie.
+   */
   colors?: string[]
-  /** Of single categories, such as they have on the map; the others take the series' own. */
+  /** The colors of single categories, such as those on the map. The others use the color of the series. */
   categoryColors?: (string | null | undefined)[]
-  /** What is said of a value that is pointed at, line by line. */
+  /** The lines of a value's tooltip. */
   describe?: (point: ChartPoint) => string[]
   categoryAxis?: Axis
   valueAxis?: Axis
-  /** Whether the value axis begins at zero whatever the values; without it, all but lines do. */
+  /** Whether the value axis always includes zero. By default, it does, except for lines. */
   fromZero?: boolean
-  /** Pixels of the thinnest and the thickest bar. */
+  /** The minimum and maximum width of a bar in pixels. */
   barSizes?: [least: number, most: number]
-  /** Characters after which the name of a category is cut. */
+  /** The number of characters after which the name of a category is cut off. */
   longestLabel?: number
-  /** Pixels that each category needs: where there is less room, the chart scrolls. Without it all are squeezed in. */
+  /**
+   * The pixels that each category needs. If there is less space, the chart scrolls. By default, all categories are
+   * drawn closer together.
+   */
   categoryRoom?: number
-  /** False leaves a pie without texts; a list has them in the place of the categories' names. */
+  /** False hides the labels of a pie. A list replaces the names of the categories. */
   sliceLabels?: boolean | string[]
-  /** Pixels, from the room that there is. */
+  /** The radius of a pie in pixels, for the available width and height. */
   radius?: (width: number, height: number) => number
-  /** Where a pie's first slice begins, in degrees clockwise from the top. */
+  /** Where the first slice of a pie starts, in degrees clockwise from the top. */
   startAngle?: number
 }
 
-/** A value by the places of its category and its series. */
+/** Identifies a value by the indexes of its category and its series. */
 export interface ChartPoint {
   category: number
   series: number

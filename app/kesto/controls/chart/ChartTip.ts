@@ -3,7 +3,7 @@ import make from 'toolkit/make'
 
 const margin = 8
 
-/** What is said of a value, beside the pointer and above all else. */
+/** The tooltip for a value, next to the pointer and above everything else. */
 export default class ChartTip extends Control {
   constructor() {
     super({ template: '<div class="kesto-chart-tip" popover="manual" aria-hidden="true"></div>' })
@@ -20,7 +20,7 @@ export default class ChartTip extends Control {
     if (!domNode.matches(':popover-open')) domNode.showPopover()
     const { offsetWidth: width, offsetHeight: height, style } = domNode
     const most = document.documentElement.clientWidth - width - margin
-    // Above the pointer, where no finger hides it.
+    // Above the pointer, so that a finger doesn't hide it.
     const above = y - height - 16
     style.left = `${Math.max(margin, Math.min(x - width / 2, most))}px`
     style.top = `${above >= margin ? above : y + 20}px`

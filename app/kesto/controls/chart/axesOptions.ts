@@ -9,7 +9,7 @@ const symbols = ['circle', 'rect', 'triangle', 'diamond']
 const margins = { left: 4, right: 12, top: 10, bottom: 4 }
 const pointedAt = { color: 'inherit', borderColor: page.text, borderWidth: 1.5 } as const
 
-/** Bars, columns and lines of some of the categories. */
+/** The options to draw some categories as bars, columns, or lines. */
 export default function axesOptions(data: ChartData, shown: number[], room: Room): EngineOptions {
   const {
     kind,
@@ -44,7 +44,7 @@ export default function axesOptions(data: ChartData, shown: number[], room: Room
     ...axisLook(categoryAxis, room),
     type: 'category' as const,
     data: names.map((_, place) => String(place)),
-    // Read from the top, like a list.
+    // The first category is at the top, like in a list.
     inverse: isBar,
     axisLabel: {
       ...labelLook(categoryAxis, room),
@@ -119,7 +119,7 @@ function labelLook({ hasLabels = true }: Axis, { fontFamily }: Room) {
   return { show: hasLabels, color: page.quiet, fontSize, lineHeight, fontFamily, hideOverlap: true }
 }
 
-/** What the value axis and the margins take of the width. */
+/** The width that the value axis and the margins take up. */
 function widthBesidePlot(
   { shown = true, hasLabels = true, title }: Axis,
   labels: string[],
@@ -129,21 +129,21 @@ function widthBesidePlot(
   return margins.left + margins.right + widest + (shown && title ? 2 * lineHeight : 0)
 }
 
-/** Names that don't fit break into lines or lean over; short ones are better left out here and there. */
+/** Breaks names that don't fit into lines, or rotates them. If short names don't fit, some are left out. */
 function besideEachOther(names: string[], step: number, { height, measure }: Room) {
   const widest = names.reduce((most, name) => Math.max(most, name.length > 1 ? measure(name) : 0), 0)
   if (step >= 72) return { interval: 0, width: step - 14, overflow: 'break' as const }
   if (widest + 6 <= step) return { rotate: 0, interval: 0 }
   if (widest < 36) return { rotate: 0 }
-  // Long ones leave most of the height to the values.
+  // Leave most of the height to the values.
   const longest = Math.max(60, height * 0.45)
-  // Leaning over, they also take of the width, and where they stand close they hide each other.
+  // Names at 45 degrees also take up some of the width, and hide each other if they are too close.
   const isUpright = step < 2 * lineHeight || Math.min(widest, longest) * 0.7 > (step * names.length) / 4
   const width = isUpright ? Math.max(60, height * 0.35) : longest
   return { rotate: isUpright ? 90 : 45, width, overflow: 'truncate' as const }
 }
 
-/** Large numbers are short ones, such as "20M"; beyond what has a name, such as "2E21". */
+/** Formats large numbers like "20M". Those that have no short name look like "2E21". */
 function valueLabels({ min, max }: { min: number; max: number }): (value: number) => string {
   const isLarge = Math.max(-min, max) >= 10_000
   const format = numberFormat(

@@ -1,11 +1,11 @@
-/** Also told apart by somebody who sees no red and green. */
+/** People with red-green color blindness can distinguish these, too. */
 const standard = ['#3b82c4', '#e69f00', '#2a9d8f', '#c8553d', '#8e6bbf', '#8a95a3', '#d9c33c', '#1f5a8a']
 
 type RGB = number[]
 
 /**
- * As many colours as there are things to colour: steps between two, or those of a longer list in turn. Each
- * further turn is lighter or darker, so that neighbours differ where the list begins anew.
+ * Returns `count` colors: steps between two given ones, or a longer list that repeats. Each repetition is lighter or
+ * darker, so that neighbors differ where the list starts again.
  */
 export default function chartColors(colors: string[] | undefined, count: number): string[] {
   const given = colors?.length ? colors : standard

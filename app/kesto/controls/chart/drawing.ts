@@ -1,15 +1,15 @@
 import type { EngineOptions } from './engine'
 
-/** The room for a drawing, in pixels, and its letters. */
+/** The size of a drawing in pixels, and its font. */
 export interface Room {
   width: number
   height: number
   fontFamily: string
-  /** How wide a text is. */
+  /** Returns the width of a text in pixels. */
   measure: (text: string) => number
 }
 
-// The drawing takes the colours of the page around it, also when they change.
+// The colors of the page. As CSS values, they also follow later changes.
 export const colors = {
   text: 'currentcolor',
   quiet: 'var(--kesto-text-quiet)',
@@ -19,11 +19,11 @@ export const colors = {
 }
 
 export const fontSize = 12
-/** Left to the engine it follows a letter that many fonts lack. */
+/** By default, the drawing library derives it from a character that many fonts lack. */
 export const lineHeight = 15
 
 export function sharedOptions({ fontFamily }: Room): EngineOptions {
-  // A drawing that grows while its room changes would stop half-way.
+  // If the chart is resized during an animation, the animation stops halfway.
   return { animation: false, textStyle: { fontFamily, fontSize } }
 }
 

@@ -17,8 +17,8 @@ export type EngineOptions = ComposeOption<
   BarSeriesOption | LineSeriesOption | PieSeriesOption | GridComponentOption
 >
 
-/** The drawing library with the parts that our charts need; it comes with the first of them. */
+/** The drawing library, with only the parts that our charts need. It loads with the first chart. */
 export default function startEngine(element: HTMLElement): Engine {
-  // Its size comes with the first drawing.
+  // The first drawing sets the real size.
   return init(element, null, { renderer: 'svg', width: 1, height: 1 })
 }

@@ -4,8 +4,8 @@ const level = ['ArrowLeft', 'ArrowRight']
 const upright = ['ArrowUp', 'ArrowDown']
 
 /**
- * Where a key leads from a value, or from none: along the categories that may be stopped at, or across to the next
- * series, as the drawing shows them whatever way the page is read. Null for keys that lead nowhere.
+ * The value that a key leads to, or null for other keys. One pair of arrow keys moves along the categories in `stops`,
+ * the other to the next series. Keys follow the drawing, which isn't mirrored in right-to-left pages.
  */
 export default function nextPoint(
   key: string,

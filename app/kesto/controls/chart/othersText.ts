@@ -1,7 +1,7 @@
 import { numberFormat } from 'toolkit/formats'
 import formFor from 'toolkit/formFor'
 
-/** What stands for all that has no place of its own. */
+/** The text for all categories that aren't shown separately. */
 export default function othersText(count: number): string {
   return formFor(count, kestoNls.chart.others).replace('${count}', numberFormat({}).format(count))
 }

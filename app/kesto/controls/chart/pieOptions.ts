@@ -5,7 +5,7 @@ import type { EngineOptions } from './engine'
 import othersText from './othersText'
 import type { Slices } from './slices'
 
-/** Pixels between a pie and its texts, with the lines that join them. */
+/** Pixels between a pie and its labels, for the lines that connect them. */
 const besidePie = 22
 
 export interface PiePlace {
@@ -14,19 +14,18 @@ export interface PiePlace {
   radius: number
 }
 
-/** In the middle, with room for the texts beside it if there are any. */
+/** Centers a pie, and leaves space next to it for labels. */
 export function piePlace(data: ChartData, { width, height, measure }: Room): PiePlace {
   const { radius, sliceLabels = true, categories, longestLabel = 30 } = data
   const largest = Math.min(width, height) / 2 - 12
   const texts = Array.isArray(sliceLabels) ? sliceLabels : sliceLabels ? categories.slice(0, 50) : []
   const widest = Math.max(0, ...texts.map((name) => measure(shorten(name, longestLabel))))
   const beside = Math.min(width / 2 - widest - besidePie, height / 2 - besidePie)
-  // In a narrow place rather the texts break than that the pie gets lost.
+  // In a narrow space, break the labels instead of shrinking the pie too much.
   const own = radius?.(width, height) ?? (texts.length ? Math.max(Math.min(52, largest), beside) : largest)
   return { x: width / 2, y: height / 2, radius: Math.max(1, own) }
 }
 
-/** A pie, or none of its texts where none are wanted. */
 export default function pieOptions(data: ChartData, { shown, sizes }: Slices, room: Room): EngineOptions {
   const { categories, sliceLabels = true, categoryColors, longestLabel = 30, startAngle = 0 } = data
   const { x, y, radius } = piePlace(data, room)
@@ -45,7 +44,7 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
       center: [x, y],
       radius,
       startAngle: 90 - startAngle,
-      // Only a slice that is pointed at takes its time.
+      // Only highlighting a slice is animated.
       animationDuration: 0,
       animationDurationUpdate: 0,
       selectedMode: 'single',
@@ -55,7 +54,7 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
         const name = shorten(nameOf(shown[index]), longestLabel)
         return { value, name, itemStyle, emphasis: { itemStyle }, select: { itemStyle } }
       }),
-      // Neighbours stay apart whatever their colours.
+      // Borders separate the slices, whatever their colors.
       itemStyle: { borderColor: page.ground, borderWidth: shown.length > 60 ? 0.5 : 1.5 },
       label: {
         show: sliceLabels !== false,
@@ -72,7 +71,7 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
   }
 }
 
-/** Numbers stand nearer than names. */
+/** The lines to numbers are shorter than those to names. */
 function leader(sliceLabels: ChartData['sliceLabels']) {
   return Array.isArray(sliceLabels) ? { length: 6, length2: 4 } : { length: 8, length2: 8 }
 }

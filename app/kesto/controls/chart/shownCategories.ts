@@ -1,8 +1,8 @@
 import type { Series } from './ChartData'
 
 /**
- * The categories that are drawn where there isn't room for all: of neighbours that fall together, the one with the
- * largest value, so that no peak gets lost.
+ * The categories to draw if there isn't room for all. From each group of neighbors, this is the one with the largest
+ * value, so that no peak is lost.
  */
 export default function shownCategories(series: Series[], count: number, most: number): number[] {
   if (count <= most) return Array.from({ length: count }, (_, index) => index)

@@ -1,6 +1,6 @@
 /**
- * Which slice of a pie lies some pixels right of and below its centre: clockwise from so many degrees after the
- * top, -1 for none.
+ * The index of the slice at `x` pixels right of and `y` pixels below the center of a pie, or -1. The slices run
+ * clockwise from `startAngle`, in degrees from the top.
  */
 export default function sliceAt(
   x: number,

@@ -1,17 +1,16 @@
 import type { ChartData } from './ChartData'
 
-/** What a pie shows of its values. */
 export interface Slices {
-  /** The categories with a slice of their own. */
+  /** The categories that have their own slice. */
   shown: number[]
-  /** Their sizes; the last may be that of all others together. */
+  /** The sizes of the slices. An additional one at the end stands for all other categories. */
   sizes: number[]
 }
 
-/** More can't be seen, let alone pointed at. */
+/** More slices couldn't be seen, let alone pointed at. */
 const most = 200
 
-/** The slices of the first series, in the order of the categories; of very many, the small ones are one together. */
+/** The slices of the first series, in the order of the categories. If there are too many, the smallest are combined. */
 export default function slicesOf({ series, categories }: ChartData): Slices {
   const sizeOf = (index: number) => Math.abs(series[0]?.values[index] ?? 0)
   const all = categories.map((_, index) => index)

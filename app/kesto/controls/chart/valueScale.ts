@@ -1,11 +1,11 @@
-/** Where the ticks of a value axis stand. */
+/** The range of a value axis, and the distance between its ticks. */
 export interface ValueScale {
   min: number
   max: number
   interval: number
 }
 
-/** Round ticks around all values, not more than a number of them; whole numbers have whole ticks. */
+/** A scale with round ticks that includes all values, with room for `most` steps. Whole numbers have whole ticks. */
 export default function valueScale(
   values: Iterable<number | null>,
   most: number,
@@ -19,7 +19,7 @@ export default function valueScale(
     isWhole &&= Number.isInteger(value)
   }
   if (low > high) return { min: 0, max: 1, interval: 1 }
-  // A single value stands in the middle, or on the zero line.
+  // A single value is in the center, unless it is zero.
   if (low === high) [low, high] = low === 0 ? [0, 1] : [low - Math.abs(low) / 2, high + Math.abs(high) / 2]
   const interval = roundStep((high - low) / Math.max(1, most), isWhole)
   const digits = Math.max(0, -Math.floor(Math.log10(interval)))
@@ -27,7 +27,7 @@ export default function valueScale(
   return { min: tick(Math.floor(low / interval)), max: tick(Math.ceil(high / interval)), interval }
 }
 
-/** The next larger one of 1, 2 and 5 with any number of zeros. */
+/** Rounds up to 1, 2, or 5 times a power of ten. */
 function roundStep(least: number, isWhole: boolean): number {
   const power = 10 ** Math.floor(Math.log10(least))
   const step = [1, 2, 5, 10].find((factor) => factor * power >= least * (1 - 1e-9))! * power

@@ -3,17 +3,17 @@ import { localizeNumber } from '../../utils/texts'
 import type { ChartData } from './ChartData'
 import othersText from './othersText'
 
-/** Nobody listens to more; all others are there for the arrow keys. */
+/** Nobody listens to a longer table. The arrow keys reach all values. */
 const most = 300
 
-/** The values as a table, for those who don't see the drawing. */
+/** The values as a table for screen readers. */
 export default function valuesTable({ label, categories, series }: ChartData): HTMLTableElement {
   const table = make('table')
   table.createCaption().textContent = label
   const row = (texts: string[], isHead = false) => {
     const line = table.insertRow()
     for (const [index, textContent] of texts.entries()) {
-      // The first of a row names it; above those names stands nothing.
+      // The first cell of a row is its heading. In the first row, it is empty, and all others are headings.
       const isName = isHead ? index > 0 : index === 0
       const scope = isHead ? 'col' : 'row'
       line.append(isName ? make('th', '', { textContent, scope }) : make('td', '', { textContent }))

@@ -25,7 +25,7 @@ const template = `
   <div class="fields" data-attach-point="fieldsNode"></div>
 </div>`
 
-/** A field of the panel: its short name, its largest value, and how it reads and changes the colour. */
+/** A field of the panel: its short name, its title, its largest value, and how it reads and changes the color. */
 type ColorText = keyof typeof kestoNls.colorPicker
 
 interface Field {
@@ -36,7 +36,7 @@ interface Field {
   change: (panel: ColorPanel, value: number) => void
 }
 
-/** Where a colour is made: a box of shades, a strip of hues, and fields for those who know the numbers. */
+/** A panel to mix a color: a box of shades, a slider for the hue, and fields to enter numbers. */
 export default class ColorPanel extends Control<{ change: string }> {
   onChange = this.hook<[hex: string]>('change')
   #hsv: HSV = { h: 0, s: 0, v: 0 }
@@ -70,7 +70,7 @@ export default class ColorPanel extends Control<{ change: string }> {
     this.setColor(hex)
   }
 
-  /** With `isSilent`, nobody is told. */
+  /** With `isSilent`, no event is fired. */
   setColor(hex: string, isSilent = false): void {
     this.change(toHsv(new Color(hex).toRgb(), this.#hsv), isSilent)
   }
@@ -101,7 +101,7 @@ export default class ColorPanel extends Control<{ change: string }> {
     this.#handle.setAttribute('aria-valuetext', text)
     this.#hue.value = String(Math.round(h))
     this.#preview.style.backgroundColor = this.#hex
-    // What the user is typing stays as it is.
+    // Don't change the field that the user is typing in.
     const isTyped = (input?: HTMLInputElement) => input === document.activeElement
     if (this.#hexField && !isTyped(this.#hexField)) this.#hexField.value = this.#hex
     for (const { box, read } of this.#fields)

@@ -7,7 +7,7 @@ export interface HSV {
 
 export type RGB = [red: number, green: number, blue: number]
 
-/** A grey has no hue and black no saturation: there the ones before stay, so that a slider doesn't jump. */
+/** Gray has no hue, and black has no saturation. Those keep the previous values, so that the sliders don't jump. */
 export function toHsv([red, green, blue]: RGB, before: HSV = { h: 0, s: 0, v: 0 }): HSV {
   const [r, g, b] = [red / 255, green / 255, blue / 255]
   const v = Math.max(r, g, b)

@@ -4,12 +4,12 @@ import make from 'toolkit/make'
 import stayBeside from 'toolkit/stayBeside'
 import { getRandomString } from '../../utils/texts'
 
-/** Rows beyond the edges, so that a quick hand sees no gap. */
+/** Extra rows above and below, so that fast scrolling shows no gaps. */
 const reserve = 4
 
 /**
- * What a field offers, above all else in the page. Only the options in sight are laid out: ten thousand cost no
- * more than ten. The focus stays with the field, which tells screen readers of the active option.
+ * The options of a field, above everything else on the page. Only those in view are rendered, so that ten thousand are
+ * as fast as ten. The focus stays in the field, which tells screen readers about the active option.
  */
 export default class OptionList extends Control<{ choose: number }> {
   readonly id = `list_${getRandomString()}`
@@ -42,7 +42,7 @@ export default class OptionList extends Control<{ choose: number }> {
     return this.#active
   }
 
-  /** The id of the active option's element; empty where there is none to be seen. */
+  /** The ID of the active option's element, or empty if none is active. */
   get activeId(): string {
     return (this.isOpen && this.#rows.get(this.#active)?.id) || ''
   }
@@ -61,7 +61,7 @@ export default class OptionList extends Control<{ choose: number }> {
     if (this.domNode.matches(':popover-open')) this.domNode.hidePopover()
   }
 
-  /** Of an open list. */
+  /** Fills the list, which must be open. */
   show(labels: readonly string[], { chosen = -1, active = -1, empty = '' } = {}): void {
     this.#labels = labels
     this.#chosen = chosen
@@ -73,7 +73,7 @@ export default class OptionList extends Control<{ choose: number }> {
     this.activate(active)
   }
 
-  /** Makes an option the active one, and brings it into sight. */
+  /** Activates an option, and scrolls it into view. */
   activate(index: number): void {
     this.#rows.get(this.#active)?.classList.remove('active')
     this.#active = Math.min(index, this.#labels.length - 1)

@@ -3,14 +3,14 @@ export interface Entry<Value = unknown> {
   label: string
 }
 
-/** As texts are compared: whoever types "zurich" means "Zürich", and any apostrophe the one that is there. */
+/** Normalizes a text for comparison, so that "zurich" matches "Zürich", and all apostrophes are the same. */
 export function fold(text: string): string {
   return text.normalize('NFD').replace(/\p{M}/gu, '').replace(/[‘’]/g, "'").toLocaleLowerCase()
 }
 
 /**
- * The places of the texts that hold what was typed: first those that begin with it, then those in which a word
- * does, then the others, each in the list's own order. The texts are folded once, not with every key.
+ * The indexes of the texts that contain what was typed: first those that start with it, then those with a word that
+ * does, then the others, each in the order of the list. The texts are folded in advance, not at every key press.
  */
 export default function findEntries(folded: readonly string[], typed: string): number[] {
   const wanted = fold(typed.trim())

@@ -3,7 +3,7 @@ import CheckBox from '../CheckBox'
 import TooltipDialog from '../TooltipDialog'
 import type { GridColumn } from './GridColumn'
 
-/** Lists the columns that can be shown or hidden; the last one that is shown stays. */
+/** Lists the columns that can be shown or hidden. The last visible one can't be hidden. */
 export default class ColumnChooser extends TooltipDialog {
   constructor(columns: GridColumn[], onChange: () => void) {
     const label = kestoNls.grid.columns

@@ -1,6 +1,8 @@
 type Test<T> = (value: T, index: number, list: T[]) => unknown
 
-/** Rows that may be on their way, with the functions of a list: each waits for them, and can be gone on from. */
+/**
+ * A promise of rows, with the methods of an array. Each method waits for the rows, and most return another such result.
+ */
 export interface QueryResult<T> extends Promise<T[]> {
   total: number | PromiseLike<number>
   forEach(act: Test<T>): QueryResult<T>
@@ -10,7 +12,7 @@ export interface QueryResult<T> extends Promise<T[]> {
   every(test: Test<T>): Promise<boolean>
 }
 
-/** Nothing stays nothing. Without a total of its own a result has as many rows as have come. */
+/** Returns undefined if there is no response. Without a `total`, the number of rows is used. */
 export default function FeatureLayerQueryResult<T>(
   answer: T[] | (PromiseLike<T[]> & { total?: number | PromiseLike<number> }),
 ): QueryResult<T>

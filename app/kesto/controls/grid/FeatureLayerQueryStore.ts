@@ -10,7 +10,7 @@ import type { GridStore, Row, RowId, RowOrder, RowRange } from './GridStore'
 
 export interface FeatureLayerQueryStoreOptions {
   layer: FeatureLayer
-  /** All matching records by their ids, in order, for a service that can't hand out pages. */
+  /** The IDs of all matching records, in order, for a service that doesn't support pagination. */
   objectIds?: RowId[] | null
   where?: string | null
   spatialFilter?: Geometry | null
@@ -19,8 +19,8 @@ export interface FeatureLayerQueryStoreOptions {
 }
 
 /**
- * The records of a layer page by page, as its service hands them out. A query is a list of ids, or a function that
- * makes one of the rows read so far; anything else asks for all records that match.
+ * The records of a layer, which load page by page. A query is a list of IDs, or a function that creates one from the
+ * rows read so far. Anything else requests all matching records.
  */
 export default class FeatureLayerQueryStore implements GridStore {
   layer: FeatureLayer
@@ -30,10 +30,10 @@ export default class FeatureLayerQueryStore implements GridStore {
   totalCount: number
   batchCount: number
   idProperty: string
-  /** The time whose records it has: the one that the map shows of the layer when it is made. */
+  /** The time extent that the map showed of the layer when the store was created. */
   #timeExtent: Query['timeExtent']
   queryTask?: QueryTask
-  /** Rows by id, and in the order in which they came. */
+  /** The rows by ID. `_entityData` has them in the order in which they loaded. */
   data = new Map<RowId, Row>()
   _entityData: Row[] = []
 
@@ -71,10 +71,10 @@ export default class FeatureLayerQueryStore implements GridStore {
     return FeatureLayerQueryResult(Object.assign(rows, { total }))
   }
 
-  /** The ids of a range, in its order; one request or two, however long it is. */
+  /** The IDs of a range, in order. This takes one or two requests, however long the range is. */
   async queryIds(query: unknown, { start = 0, count, sort = [], signal }: RowRange): Promise<RowId[]> {
     const known = this.idsOf(query)
-    // A service hands out ids for all records or none: for a part of them, records without the rest are less.
+    // A service returns the IDs of all records or none. For some records, requesting only their ID field is less data.
     const size = Math.min(count ?? this.totalCount, this.totalCount - start)
     if (!known && this.where && this.idProperty && size > 0 && size <= this.layer.maxRecordCount) {
       const part = { orderByFields: this.orderOf(sort), start, num: size, outFields: [this.idProperty] }
@@ -97,7 +97,7 @@ export default class FeatureLayerQueryStore implements GridStore {
     return this.objectIds
   }
 
-  /** Records with the same value need an order of their own, or they come twice and others never. */
+  /** Sorts by ID last. Otherwise, records with equal values could be on several pages or on none. */
   private orderOf(sort: RowOrder[]): string[] | null {
     if (!sort.length || this.objectIds) return null
     const order = sort.map(({ attribute, descending }) => `${attribute} ${descending ? 'DESC' : 'ASC'}`)
@@ -113,11 +113,11 @@ export default class FeatureLayerQueryStore implements GridStore {
 
   private async readByIds(ids: RowId[], start: number, sort: RowOrder[], signal?: AbortSignal) {
     const orderByFields = this.orderOf(sort)
-    // Each slice would be in an order of its own.
+    // If there is a sort order, the service has to sort all of them, not just a slice.
     if (orderByFields) return this.readPage({ objectIds: ids, orderByFields }, start, ids.length, signal)
     const wanted = new Set(ids.slice(start, start + this.batchCount))
     const found = new Map<RowId, Row>()
-    // A service may hand out fewer than it was asked for; what it doesn't have at all is gone.
+    // A service may return fewer records than requested. Those that it never returns no longer exist.
     while (wanted.size) {
       const rows = await this.ask({ objectIds: [...wanted] }, signal)
       const news = rows.filter((row) => wanted.delete(this.getIdentity(row)))

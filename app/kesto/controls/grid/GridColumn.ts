@@ -4,25 +4,27 @@ import type { Row } from './GridStore'
 
 export interface GridColumn {
   label: string
-  /** The rows' member that is shown, and that the rows are ordered by. */
+  /** The property of the rows that the column shows and sorts by. */
   field: string
   className?: string
   hidden?: boolean
-  /** The user isn't offered to show it. */
+  /** Whether to leave the column out of the list of columns that the user can show or hide. */
   unhidable?: boolean
   sortable?: boolean
-  /** The value to show, where it isn't the member itself. */
+  /** Returns the value to show if it isn't that of `field`. */
   get?: (row: Row) => unknown
-  /** Markup for the value, which is sanitised. The column's first values tell what it looks well beside. */
+  /**
+   * Returns HTML for a value, which is sanitized. `first` has the column's first values, to choose a matching format.
+   */
   formatter?: (value: unknown, first?: unknown[]) => Markup
   first?: unknown[]
-  /** Numbers are compared from their ends. */
+  /** Aligns numbers at their ends, so that they are easy to compare. */
   align?: 'end'
-  /** Pixels; without them as wide as its first texts. */
+  /** The width in pixels. By default, the column fits its first texts. */
   width?: number
 }
 
-/** A row is one line high: where a text begins a new one, there is this. */
+/** Replaces line breaks, because rows are only one line high. */
 export const newLine = ' ↵ '
 
 export function inLine(text: string): string {
@@ -46,7 +48,7 @@ export function valueIn({ field, get }: GridColumn, row: Row): unknown {
 
 const [narrowest, widest, padding] = [64, 280, 36]
 
-/** As wide as a column's title and its first texts, written in that font. */
+/** The width that fits a column's title and its first texts in this font. */
 export function fittingWidth(column: GridColumn, rows: Row[], font: string): number {
   const pen = (canvas ??= document.createElement('canvas').getContext('2d')!)
   pen.font = font

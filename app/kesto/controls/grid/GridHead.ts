@@ -9,22 +9,22 @@ interface Events {
   sort: [column: GridColumn]
   /** A column's width has changed. */
   resize: []
-  /** Somebody wants a column as wide as what it holds. */
+  /** The user wants a column to fit its content. */
   fit: [column: GridColumn]
   move: [column: GridColumn, to: number]
 }
 
 const narrowest = 40
-/** By one press of a key, in pixels. */
+/** Pixels for each key press. */
 const keyStep = 16
-/** Milliseconds after which a resting finger takes hold of a title; a quick one scrolls. */
+/** Milliseconds after which a finger that rests on a title can drag it. A faster finger scrolls. */
 const hold = 400
-/** Pixels that a press may slip and still be a click. */
+/** Pixels that the pointer may move during a click. */
 const slack = 4
 
 /**
- * The titles of a grid's columns. A click sorts; a title can be dragged to another place, its end edge to another
- * width. On the keyboard Enter sorts, the arrow keys move a column with Ctrl and change its width with Shift.
+ * The titles of a grid's columns. Clicking a title sorts, dragging it moves the column, and dragging its end edge
+ * resizes it. On the keyboard, Enter sorts, Ctrl with an arrow key moves a column, and Shift with one resizes it.
  */
 export default class GridHead extends Control<Events> {
   #columns: GridColumn[] = []
@@ -39,7 +39,7 @@ export default class GridHead extends Control<Events> {
     this.listen(domNode, 'dblclick', ({ target }) => {
       if (isEdge(target)) this.emit('fit', this.#columns[this.indexOf(target)]!)
     })
-    // A finger that rests has taken hold of a title.
+    // A finger that rests on a title starts to drag it, and must not open a context menu.
     this.listen(domNode, 'contextmenu', (event) => this.#drag && event.preventDefault())
     this.own(navigateWithArrows(domNode, '.title', alongLine))
     this.own({ remove: () => this.#drag?.abort() })
@@ -138,14 +138,14 @@ export default class GridHead extends Control<Events> {
       },
       { signal },
     )
-    // Else the browser scrolls with the finger.
+    // Otherwise, the browser scrolls.
     listen(this.domNode, 'touchmove', (event) => isHeld && event.preventDefault(), { signal, passive: false })
     listen(
       window,
       'pointerup',
       () => {
         if (to === undefined) return
-        // The release is no click on the title.
+        // Releasing a dragged title isn't a click on it.
         listen(window, 'click', (event) => event.stopPropagation(), {
           capture: true,
           once: true,
@@ -163,7 +163,7 @@ export default class GridHead extends Control<Events> {
     })
   }
 
-  /** Where a title would stand if it were let go of there. */
+  /** The index that a title gets if it is dropped at `x`. */
   private targetAt(x: number, from: number): number {
     const boxes = this.titles.map((title) => title.getBoundingClientRect())
     const middles = boxes.map(({ left, width }) => left + width / 2)
@@ -198,7 +198,7 @@ function isEdge(target: EventTarget | null): boolean {
   return (target as Element).classList.contains('edge')
 }
 
-/** The click that belongs to a release comes at once, if it comes. */
+/** If a click follows the release, it comes at once. */
 function soon(): AbortSignal {
   return AbortSignal.timeout(50)
 }

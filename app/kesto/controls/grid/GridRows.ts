@@ -8,19 +8,19 @@ import RowPages from './RowPages'
 import RowSpace from './RowSpace'
 
 export interface GridEvents {
-  /** The user selected other rows. */
+  /** The user changed the selection. */
   select: [ids: RowId[]]
-  /** The user wants to go on with one row: by Enter or a double click. */
+  /** The user opened a row with Enter or a double click. */
   open: [id: RowId]
-  /** The user sorted, moved, hid or widened columns. */
+  /** The user sorted, moved, hid, or resized columns. */
   'columns-change': []
 }
 
-/** Rows that are read together where the store doesn't say. */
+/** The number of rows to request together if the store has no `batchCount`. */
 const usualPage = 100
-/** Rows that stand ready on both sides of those in view. */
+/** Extra rows above and below those in view. */
 const spare = 8
-/** Milliseconds that the page rests before a request for rows that have gone by is given up. */
+/** Milliseconds without scrolling before a request for rows that are out of view is canceled. */
 const rest = 100
 
 const template = `
@@ -37,18 +37,18 @@ const template = `
 </div>`
 
 /**
- * Rows of any number under columns that the user sorts, moves, hides and widens. Only the rows in view are in the
- * page, and only the parts that somebody looked at are asked of the store, one after the other.
+ * Any number of rows, with columns that the user can sort, move, hide, and resize. Only the rows in view are on the
+ * page. The store is queried only for the parts that the user looks at, one after the other.
  */
 export default abstract class GridRows extends Control<GridEvents> {
   #columns: GridColumn[] = []
   #store: GridStore | undefined
   #query: unknown
   #order: RowOrder | undefined
-  /** The page that is on its way, or that failed. */
+  /** The page of rows that is loading, or that failed. */
   #asked: number | undefined
   #resting = 0
-  /** Where the page was scrolled to before: what lies ahead is read first. */
+  /** The previous scroll position. Rows in the direction of scrolling load first. */
   #former = 0
   #chooser?: ColumnChooser
   #watch?: { remove(): void }
@@ -57,13 +57,13 @@ export default abstract class GridRows extends Control<GridEvents> {
   #scroller = this.attached('scroller')
   #table = this.attached('tableNode')
   #notice = this.attached('noticeNode')
-  /** Rows can be read while the ids of many more are on their way. */
+  /** Separate from `#notice`, so that rows can load while the IDs of many more are loading. */
   #ids = this.attached('idsNode')
   protected body = this.attached('bodyNode')
   protected pages = new RowPages(usualPage)
   protected space = new RowSpace()
   protected rows = new Map<number, HTMLElement>()
-  /** The one row that the tab key stops at. */
+  /** The index of the only row that Tab stops at. */
   protected stop = 0
 
   constructor(label: string, empty: string, node?: HTMLElement | null) {
@@ -85,10 +85,10 @@ export default abstract class GridRows extends Control<GridEvents> {
 
   protected abstract isSelected(record: Row): boolean
 
-  /** More rows are there than before. */
+  /** Called when more rows have loaded. */
   protected onRead(): void {}
 
-  // What it shows
+  // Data and columns
 
   get columns(): readonly GridColumn[] {
     return this.#columns
@@ -103,7 +103,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     return this.#store
   }
 
-  /** Shows all rows of a store. Those that are there stay until the new ones have come; so does what is selected. */
+  /** Shows all rows of a store. The old rows stay until the new ones have loaded, and the selection is kept. */
   set store(store: GridStore | undefined) {
     this.#watch?.remove()
     this.#store = store
@@ -116,7 +116,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     return this.#query
   }
 
-  /** Which of the store's rows are shown: a list of ids, or what else the store understands. */
+  /** Selects which of the store's rows are shown: a list of IDs, or whatever else the store supports. */
   set query(query: unknown) {
     this.#query = query
     this.goToTop()
@@ -127,19 +127,19 @@ export default abstract class GridRows extends Control<GridEvents> {
     return this.#order
   }
 
-  /** Some stores can't order their rows; the titles offer it only where it can be done. */
+  /** Whether the user can sort the rows. Some stores don't support that. */
   set sortable(sortable: boolean) {
     for (const column of this.#columns) column.sortable = sortable
     if (!sortable) this.#order = undefined
     this.#head.show(this.visibleColumns, this.#order)
   }
 
-  /** How many rows there are, once the first have come. */
+  /** The number of rows, once the first ones have loaded. */
   get rowCount(): number {
     return this.space.count
   }
 
-  /** Reads the rows in view again. */
+  /** Loads the rows in view again. */
   refresh(): void {
     this.forgetIds()
     this.pages = new RowPages(this.#store?.batchCount ?? usualPage)
@@ -147,7 +147,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     this.read(this.pages.pageOf(this.space.inView().from))
   }
 
-  /** The list of columns to show, beside an element; a second call closes it. */
+  /** Opens the list of columns to show, next to an element, or closes it if it is open. */
   toggleColumns(around: HTMLElement = this.attached('headNode')): void {
     if (this.#chooser?.isOpen) this.#chooser.close()
     else {
@@ -160,7 +160,7 @@ export default abstract class GridRows extends Control<GridEvents> {
   override resize(): void {
     const { clientHeight } = this.#scroller
     if (!clientHeight) return
-    // Texts can be measured now.
+    // The grid is visible now, so that texts can be measured.
     if (!this.space.view) this.fitNew()
     this.space.rowHeight = Number.parseFloat(getComputedStyle(this.body).minBlockSize) || 30
     this.space.view = Math.max(0, clientHeight - this.#head.domNode.offsetHeight)
@@ -205,7 +205,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     this.emit('columns-change')
   }
 
-  /** Columns that nobody gave a width are as wide as what they show first. */
+  /** Columns without a width fit the rows that are shown first. */
   private fitNew(): void {
     const rows = this.shownRecords
     const isReady = rows.length > 0
@@ -234,7 +234,7 @@ export default abstract class GridRows extends Control<GridEvents> {
 
   // Rows
 
-  /** Puts the rows in view into the page, and takes out those that have left it. */
+  /** Adds the rows in view to the page, and removes those that are out of view. */
   private render(): void {
     const space = this.space
     space.position = this.#scroller.scrollTop
@@ -259,7 +259,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     return indexes
   }
 
-  /** Screen readers and selections of text go by the order in the page. */
+  /** Inserts rows in order, because screen readers and text selections follow the DOM. */
   private place(index: number, next: HTMLElement | null): HTMLElement {
     let row = this.rows.get(index)
     if (!row) {
@@ -300,9 +300,9 @@ export default abstract class GridRows extends Control<GridEvents> {
     row.ariaSelected = String(isSelected)
   }
 
-  // Reading
+  // Loading
 
-  /** Asks for what is missing in view, and then for what comes next on the way. */
+  /** Requests missing rows in view, and then the next ones in the direction of scrolling. */
   private want(isAtRest = false): void {
     clearTimeout(this.#resting)
     this.placeNotice()
@@ -317,7 +317,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     if (page === undefined || page === this.#asked) return
     if (this.#asked === undefined) this.read(page)
     else if (this.#asked < this.pages.pageOf(from) || this.#asked > this.pages.pageOf(to)) {
-      // While the page moves on, answers are worth waiting for: giving up each would show nothing at all.
+      // While the user scrolls, wait for the response. If every request were canceled, no rows would appear at all.
       if (isAtRest) this.read(page)
       else this.#resting = window.setTimeout(() => this.want(true), rest)
     }
@@ -356,7 +356,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     this.onRead()
   }
 
-  /** The ids of a row of rows, whether these have been read or not. */
+  /** The IDs of a range of rows, even if these haven't loaded. */
   protected readIds(from: number, to: number, take: (ids: RowId[]) => void): void {
     const store = this.#store!
     const records = Array.from({ length: to - from + 1 }, (_, step) => this.pages.at(from + step))
@@ -382,7 +382,7 @@ export default abstract class GridRows extends Control<GridEvents> {
     this.#ids.hidden = true
   }
 
-  /** What is said of rows that aren't there yet stands in their place. */
+  /** Shows the loading or error message in place of the missing rows. */
   private placeNotice(): void {
     const { rowHeight, view, count } = this.space
     let [top, bottom] = [0, view]
@@ -396,9 +396,9 @@ export default abstract class GridRows extends Control<GridEvents> {
     Object.assign(this.#notice.style, { insetBlockEnd: `${view - bottom}px`, blockSize: `${bottom - top}px` })
   }
 
-  // Going there
+  // Navigation
 
-  /** Until new rows have come, the old ones are what the user sees and means. */
+  /** Until new rows have loaded, the user sees the old ones, so that actions apply to those. */
   protected recordAt(index: number): Row | null | undefined {
     const row = this.rows.get(index)
     const record = this.pages.at(index)
@@ -427,7 +427,7 @@ export default abstract class GridRows extends Control<GridEvents> {
   }
 }
 
-/** A text that is cut off can be read in full. */
+/** A tooltip shows the whole text of a cell that cuts it off. */
 function tellWhole(cell: HTMLElement): void {
   if (!cell.classList.contains('cell')) return
   const text = (cell.textContent ?? '').replaceAll(newLine, '\n')

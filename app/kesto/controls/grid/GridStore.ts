@@ -6,32 +6,31 @@ export interface RowOrder {
   descending?: boolean
 }
 
-/** Which part of the rows is wanted, and in which order they are counted. */
+/** The range of rows to return, and the order in which they are counted. */
 export interface RowRange {
   start?: number
-  /** A store may answer with more or fewer: its `batchCount`, where it has one. */
+  /** A store may return more or fewer rows, such as its `batchCount`. */
   count?: number
   sort?: RowOrder[]
   signal?: AbortSignal
 }
 
-/** Rows that may still be on their way, and how many there are in all. */
+/** Rows that may still be loading, and the total number of rows. */
 export interface RowAnswer extends PromiseLike<Row[]> {
   total: number | PromiseLike<number>
 }
 
 /**
- * Where a grid has its rows from. What a query may be is between the store and who uses it; a list of ids asks
- * for those rows alone.
+ * The source of a grid's rows. Each store defines which queries it supports. A list of IDs requests only those rows.
  */
 export interface GridStore {
   getIdentity(row: Row): RowId
   get(id: RowId): Row | undefined
   query(query: unknown, range: RowRange): RowAnswer
-  /** The ids of a range without its rows, for selecting thousands at once. */
+  /** Returns the IDs of a range without the rows, to select thousands at once. */
   queryIds?(query: unknown, range: RowRange): PromiseLike<RowId[]>
-  /** So many rows come with every answer. */
+  /** The number of rows in each response. */
   batchCount?: number
-  /** Tells of rows that were added, changed or removed. */
+  /** Fires when rows were added, changed, or removed. */
   on?(type: 'change', listener: () => void): { remove(): void }
 }

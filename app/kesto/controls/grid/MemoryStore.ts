@@ -2,10 +2,10 @@ import Evented from 'toolkit/Evented'
 import { locale } from 'toolkit/i18n'
 import type { GridStore, Row, RowAnswer, RowId, RowOrder, RowRange } from './GridStore'
 
-/** Rows that are all at hand. A query is a list of ids, a test, or anything else for all rows. */
+/** Rows that are all in memory. A query is a list of IDs or a filter function. Anything else returns all rows. */
 export default class MemoryStore extends Evented<{ change: [] }> implements GridStore {
   #rows: Map<RowId, Row>
-  /** The last answer in its order: a grid asks for one part after the other. */
+  /** The last sorted result, because a grid requests one part after the other. */
   #ordered: { query: unknown; sort: string; rows: Row[] } | undefined
 
   constructor(
@@ -28,7 +28,7 @@ export default class MemoryStore extends Evented<{ change: [] }> implements Grid
     return this.#rows.get(id)
   }
 
-  /** Adds a row, or changes the one with its id. */
+  /** Adds a row, or replaces the one with the same ID. */
   put(row: Row): void {
     this.#rows.set(this.getIdentity(row), row)
     this.#changed()
@@ -49,7 +49,7 @@ export default class MemoryStore extends Evented<{ change: [] }> implements Grid
     this.emit('change')
   }
 
-  /** At once, and all of them. */
+  /** Returns all matching rows synchronously. */
   rowsOf(query?: unknown, sort: RowOrder[] = []): Row[] {
     const key = JSON.stringify(sort)
     const known = this.#ordered
@@ -64,7 +64,7 @@ export default class MemoryStore extends Evented<{ change: [] }> implements Grid
   }
 }
 
-/** As services order: what is missing comes first upwards and last downwards. */
+/** Sorts like services do: missing values come first in ascending order, and last in descending order. */
 function byOrder(sort: RowOrder[]): (a: Row, b: Row) => number {
   const { compare } = new Intl.Collator(locale.current)
   return (a, b) => {

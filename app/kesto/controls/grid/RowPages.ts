@@ -1,6 +1,6 @@
 import type { Row } from './GridStore'
 
-/** The rows that have been read, page by page. */
+/** The rows that have loaded, page by page. */
 export default class RowPages {
   #pages = new Map<number, Row[]>()
 
@@ -18,13 +18,13 @@ export default class RowPages {
     return Math.floor(index / this.size)
   }
 
-  /** Undefined: not read yet; null: counted, but gone when it was asked for. */
+  /** Undefined if the row hasn't loaded yet, or null if it no longer exists. */
   at(index: number): Row | null | undefined {
     const rows = this.#pages.get(this.pageOf(index))
     return rows && (rows[index % this.size] ?? null)
   }
 
-  /** The page of the first row that isn't read yet, in the order of going from one row to the other. */
+  /** The page of the first missing row on the way from one row to the other. */
   missing(from: number, to: number): number | undefined {
     const [first, last] = [this.pageOf(from), this.pageOf(to)]
     const step = first <= last ? 1 : -1

@@ -1,13 +1,16 @@
-/** Some browsers cut off what is higher than this, in pixels. */
+/** In pixels. Some browsers cut off elements that are higher. */
 const highest = 15_000_000
 
-/** Where the rows of a grid stand. More than a page can hold are pushed together: the scroll bar reaches them all. */
+/**
+ * Positions the rows of a grid. If there are more than fit into the maximum height of an element, they move faster than
+ * the scroll bar, so that all of them can be reached.
+ */
 export default class RowSpace {
   rowHeight = 30
   count = 0
-  /** How much of the rows can be seen, in pixels. */
+  /** The visible height in pixels. */
   view = 0
-  /** Where the page is scrolled to. */
+  /** The scroll position. */
   position = 0
 
   get height(): number {
@@ -18,12 +21,12 @@ export default class RowSpace {
     return this.count * this.rowHeight
   }
 
-  /** Rows pass so many times faster than the page scrolls. */
+  /** How many times faster the rows move than the page scrolls. */
   get #speed(): number {
     return this.#length > highest ? (this.#length - this.view) / (highest - this.view) : 1
   }
 
-  /** The rows in view, and so many more on both sides. */
+  /** The rows in view, and `more` on both sides. */
   inView(more = 0): { from: number; to: number } {
     const offset = this.position * this.#speed
     const from = Math.floor(offset / this.rowHeight) - more
@@ -35,7 +38,7 @@ export default class RowSpace {
     return index * this.rowHeight - this.position * (this.#speed - 1)
   }
 
-  /** Where to scroll so that a row can be seen whole. */
+  /** The scroll position at which the whole row is visible. */
   positionFor(index: number): number {
     const top = this.topOf(index)
     const bottom = top + this.rowHeight - this.view

@@ -5,13 +5,13 @@ export interface Size {
   h: number
 }
 
-/** The part of the picture, as displayed, that the crop window shows. */
+/** The part of the displayed image that is in the crop window. */
 export interface CropBox extends Size {
   l: number
   t: number
 }
 
-/** Halves a range until the function's value lies near enough to the target; the function must grow. */
+/** Halves a range until the function's value is close enough to the target. The function must be increasing. */
 export function _findProperlyValue(
   low: number,
   high: number,
@@ -22,7 +22,7 @@ export function _findProperlyValue(
   const aim = target - tolerance < 0 || target + tolerance < 0 ? tolerance : target
   let [start, end] = [low, high]
   let middle = (start + end) / 2
-  // No range of pixels takes as many steps; one where the target can't be reached ends, too.
+  // This is enough for any range of pixels, and ends the search if the target can't be reached.
   for (let step = 0; step < 60 && Math.abs(of(middle) - aim) > tolerance; step++) {
     if (of(middle) > aim) end = middle
     else start = middle
@@ -31,7 +31,7 @@ export function _findProperlyValue(
   return middle
 }
 
-/** The largest window of the given proportions in a room, a little smaller where the width or height binds. */
+/** The largest window with this ratio that fits the space, a few pixels smaller if its longer side is the limit. */
 export function windowIn({ w, h }: Size, ratio: number): Size {
   if (ratio >= 1) {
     const height = h * ratio <= w ? h : _findProperlyValue(0, h, w - 5, (x) => x * ratio)
@@ -41,11 +41,11 @@ export function windowIn({ w, h }: Size, ratio: number): Size {
   return { w: width, h: width / ratio }
 }
 
-/** The smallest size at which a picture covers the window. */
+/** The smallest size at which an image covers the window. */
 export function coverSize(picture: Size, { w, h }: Size): Size {
   const n = picture.w / picture.h
   if (n >= 1) {
-    // The search may end a pixel short, which would show as a gap.
+    // The search can end a pixel short, which would leave a gap.
     const height =
       h * n >= w
         ? h
@@ -65,15 +65,15 @@ export function coverSize(picture: Size, { w, h }: Size): Size {
   return { w: width, h: width / n }
 }
 
-/** Where an edge comes to when the picture grows or shrinks around the window's centre. */
+/** The position of an image's edge after zooming around the center of the window. */
 export function offsetAfterZoom(offset: number, room: number, before: number, after: number): number {
   const moved = offset - (Math.abs(offset) + room / 2) * (after / before - 1)
   if (after >= before) return moved
-  // A shrinking picture keeps covering the window.
+  // When zooming out, keep the window covered.
   return Math.min(0, Math.max(room - after, moved))
 }
 
-/** The part of a picture at its own resolution, scaled to a size, as a data address. */
+/** Crops the original image, scales the part to a size, and returns it as a data URL. */
 export function cutPicture(
   image: HTMLImageElement,
   shown: Size,

@@ -10,10 +10,10 @@ import portalUtils from '../../portalUtils'
 import showDisabled from '../../utils/showDisabled'
 import { localizeNumber } from '../../utils/texts'
 
-/** The element that an item stands in. */
+/** An item's element, with the item itself. */
 export type ItemNode = HTMLElement & { item: PortalItem }
 
-/** Adds something of its owner's to an item's element. */
+/** Adds the owner's content to an item's element. */
 export type ItemContentHook = (node: ItemNode, item: PortalItem) => void
 
 const template = `
@@ -26,7 +26,7 @@ const template = `
   </div>
 </div>`
 
-/** What one search of a portal finds, page by page. */
+/** The results of a portal search, page by page. */
 export default class ItemPages extends Control<{ update: [] }> {
   onCreateItemContent: ItemContentHook | null = null
   #portalUrl = ''
@@ -57,7 +57,7 @@ export default class ItemPages extends Control<{ update: [] }> {
 
   clear(): void {
     this.list(null)
-    // Nothing that is still on its way counts any more.
+    // Ignore the response to a search in progress.
     void this.load(
       () => {},
       () => {},
@@ -122,7 +122,7 @@ export default class ItemPages extends Control<{ update: [] }> {
     return node
   }
 
-  /** Up and down lead to the item that stands there. */
+  /** Up and Down move to the item above or below. */
   private steps(): Record<string, number> {
     const columns = getComputedStyle(this.#items).gridTemplateColumns.split(' ').length
     const { ArrowDown, ArrowUp } = alongColumn()
@@ -130,7 +130,7 @@ export default class ItemPages extends Control<{ update: [] }> {
   }
 }
 
-/** An item without a picture, or with one that can't be had, says so in its place. */
+/** If an item has no image, or it can't be loaded, a text appears instead. */
 function pictureOf({ thumbnailUrl }: PortalItem): HTMLElement {
   const missing = () => make('span', 'picture missing', { textContent: kestoNls.itemSelector.noThumbnail })
   if (!thumbnailUrl) return missing()

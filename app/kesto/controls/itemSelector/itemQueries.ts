@@ -5,17 +5,17 @@ import { getItemQueryStringByTypeKeywords, getItemQueryStringByTypes } from '../
 export interface WantedItems {
   itemTypes: string[]
   typeKeywords: string[]
-  /** The organization of whoever is signed in. */
+  /** The organization of the signed-in user. */
   orgId?: string
   onlyFeatured: boolean
 }
 
-/** The accounts under which the maker publishes the same items in every language. */
+/** The languages in which the same items are published, each by its own account. */
 const languages = 'he fr ja nl th tr nb ro it pl po ru pt en ar et es ko cs da zh sv lt fi lv de vi'.split(
   ' ',
 )
 
-/** The search texts for the places that a portal keeps items in. */
+/** The search queries for each source of items in a portal. */
 export default function itemQueries({ itemTypes, typeKeywords, orgId, onlyFeatured }: WantedItems) {
   const types = getItemQueryStringByTypes(itemTypes)
   const keywords = getItemQueryStringByTypeKeywords(typeKeywords)
@@ -25,7 +25,7 @@ export default function itemQueries({ itemTypes, typeKeywords, orgId, onlyFeatur
   return {
     publicPortal: `${organization}${types} AND access:public ${exceptOtherLanguages()} ${keywords}`,
     publicOnline: `${onlyFeatured ? ` (${featured}) ` : ' '}${anyOnline}`,
-    /** A search there goes beyond what is featured. */
+    /** Searching by text also finds items that aren't featured. */
     anyOnline,
     ofOrganization: (id: string) => ` orgid:${id} AND ${types} AND (access:org OR access:public) ${keywords}`,
     ofUser: (username: string) => `owner:${username} AND ${types} ${keywords}`,

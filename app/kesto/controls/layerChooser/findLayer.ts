@@ -1,7 +1,7 @@
 import type LayerInfo from '../../LayerInfos/LayerInfo'
 import { isContainerType, type LayerFilter } from './layerFilters'
 
-/** A layer that can be chosen, or a branch with what can be chosen in it. */
+/** A layer that can be selected, or a branch that contains such layers. */
 export interface FoundLayer {
   layerInfo: LayerInfo
   layerType: string
@@ -10,13 +10,13 @@ export interface FoundLayer {
 
 export interface Wanted {
   filter: LayerFilter
-  /** The types of the layers that can be chosen; none means all. */
+  /** The types of layers that can be selected. An empty list means all. */
   types: string[]
-  /** Told of every layer that can't be judged. */
+  /** Called for every layer that can't be checked. */
   onFailure(layerInfo: LayerInfo, error: unknown): void
 }
 
-/** Looks whether a layer can be chosen, or anything below it. Null when not; it never fails. */
+/** Checks whether a layer, or any layer in it, can be selected. Returns null if not, and never rejects. */
 export default async function findLayer(layerInfo: LayerInfo, wanted: Wanted): Promise<FoundLayer | null> {
   const { filter, types, onFailure } = wanted
   let layerType: string
@@ -24,11 +24,11 @@ export default async function findLayer(layerInfo: LayerInfo, wanted: Wanted): P
     const type = await layerInfo.getLayerType()
     layerType = type ?? ''
     const isBranch = isContainerType(type) || !layerInfo.isLeaf()
-    // A type that isn't known can't be had: the filter tells why.
+    // If the type is unknown, the layer can't be read. The filter then throws an error with the reason.
     if (!isBranch && type && types.length && !types.includes(type)) return null
     if (!(await filter(layerInfo))) return null
     if (!isBranch) {
-      // Whoever chooses the layer works with it at once.
+      // Load the layer now, because whoever selects it needs it right away.
       await layerInfo.getLayerObject()
       return { layerInfo, layerType, below: null }
     }

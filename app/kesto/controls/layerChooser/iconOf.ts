@@ -1,7 +1,7 @@
 import type LayerInfo from '../../LayerInfos/LayerInfo'
 import serviceBrowserRuleUtils from '../../serviceBrowserRuleUtils'
 
-/** What a services directory calls a layer of the map. */
+/** What a services directory calls each type of map layer. */
 const directoryTypes: Record<string, string> = {
   OrluneDynamicMapServiceLayer: 'MapServer',
   OrluneTiledMapServiceLayer: 'MapServer',
@@ -13,7 +13,7 @@ const directoryTypes: Record<string, string> = {
 
 const rule = serviceBrowserRuleUtils.getFeaturelayerServiceBrowserRule()
 
-/** The picture that the same layer has in a services directory; the empty text for none. */
+/** The URL of the icon that the layer has in a services directory, or an empty string if there is none. */
 export default function iconOf({ layerObject }: LayerInfo, layerType: string, isOpen: boolean): string {
   const type = directoryTypes[layerType] ?? ''
   const { geometryType } = layerObject as { geometryType?: string }

@@ -3,12 +3,12 @@ import type LayerInfo from '../../LayerInfos/LayerInfo'
 import { getTypeByGeometryType } from '../../utils/fields'
 import { isFeaturelayerUrlSupportQuery, isImageServiceSupportQuery } from '../../utils/layers'
 
-/** Whether a layer may be shown to choose from. It always answers or fails. */
+/** Whether a layer can be selected. The promise always resolves or rejects. */
 export type LayerFilter = (layerInfo: LayerInfo) => Promise<boolean>
 
 export type GeometryKind = 'point' | 'polyline' | 'polygon'
 
-/** What the filters read of a map's layer. */
+/** The properties of a map layer that the filters read. */
 interface DescribedLayer {
   url?: string
   capabilities?: string
@@ -17,7 +17,7 @@ interface DescribedLayer {
 
 const geometryKinds: readonly string[] = ['point', 'polyline', 'polygon'] satisfies GeometryKind[]
 
-/** What can't be chosen itself, but may hold what can. */
+/** These can't be selected, but may contain layers that can. */
 const containerTypes = [
   'OrluneDynamicMapServiceLayer',
   'OrluneTiledMapServiceLayer',
@@ -27,17 +27,17 @@ const containerTypes = [
 
 const imageTypes = ['OrluneImageServiceLayer', 'OrluneImageServiceVectorLayer']
 
-/** Whether another layer is accepted doesn't depend on its description. */
+/** Only these types need the layer's description to decide. */
 const describedTypes = ['FeatureLayer', 'Table', ...imageTypes]
 
-/** Milliseconds: longer than any request takes. */
+/** Milliseconds to wait for a filter. No request takes that long. */
 const patience = 120_000
 
 export function isContainerType(type: string | null): boolean {
   return containerTypes.includes(type ?? '')
 }
 
-/** Accepts a layer when it, or one below it, has one of the types; without types, every layer. */
+/** Accepts a layer if it, or a layer in it, has one of the types. Without types, accepts every layer. */
 export function createFilterByLayerType(types?: string[] | null): LayerFilter {
   const wanted = Array.isArray(types) ? types : []
   return logged(async (layerInfo) => {
@@ -48,8 +48,8 @@ export function createFilterByLayerType(types?: string[] | null): LayerFilter {
 }
 
 /**
- * Accepts feature layers that can be queried and have one of the geometry kinds; on request also those that the
- * page holds itself, and tables. What may hold such layers is accepted as well.
+ * Accepts feature layers that can be queried and have one of the geometry types. Optionally, it also accepts tables,
+ * and layers whose features are in the page. Always accepts what may contain such layers.
  */
 export function createFeaturelayerFilter(
   types?: string[] | null,
@@ -74,7 +74,7 @@ export function createImageServiceLayerFilter(mustSupportQuery = false): LayerFi
   )
 }
 
-/** Accepts whatever a service answers queries for, and what may hold it. */
+/** Accepts whatever can be queried, and what may contain it. */
 export function createQueryableLayerFilter(): LayerFilter {
   return byDescription((type, layer) => {
     if (imageTypes.includes(type)) return isImageServiceSupportQuery(layer.capabilities)
@@ -82,7 +82,7 @@ export function createQueryableLayerFilter(): LayerFilter {
   })
 }
 
-/** The first filter that refuses a layer ends the questions. */
+/** Stops at the first filter that rejects a layer. */
 export function andCombineFilters(filters: LayerFilter[]): LayerFilter {
   return async (layerInfo) => {
     for (const filter of filters) if (!(await filter(layerInfo))) return false
@@ -90,7 +90,7 @@ export function andCombineFilters(filters: LayerFilter[]): LayerFilter {
   }
 }
 
-/** Judges by a layer's type and description. One that can't be read is neither accepted nor refused: it fails. */
+/** Decides by a layer's type and description. If they can't be read, it throws an error instead of deciding. */
 function byDescription(
   accepts: (type: string, layer: DescribedLayer) => boolean,
   acceptsContainers = true,

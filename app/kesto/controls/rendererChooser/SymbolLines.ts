@@ -4,7 +4,7 @@ import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import symbolUtils, { hasPicture, previewSize } from '../../symbolUtils'
 
-/** What a line of either table carries: the symbol, and the text that it shows. */
+/** The data of a line in either table. */
 export interface LineData {
   symbol: MapSymbol | null
   label: string
@@ -14,16 +14,16 @@ export type Line<T> = HTMLTableRowElement & T
 
 interface LineOptions<T> {
   className: string
-  /** Of the cell with the text. */
+  /** The class of the cell with the text. */
   cellName: string
   textOf: (line: T) => string
 }
 
-/** The lines of a table of symbols: one click selects a line, its icon deletes it. */
+/** The lines of a table of symbols. Clicking a line selects it, and clicking its icon deletes it. */
 export default class SymbolLines<T extends LineData> extends Control<{
-  /** The selected line, or none. */
+  /** Passes the selected line, or null. */
   select: [line: Line<T> | null]
-  /** After lines came or went. */
+  /** Fires after lines were added or removed. */
   lines: object
 }> {
   selected: Line<T> | null = null
@@ -76,7 +76,7 @@ export default class SymbolLines<T extends LineData> extends Control<{
     this.emit('select', line)
   }
 
-  /** Shows a line's symbol and text as they are now. */
+  /** Updates the symbol and text of a line. */
   show(line: Line<T>): void {
     const text = this.options.textOf(line)
     line.ariaLabel = text
@@ -107,7 +107,7 @@ export default class SymbolLines<T extends LineData> extends Control<{
   }
 }
 
-/** A drawing at most 60 wide, in the place of what was there. */
+/** Replaces the content of an element with a drawing of the symbol, at most 60 pixels wide. */
 export function _drawSymbolPreview(place: Element, symbol: MapSymbol | null): void {
   place.replaceChildren()
   if (!symbol || (symbolUtils.isPictureMarkerSymbol(symbol) && !hasPicture(symbol))) return

@@ -4,7 +4,7 @@ import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import symbolUtils from '../../symbolUtils'
 import type { SymbolType } from '../SymbolChooser'
 
-/** The symbol of a value or a class: a circle for places, else one like the default symbol. */
+/** The symbol for a value or class: a circle for points, or else the default symbol in another color. */
 export function makeColored(
   type: SymbolType | null,
   color: Color,
@@ -24,7 +24,7 @@ export function makeColored(
   return symbol ? recolor(symbol, color) : null
 }
 
-/** The symbol stays as transparent as it was. */
+/** Keeps the transparency of the symbol. */
 export function recolor<S extends MapSymbol>(symbol: S, color: Color): S {
   const alpha = symbol.color?.a || 1
   symbol.setColor(color)
@@ -32,7 +32,7 @@ export function recolor<S extends MapSymbol>(symbol: S, color: Color): S {
   return symbol
 }
 
-/** A marker of a size; none for other symbols. */
+/** A marker in this size, or null for other symbols. */
 export function makeSized(defaultSymbol: MapSymbol | null, size: number): MapSymbol | null {
   const symbol = symbolUtils.cloneSymbol(defaultSymbol)
   if (symbolUtils.isPictureMarkerSymbol(symbol)) return symbol.setWidth(size).setHeight(size)

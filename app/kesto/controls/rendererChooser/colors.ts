@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
 
-/** For values without an order: neighbours in a scheme are easy to tell apart. */
+/** For values without an order. Neighboring colors are easy to distinguish. */
 export const schemes: Record<string, string[]> = {
   bright: [
     '#1e78c8',
@@ -28,11 +28,11 @@ export const schemes: Record<string, string[]> = {
   ],
   deep: ['#14477d', '#8c1d18', '#1b5e20', '#8a5a00', '#4a148c', '#00565e', '#7b1045', '#3e2723'],
   earth: ['#8d6e4b', '#c2a36b', '#5f7d4e', '#a34f32', '#d9c9a3', '#3f5f5c', '#b98b2e', '#6b4a3a'],
-  /** Also for those who don't see red and green apart. */
+  /** People with red-green color blindness can distinguish these, too. */
   clear: ['#0072b2', '#e69f00', '#009e73', '#cc79a7', '#56b4e9', '#d55e00', '#f0e442', '#5b6470'],
 }
 
-/** For numbers: from the colour of the lowest to that of the highest. */
+/** For numbers: from the color of the lowest to that of the highest. */
 export const ramps: Record<string, string[]> = {
   blues: ['#deebf7', '#6baed6', '#08306b'],
   greens: ['#e5f5e0', '#74c476', '#00441b'],
@@ -45,7 +45,7 @@ export const ramps: Record<string, string[]> = {
   greenToRed: ['#1a9850', '#ffffbf', '#d73027'],
 }
 
-/** So many colours at even steps along a ramp; a single one is its middle. */
+/** Returns `count` colors at equal steps along a ramp. A single one is from the middle. */
 export function takeColors(ramp: string[], count: number): Color[] {
   const stops = ramp.map((hex) => new Color(hex))
   return evenSteps(0, stops.length - 1, count).map((place) => {
@@ -54,13 +54,13 @@ export function takeColors(ramp: string[], count: number): Color[] {
   })
 }
 
-/** The first step is the lowest value, the last one the highest. */
+/** Returns `count` numbers at equal steps from `lowest` to `highest`. A single one is from the middle. */
 export function evenSteps(lowest: number, highest: number, count: number): number[] {
   if (count === 1) return [(lowest + highest) / 2]
   return Array.from({ length: count }, (_, i) => lowest + ((highest - lowest) * i) / (count - 1))
 }
 
-/** A picture of the colours, as a background. */
+/** A CSS background that shows the colors. */
 export function stripeOf(colors: string[], isSmooth: boolean): string {
   const stops = isSmooth
     ? colors

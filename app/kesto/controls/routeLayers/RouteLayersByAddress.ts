@@ -2,7 +2,7 @@ import BasicServiceBrowser, { type ServiceBrowserOptions } from '../_BasicServic
 import BasicServiceChooserContent from '../_BasicServiceChooserContent'
 import routeLayerRule from './routeLayerRule'
 
-/** Chooses a route layer by its address or that of its service. */
+/** Lets the user select a route layer by its own URL or by that of its service. */
 export default class RouteLayersByAddress extends BasicServiceChooserContent {
   override get _examples(): string[] {
     const { hintRouteURL1, hintRouteURL2 } = kestoNls.networkServiceChooser

@@ -2,7 +2,7 @@ import BasicServiceBrowser, { type ServiceBrowserOptions } from '../_BasicServic
 import ServiceChooserFromPortal from '../_ServiceChooserFromPortal'
 import routeLayerRule from './routeLayerRule'
 
-/** Chooses a route layer of a portal's network analysis services. */
+/** Lets the user select a route layer from a portal's network analysis services. */
 export default class RouteLayersOfPortal extends ServiceChooserFromPortal {
   override _getItemTypes(): string[] {
     return ['Network analysis service']

@@ -1,7 +1,7 @@
 import ServiceBrowserRule from '../../ServiceBrowserRule'
 import { removeSuffixSlashes } from '../../utils/texts'
 
-/** Network analysis services with their route layers. */
+/** Lists network analysis services and their route layers. */
 export default function routeLayerRule(): ServiceBrowserRule {
   const rule = new ServiceBrowserRule({
     leafTypes: ['Route Layer'],

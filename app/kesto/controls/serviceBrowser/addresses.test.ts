@@ -13,7 +13,7 @@ test.for([
   ['', null],
   [undefined, null],
   [7, null],
-] as const)('the address %j is read as %j', ([typed, address]) => {
+] as const)('the URL %j is read as %j', ([typed, address]) => {
   expect(readServiceAddress(typed)).toBe(address)
 })
 
@@ -28,10 +28,10 @@ test.for([
   ['/rest/services/City/Parks/GPServer', false],
   ['/rest/services/Parks/MapServer?f=json', false],
   ['/rest/Parks', false],
-] as const)('whether %s may lead to a map service: %s', ([path, may]) => {
+] as const)('%s may lead to a map service: %s', ([path, may]) => {
   expect(mayHoldServices(`http://x.org/a${path}`, (type) => type.toLowerCase() === 'mapserver')).toBe(may)
 })
 
-test('the directory of an address is found however it is written', () => {
+test('finds the services directory of a URL in any capitalization', () => {
   expect(servicesRootOf('http://x.org/a/REST/services/City')).toBe('http://x.org/a/REST/services')
 })

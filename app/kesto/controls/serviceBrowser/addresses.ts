@@ -1,13 +1,15 @@
 const root = /^.*?\/rest\/services/i
 
-/** An address as somebody typed it, made whole; nothing where it can't lead into a services directory. */
+/** Completes a URL that the user typed. Returns null if it can't be in a services directory. */
 export function readServiceAddress(url: unknown): string | null {
   if (typeof url !== 'string') return null
   const address = url.trim().replace(/[\s/]+$/, '')
   return root.test(address) ? complete(address) : null
 }
 
-/** A path lies on the page's own host. A page that came over https can't ask any other way. */
+/**
+ * A path is on the page's own host. Without a protocol, use that of the page, because an HTTPS page can't request HTTP.
+ */
 function complete(address: string): string {
   if (/^https?:\/\//i.test(address)) return address
   const { origin, protocol } = location
@@ -19,12 +21,14 @@ export function isServicesRoot(address: string): boolean {
   return /rest\/services$/i.test(address)
 }
 
-/** The directory that an address lies in. */
+/** The services directory that a URL is in. */
 export function servicesRootOf(address: string): string {
   return root.exec(address)?.[0] ?? ''
 }
 
-/** Whether an address names the directory, a folder, or a service of a supported type, perhaps with what lies in it. */
+/**
+ * Whether a URL may be that of the directory, a folder, a service of a supported type, or something in such a service.
+ */
 export function mayHoldServices(url: string, isSupported: (type: string) => boolean): boolean {
   const below = /\/rest\/services(?<path>.*)$/i.exec(url)?.groups?.['path']
   if (below === undefined) return false

@@ -3,12 +3,12 @@ import { withoutQuery } from 'corvane/urlUtils'
 import type ServiceBrowserRule from '../../ServiceBrowserRule'
 import type { ServiceBrowserItem } from '../../ServiceBrowserRule'
 
-/** A service that tells nothing to who isn't signed in has no definition yet. */
+/** A service that requires signing in has no definition yet. */
 type FoundItem = Omit<ServiceBrowserItem, 'definition'> & Partial<Pick<ServiceBrowserItem, 'definition'>>
 
 /**
- * What a rule shows of some addresses, in their order; `onItem` gets each as soon as it is there. One that can't be
- * read is left out and named on the console. Where nothing else is there, it is the failure of all.
+ * Reads the items at some URLs, and returns them in the same order. `onItem` gets each one as soon as it has loaded.
+ * Items that can't be read are logged and left out. If there are no others, this throws the first error.
  */
 export default async function readItems(
   rule: ServiceBrowserRule,
@@ -34,13 +34,13 @@ export default async function readItems(
   return found
 }
 
-/** Whoever opens or chooses it will be asked to sign in. */
+/** The user will be asked to sign in when opening or selecting it. */
 function securedService(rule: ServiceBrowserRule, url: string, failure: unknown): FoundItem {
   if (!isRefused(failure) || !rule.isUrlEndWithServiceType(url)) throw failure
   return { ...rule.readNames(url), url }
 }
 
-/** Whether somebody who signs in would get an answer. */
+/** Whether the request could succeed after signing in. */
 export function isRefused(failure: unknown): boolean {
   return needsToken(reasonOf(failure))
 }
@@ -49,7 +49,7 @@ export function logFailure(url: string, failure: unknown): void {
   console.warn(`${withoutQuery(url)} can't be read.`, reasonOf(failure))
 }
 
-/** What went wrong itself, without what a rule wraps it in. */
+/** The original error, which a rule may have wrapped. */
 export function reasonOf(failure: unknown): unknown {
   return (failure as { error?: unknown } | undefined)?.error ?? failure
 }

@@ -3,7 +3,7 @@ import { boxOf } from './cells'
 import type { SimpleTableField } from './fields'
 import type RowList from './RowList'
 
-/** The check boxes in the headings, each of which stands for all of its column. */
+/** The check boxes in the headings. Each one controls all boxes in its column. */
 export default class HeadBoxes {
   #columns = new Map<SimpleTableField, { head: CheckBox; index: number }>()
   #stale = new Set<SimpleTableField>()
@@ -14,7 +14,7 @@ export default class HeadBoxes {
     this.#columns.set(field, { head, index })
   }
 
-  /** Gives all boxes of a column the state of its heading. */
+  /** Sets all boxes in a column to the state of its heading. */
   spread(field: SimpleTableField): void {
     const { head, index } = this.#columns.get(field)!
     for (const box of this.boxes(index)) {
@@ -25,8 +25,8 @@ export default class HeadBoxes {
   }
 
   /**
-   * A heading is checked while all boxes are that the user may change. However many change at once, their
-   * column is looked through once.
+   * Updates headings: a heading is checked if all enabled boxes in its column are. However many boxes change together,
+   * each column is only checked once.
    */
   follow(only?: SimpleTableField): void {
     const isWaiting = this.#stale.size > 0

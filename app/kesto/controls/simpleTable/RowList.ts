@@ -1,11 +1,11 @@
 type Row = HTMLTableRowElement
 
-/** So many rows are laid out together, and not at all while they are out of sight. */
+/** Rows are grouped in sections of this size, which the browser skips while they are out of view. */
 const sectionSize = 50
 
 /**
- * A table's rows, in sections: the browser can leave out a whole section at once, which makes the difference
- * between a table of thousands of rows that scrolls and one that stutters. Nobody else needs to know of them.
+ * The rows of a table, grouped in sections. The browser can skip whole sections, so that even tables with thousands of
+ * rows scroll smoothly. Callers don't need to know about the sections.
  */
 export default class RowList {
   constructor(private table: HTMLTableElement) {}
@@ -58,7 +58,7 @@ export default class RowList {
     next.before(row)
   }
 
-  /** An emptied section goes, but for the last one that there is. */
+  /** Also removes a section that becomes empty, unless it is the only one. */
   remove(row: Row): void {
     const section = row.parentElement
     row.remove()

@@ -1,8 +1,8 @@
-/** Which rows have which text in a column, so that a new row needn't be compared with thousands. */
+/** Stores which rows have which text in a column, so that a new row doesn't have to be compared with thousands. */
 export default class UniqueTexts {
   #rows = new Map<string, Set<Element>>()
 
-  /** Some row but this one has the text. Rows that an owner took out of the table don't count. */
+  /** Whether another row has this text. Rows that an owner has removed from the table don't count. */
   has(text: string, except?: Element | null): boolean {
     return [...(this.#rows.get(text) ?? [])].some((row) => row !== except && row.parentNode)
   }

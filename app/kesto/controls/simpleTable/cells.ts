@@ -13,7 +13,7 @@ export function boxOf(cell: Cell): CheckBox | undefined {
   return control instanceof CheckBox ? control : undefined
 }
 
-/** Null is the value of a box that can't be changed. */
+/** A value of null disables the check box. */
 export function setBox(box: CheckBox, value: unknown): void {
   box.setStatus(value !== null)
   box.setValue(value)

@@ -2,8 +2,8 @@ import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 
 /**
- * Turns a table's editable texts into fields on a double click, Enter or F2, and hands the new text on when
- * the user leaves the field. Escape keeps the old one.
+ * Lets the user edit texts in a table after a double click, Enter, or F2. Leaving the field passes the new text to
+ * `onText`. Escape keeps the old one.
  */
 export default function editInPlace(
   table: HTMLElement,
@@ -44,7 +44,7 @@ function start(text: HTMLElement): void {
 
 function pressInField(event: KeyboardEvent, input: HTMLInputElement): void {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-  // Neither confirms or closes the dialog around the table.
+  // Don't let these keys confirm or close the surrounding dialog.
   event.preventDefault()
   event.stopPropagation()
   if (event.key === 'Escape') input.value = ''

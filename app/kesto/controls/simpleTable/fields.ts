@@ -2,28 +2,28 @@ import type CheckBox from '../CheckBox'
 
 export type Action = 'up' | 'down' | 'edit' | 'delete'
 
-/** One column of the editable table. */
+/** A column of a `SimpleTable`. */
 export interface SimpleTableField {
-  /** The key of the column's values in row data, and a style class of its cells. */
+  /** The key of the column's values in row data, and a CSS class of its cells. */
   name: string
-  /** Markup; it is sanitised. */
+  /** HTML; it is sanitized. */
   title?: string
   type: 'text' | 'radio' | 'checkbox' | 'actions' | 'empty' | 'extension'
-  /** Pixels or any style width; without it the column shares the room that is left. */
+  /** Pixels or any CSS width. Without it, the column shares the remaining space. */
   width?: number | string
   class?: string
-  /** The column isn't seen, its values live on. */
+  /** The column is invisible, but keeps its values. */
   hidden?: boolean
-  /** Text: the user may change it in place. */
+  /** For text: whether the user can edit it in place. */
   editable?: boolean
-  /** Text: no two rows have the same. */
+  /** For text: whether every row must have a different one. */
   unique?: boolean
-  /** "row": the radio buttons of a row exclude each other; else those of the column. */
+  /** For radio buttons: "row" allows one selected button in each row. By default, there is one in each column. */
   radio?: 'row' | string
-  /** Check box: told 200 ms after a cell's box has changed. */
+  /** For check boxes: called 200 ms after one in the column has changed. */
   onChange?: (row: HTMLTableRowElement, checkBox: CheckBox) => void
   actions?: Action[]
-  /** Extension: fills the cell, and sets and reads its value. */
+  /** For extensions: these fill the cell, and set and read its value. */
   create?: (cell: HTMLTableCellElement) => void
   setValue?: (cell: HTMLTableCellElement, value: unknown) => void
   getValue?: (cell: HTMLTableCellElement, field: SimpleTableField) => unknown

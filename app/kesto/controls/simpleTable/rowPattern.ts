@@ -10,19 +10,19 @@ const actions: Record<Action, { text: keyof typeof kestoNls.simpleTable; icon: s
   delete: { text: 'deleteRow', icon: 'delete' },
 }
 
-/** The row that every new one is a copy of; copying is several times faster than building each. */
+/** A template for all rows. Cloning it is several times faster than creating each row. */
 export function makeRowPattern(fields: SimpleTableField[]): HTMLTableRowElement {
   const row = make('tr', 'simple-table-row not-empty')
   row.setAttribute('role', 'row')
   row.tabIndex = -1
   row.append(...fields.map(makeCell))
-  // Whoever hears the page learns by it which row a button belongs to.
+  // Tells screen reader users which row a button belongs to.
   const name = fields.findIndex(({ type, hidden }) => type === 'text' && !hidden)
   row.cells[name]?.setAttribute('role', 'rowheader')
   return row
 }
 
-/** What heading and cells of a column have in common. */
+/** The classes that a column's heading and cells have in common. */
 export function classesOf(field: SimpleTableField): string {
   return [field.name, field.class, field.hidden && 'hidden-column'].filter(Boolean).join(' ')
 }
@@ -48,7 +48,7 @@ function makeCell(field: SimpleTableField): HTMLTableCellElement {
 
 function makeText(className: string): HTMLElement {
   const text = make('div', className)
-  // On a right-to-left page, a name in Latin letters would lose its beginning where it is too long.
+  // Otherwise, right-to-left pages cut off the beginning of a long name in Latin letters.
   if (isRTL) text.dir = 'auto'
   return text
 }

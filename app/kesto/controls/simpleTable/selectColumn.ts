@@ -2,7 +2,7 @@ import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type { SimpleTableField } from './fields'
 
-/** A column of a table in which each row chooses one of a few values, of which the first is the usual one. */
+/** A table column with a drop-down list in each row. The first option is the default. */
 export default function selectColumn(
   column: Pick<SimpleTableField, 'name' | 'title' | 'width'>,
   options: Record<string, string>,

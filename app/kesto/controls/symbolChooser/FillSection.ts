@@ -17,7 +17,7 @@ const template = `
   </div>
 </div>`
 
-/** Large enough to judge a colour. */
+/** A rectangle that is large enough to judge a color. */
 const patch: Form = { type: 'path', path: 'M -80,-12 H 80 V 12 H -80 Z' }
 
 export default class FillSection extends Section<SimpleFillSymbol> {
@@ -64,7 +64,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
     return symbol
   }
 
-  /** An item gives all the settings. */
+  /** An item replaces all settings. */
   _onFillSymIconItemClick(symbol: SimpleFillSymbol): void {
     this.show(symbol)
     this.onSettingChange()

@@ -8,7 +8,7 @@ import type { SetEntry, SetName } from './symbolSets'
 const columns = 8
 const previewSize = { width: 36, height: 36 }
 
-/** The symbols of one set, to choose from. */
+/** The symbols in a set, to select from. */
 export default class IconTable extends Control<{ choose: MapSymbol }> {
   #items: HTMLButtonElement[]
 
@@ -53,7 +53,7 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
     }
     this.listen(item, 'click', () => {
       this.mark(item)
-      // Each choice is a symbol of its own.
+      // Copy the symbol, because the set is used again.
       const chosen = symbolUtils.cloneSymbol(symbol)
       if (chosen) this.emit('choose', chosen)
     })

@@ -71,7 +71,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
     return symbol
   }
 
-  /** An item gives all the settings. */
+  /** An item replaces all settings. */
   _onLineSymIconItemClick(symbol: SimpleLineSymbol): void {
     this.show(symbol)
     this.onSettingChange()

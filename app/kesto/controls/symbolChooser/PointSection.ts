@@ -27,7 +27,7 @@ const template = `
   </div>
 </div>`
 
-/** Symbols of places: a form with colours, or a picture. */
+/** The settings for point symbols: a shape with colors, or an image. */
 export default class PointSection extends Section<PointSymbol> {
   pointSymClassSelect = this.attached<HTMLSelectElement>('pointSymClassSelect')
   pointIconTables = this.attached('pointIconTables')
@@ -39,7 +39,7 @@ export default class PointSection extends Section<PointSymbol> {
   pointAlpha: Transparency
   pointOutlineColor: ColorPicker
   _pointEventsBinded = false
-  /** The sets that were asked for, under "def" and their number. */
+  /** The requested sets. Each key is "def" and the number of the set. */
   #sets: Record<string, Promise<void>> = {}
   #tables: IconTable[] = []
 
@@ -88,16 +88,16 @@ export default class PointSection extends Section<PointSymbol> {
     if (!symbol) return null
     const size = this.pointSize.getValue()!
     if (symbolUtils.isPictureMarkerSymbol(symbol)) {
-      // A picture that isn't square stays so until another size is set.
+      // An image that isn't square keeps its proportions until the user sets another size.
       if (size !== symbol.width) {
-        // A pin's tip stays on its place.
+        // Keep the tip of a pin at its location.
         const factor = size / symbol.height
         symbol.setOffset(symbol.xoffset * factor, symbol.yoffset * factor)
         symbol.setWidth(size).setHeight(size)
       }
     } else {
       const color = readColor(this.pointColor, this.pointAlpha)
-      // A cross is all outline: the colour that the user gives it must be seen.
+      // A cross consists only of its outline, so that has to be in the selected color.
       const outlineColor = isOpen(symbol) ? color : this.pointOutlineColor.getColor()
       symbol.setSize(size).setColor(color)
       symbol.setOutline(new SimpleLineSymbol('solid', outlineColor, this.pointOutlineWidth.getValue()!))
@@ -107,7 +107,7 @@ export default class PointSection extends Section<PointSymbol> {
     return symbol
   }
 
-  /** Once for each set, whatever comes of it. */
+  /** Requests each set only once, even if that fails. */
   _requestPointSymJson(number: number): void {
     this.#sets[`def${number}`] ??= this.loadTable('marker', number, this.pointIconTables).then(
       (table) => {
@@ -120,7 +120,7 @@ export default class PointSection extends Section<PointSymbol> {
     )
   }
 
-  /** An item gives the style or the picture; size and colours stay as they are set. */
+  /** An item replaces the shape or the image, but not the size and the colors. */
   _onPointSymIconItemClick(symbol: PointSymbol): void {
     const wasHidden = this.pointColorTr.hidden
     this.symbol = symbol

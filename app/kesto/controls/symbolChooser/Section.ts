@@ -8,18 +8,18 @@ import type ColorPicker from '../ColorPicker'
 import IconTable from './IconTable'
 import { readSet, type SetName } from './symbolSets'
 
-/** The settings of one kind of symbol. Every symbol that it hands out is a new one, which no later change touches. */
+/** The settings for one type of symbol. Every symbol that it returns is a new one, which doesn't change later. */
 export default abstract class Section<S extends MapSymbol = MapSymbol> extends Control<{
   change: MapSymbol
   resize: object
 }> {
   symbol: S | null = null
-  /** False while the controls are being filled: what they report then is no change of the user's. */
+  /** False while the controls are being filled, because the user doesn't make those changes. */
   _invokeSymbolChangeEvent = true
 
   /** Shows a symbol's settings. */
   abstract show(symbol: S): void
-  /** The symbol that the settings make. */
+  /** Builds a symbol from the settings. */
   abstract read(): S | null
 
   protected fill(fill: () => void): void {
@@ -45,7 +45,7 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
     }
   }
 
-  /** A number in pixels: sizes come from points, 1 of which is 1.333333 pixels. */
+  /** A number of pixels with up to two decimals, because sizes are stored in points. One point is 1.333333 pixels. */
   protected numberBox(place: string, min: number, max: number, step?: number): NumberBox {
     const options = {
       min,
@@ -63,7 +63,7 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
     place.replaceChildren(...(node ? [node] : []))
   }
 
-  /** Reads a set and puts its table into the page, unless the page has moved on meanwhile. */
+  /** Loads a set and adds its table to the page, unless this control has been destroyed in the meantime. */
   protected async loadTable(kind: string, name: SetName, place: HTMLElement): Promise<IconTable | null> {
     const entries = await readSet(name)
     if (this.destroyed) return null
@@ -73,14 +73,14 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
   }
 }
 
-/** The picker's panel follows, so that the user goes on from the colour that the swatch shows. */
+/** Also updates the picker's panel, so that the user starts from the current color. */
 export function showColor(picker: ColorPicker, color: Color | null): void {
   const shown = new Color(color ?? '#ccc')
   picker.setColor(shown)
   picker.picker.setColor(shown.toHex(), true)
 }
 
-/** The picker's colour with the slider's opacity. */
+/** The picker's color with the slider's opacity. */
 export function readColor(picker: ColorPicker, slider: Transparency): Color {
   const color = new Color(picker.getColor())
   color.a = slider.getAlpha()

@@ -20,7 +20,7 @@ const template = `
   </div>
 </div>`
 
-/** What a text symbol has besides these settings, such as a halo, stays as it came. */
+/** The settings for text symbols. Properties that can't be edited here, such as a halo, are kept. */
 export default class TextSection extends Section<TextSymbol> {
   textInput = this.attached<HTMLInputElement>('textInput')
   textSize = this.numberBox('textSize', 4, 200)
@@ -36,7 +36,7 @@ export default class TextSection extends Section<TextSymbol> {
     this.textColor = this.own(new ColorPicker({ label: texts['color'] }, this.attached('textColor')))
     const { textInput, textSize, textBold, textItalic, textUnderline } = this
     this.watch(textInput, textSize, textBold, textItalic, textUnderline, this.textColor)
-    // What stands there for a text is replaced as a whole, also when a second click would set the caret into it.
+    // A click selects the whole default text, so that typing replaces it. A second click doesn't place the cursor.
     const isUnwritten = () => textInput.value === texts['defaultText']
     this.listen(textInput, 'mouseup', (event) => isUnwritten() && event.preventDefault())
     this.listen(textInput, 'click', () => isUnwritten() && textInput.select())
@@ -77,7 +77,7 @@ export default class TextSection extends Section<TextSymbol> {
   }
 }
 
-/** Readable on any map: dark letters with a light rim. */
+/** Dark text with a light halo, which is readable on any map. */
 export function makeDefaultText(): TextSymbol {
   const font = new Font(16, 'normal', 'normal', 'normal', 'sans-serif')
   const symbol = new TextSymbol(kestoNls.symbolChooser.defaultText, font, '#1f2933')

@@ -1,8 +1,8 @@
 import type { View } from '../ViewStack'
 
 export interface TabDefinition {
-  /** Markup, which is sanitised; a tab is chosen by it. */
+  /** HTML, which is sanitized. It also identifies the tab. */
   title: string
-  /** Without it the tab only says that it was chosen. */
+  /** Without content, selecting the tab only fires an event. */
   content?: View | null
 }

@@ -5,10 +5,10 @@ import showMarkup from 'toolkit/showMarkup'
 import { getRandomString } from '../../utils/texts'
 import { nodeOf, type View } from '../ViewStack'
 
-/** Makes an element the tab of a view, for screen readers, too. */
+/** Turns an element into the tab of a view, also for screen readers. */
 export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string, view?: View | null): void {
   showMarkup(textNode, title)
-  // A title in Latin letters that is too long loses its end, not its beginning.
+  // Otherwise, right-to-left pages cut off the beginning of a long title in Latin letters.
   if (isRTL) textNode.dir = 'auto'
   node.title = stripHTML(title)
   node.id = `tab_${getRandomString()}`
@@ -23,13 +23,13 @@ export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string,
   panel.setAttribute('aria-labelledby', node.id)
 }
 
-/** Of a row of tabs, only the chosen one is a stop of the tab key. */
+/** The Tab key stops only at the selected tab. */
 export function markTab(node: HTMLElement, isSelected: boolean): void {
   node.ariaSelected = String(isSelected)
   node.tabIndex = isSelected ? 0 : -1
 }
 
-/** Arrow keys choose the next tab, Home and End the outer ones. */
+/** Arrow keys select the previous or next tab, and Home and End the first or last one. */
 export function listenToKeys(list: HTMLElement): Handle {
   list.setAttribute('role', 'tablist')
   return listen(list, 'keydown', (event) => {

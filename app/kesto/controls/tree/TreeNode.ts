@@ -6,10 +6,10 @@ import type { CheckTreeItem } from '../TreeModel'
 export interface TreeNodeOptions<Item extends CheckTreeItem> {
   item: Item
   tree: Tree<Item>
-  /** 0 for the first level. */
+  /** 0 for the top level. */
   depth: number
   isLeaf?: boolean
-  /** Radio buttons of one name exclude each other; without it the node has a check box. */
+  /** Only one radio button in a group can be selected. Without a group, the node has a check box. */
   groupId?: string
 }
 
@@ -27,7 +27,7 @@ const template = `
   <div role="group" data-attach-point="containerNode"></div>
 </div>`
 
-/** A row of a tree, and what unfolds below it. A leaf is chosen as long as its check element is checked. */
+/** An item in a tree, with its row and the items in it. A leaf is selected while `checkNode` is checked. */
 export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extends Control<{
   'tn-select': [node: TreeNode<Item>]
   'tn-unselect': [node: TreeNode<Item>]
@@ -40,7 +40,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
   readonly checkNode: HTMLInputElement
   readonly labelNode = this.attached('labelNode')
   tree: Tree<Item> | null
-  /** Whether there are rows for what lies in it: since it was first opened. */
+  /** Whether there are rows for the items in this one. They are created when it is first opened. */
   hasRows = false
   private iconNode = this.attached('iconNode')
   private stateNode = this.attached('stateNode')
@@ -64,7 +64,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
       type: groupId ? 'radio' : 'checkbox',
       name: groupId,
       tabIndex: -1,
-      // The row says all of it to screen readers.
+      // The row tells screen readers everything.
       ariaHidden: 'true',
       hidden: !this.isLeaf || !!groupId,
     })
@@ -79,7 +79,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
 
   select(): void {
     if (!this.isLeaf) return
-    // Of radio buttons, the browser only unchecks the others.
+    // The browser unchecks the other radio buttons, but doesn't update their rows.
     if (this.groupId) this.tree?.unselectAllLeafNodeWidgets()
     this.showChoice(true)
   }
@@ -93,7 +93,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
     else this.select()
   }
 
-  /** For owners that tell of choices; the tree itself doesn't call it. */
+  /** For owners that report selections. The tree itself doesn't call this. */
   _onChange(): void {
     if (!this.isLeaf) return
     const timer = setTimeout(() => this.emit(this.checkNode.checked ? 'tn-select' : 'tn-unselect', this), 100)
@@ -104,7 +104,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
     return this.domNode.ariaExpanded === 'true'
   }
 
-  /** What lies in a branch is asked for at its first opening; after a failure, at the next one again. */
+  /** The items in a branch load when it is first opened and, after a failure, when it is opened again. */
   open(): void {
     if (this.isLeaf || this.isOpen) return
     this.unfold(true)
@@ -144,7 +144,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
       (signal) => tree.loadChildren?.(item, signal),
       () => {
         this.#isLoaded = true
-        // Who pressed "Try again" goes on from here.
+        // After "Try again", the focus returns to the row.
         if (document.activeElement === stateNode) this.focus()
       },
       stateNode,
