@@ -15,7 +15,7 @@ class Field extends Control<{ 'value-change': { value: string } }> {
   }
 }
 
-it('takes the place of an element and fills its template with text, never markup', () => {
+it('replaces an element, and fills its template with text, never markup', () => {
   const place = Object.assign(document.createElement('div'), { id: 'place', className: 'given' })
   place.style.width = '50px'
   document.body.append(place)
@@ -31,7 +31,7 @@ it('takes the place of an element and fills its template with text, never markup
   expect(document.getElementById('place')).toBeNull()
 })
 
-it('lets go of all that it owns, once, also when one thing fails', () => {
+it('cleans up everything that it owns once, even if one part fails', () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
   const field = new Field({})
   const gone: string[] = []
@@ -53,7 +53,7 @@ it('lets go of all that it owns, once, also when one thing fails', () => {
   complaint.mockRestore()
 })
 
-it('has hooks that are events, and advice on them that can be taken back', () => {
+it('a hook fires its event, and functions attached to it can be removed', () => {
   const field = new Field({})
   const seen: unknown[] = []
   field.on('value-change', (event) => seen.push(event))
@@ -64,7 +64,7 @@ it('has hooks that are events, and advice on them that can be taken back', () =>
   expect(seen).toEqual([{ value: 'a' }, 'a', { value: 'b' }])
 })
 
-it('keeps nothing of parts that went before it, nor of places that were filled', async () => {
+it('keeps no references to destroyed children, filled places, or removed listeners', async () => {
   class Page extends Field {
     async fill() {
       const place = document.createElement('div')

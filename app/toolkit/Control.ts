@@ -5,29 +5,26 @@ import Loading from './Loading'
 import { fillTemplate, toElement } from './template'
 
 export interface ControlParts {
-  /** Markup; the element with `data-attach-point="name"` becomes the control's member of that name. */
+  /** Markup. An element with `data-attach-point="name"` becomes the control's property `name`. */
   template?: string
-  /** What the template's `${...}` are filled from, always as text. */
+  /** Values for the template's `${...}`, always inserted as text. */
   texts?: object
-  /** Style classes of the root element, separated by blanks. */
+  /** CSS classes of the root element, separated by spaces. */
   baseClass?: string
 }
 
 export type Place = 'last' | 'first' | 'before' | 'after' | 'replace' | 'only'
 
 /**
- * A control has one life: made with its parts and, if it is to take the place of one, an element;
- * `startup` once it stands in the page, `resize` when its room changed, `destroy` at the end. What it owns
- * goes with it.
- *
- * A subclass passes its template to `super` and finds its elements in field initialisers:
- *
- *     private list = this.attached('list')
+ * The constructor builds the control, and replaces `node` if there is one. `startup` runs once the control is in the
+ * page, `resize` when its available space has changed, and `destroy` at the end, along with everything that it owns.
+ * Subclasses pass their template to `super`, and get its elements in field initializers:
+ * `private list = this.attached('list')`
  */
 // biome-ignore lint/suspicious/noExplicitAny: a control that declares no events takes any
 export default class Control<Events extends object = Record<string, any>> extends Evented<Events> {
   domNode!: HTMLElement
-  /** Where children go: the element attached as "containerNode", else the root. */
+  /** Where children are added: the element attached as "containerNode", or else the root. */
   containerNode!: HTMLElement
   declare baseClass?: string
   started = false
@@ -36,7 +33,7 @@ export default class Control<Events extends object = Record<string, any>> extend
   #template = ''
   #attached = new Map<string, HTMLElement>()
   #owned = new Map<unknown, Handle>()
-  /** Whose list this stands in; who goes first takes itself out of it. */
+  /** The control that owns this one. `destroy` removes this one from its list. */
   #owner: Control | undefined
   #loadings = new Map<HTMLElement, { end(): void }>()
 
@@ -67,7 +64,7 @@ export default class Control<Events extends object = Record<string, any>> extend
     controls.set(this.domNode, this)
   }
 
-  /** Classes of ours say themselves what they call an element. */
+  /** Sets a property for each attached element, unless the class has set its own. */
   #nameAttached(): void {
     for (const [name, element] of this.#attached) {
       const field = Object.getOwnPropertyDescriptor(this, name)
@@ -80,8 +77,8 @@ export default class Control<Events extends object = Record<string, any>> extend
   }
 
   /**
-   * A class that others have written may say its template and style class in plain fields, which are there only after
-   * the constructor. Whoever makes such a control hands the template in next, or nothing where it has all of its own.
+   * Classes from outside may define their template and CSS class in plain fields, which are only set after this
+   * constructor. So whoever creates such a control calls this afterwards, with the template if it is in a field.
    */
   takeTemplate(template = this.#template): void {
     if (template !== this.#template) {
@@ -95,13 +92,13 @@ export default class Control<Events extends object = Record<string, any>> extend
 
   startup(): void {
     this.started = true
-    // Controls that nobody hands a template may have it in a field, too.
+    // Controls that don't use `takeTemplate` may have this field, too.
     this.#addClasses(this.baseClass ?? '')
   }
 
   resize(): void {}
 
-  /** Lets go of all that is owned, last come first gone, and leaves the page. Runs once. */
+  /** Cleans up everything that the control owns, in reverse order, and removes it from the page. Runs only once. */
   destroy(): void {
     if (this.destroyed) return
     this.destroyed = true
@@ -137,14 +134,14 @@ export default class Control<Events extends object = Record<string, any>> extend
     return this
   }
 
-  /** The template's element of that name. */
+  /** The template's element with this attach point. */
   protected attached<T extends HTMLElement = HTMLElement>(name: string): T {
     const element = this.#attached.get(name)
     if (!element) throw new Error(`The template has no attach point "${name}".`)
     return element as T
   }
 
-  /** Ties handles, controls and abort controllers to this control's life. */
+  /** Cleans up a handle, control, or abort controller when this control is destroyed. */
   own<T extends Handle | { destroy(): void } | AbortController>(thing: T): T {
     const handle: Handle =
       thing instanceof AbortController
@@ -158,7 +155,7 @@ export default class Control<Events extends object = Record<string, any>> extend
     return thing
   }
 
-  /** A DOM listener that goes with the control. */
+  /** Adds a DOM listener that is removed with the control. */
   protected listen<K extends keyof HTMLElementEventMap>(
     target: EventTarget,
     type: K | (string & {}),
@@ -175,7 +172,7 @@ export default class Control<Events extends object = Record<string, any>> extend
     return this.own(handle)
   }
 
-  /** Acts once the elements are laid out, and whenever one of them has another size. */
+  /** Calls `action` after the first layout, and whenever one of the elements is resized. */
   protected watchSize(action: () => void, ...elements: Element[]): void {
     const observer = new ResizeObserver(action)
     for (const element of elements) observer.observe(element)
@@ -183,12 +180,10 @@ export default class Control<Events extends object = Record<string, any>> extend
   }
 
   /**
-   * Asks for something that takes time, and shows it once it is there:
-   *
-   *     this.load((signal) => portal.search(text, signal), (found) => this.list(found))
-   *
-   * The place says meanwhile that it is on its way, and afterwards what failed, with a way to try again. Of
-   * two calls for one place the later counts, and none counts after `destroy`. Never rejects.
+   * Sends a request, and shows the result when it arrives:
+   * `this.load((signal) => portal.search(text, signal), (found) => this.list(found))`
+   * Meanwhile, `place` shows that it is loading. If the request fails, it shows the error and a button to try again. A
+   * later call for the same place replaces the earlier one, and `destroy` cancels all. Never rejects.
    */
   protected load<T>(
     ask: (signal: AbortSignal) => T | Promise<T>,
@@ -204,7 +199,7 @@ export default class Control<Events extends object = Record<string, any>> extend
     })
   }
 
-  /** Gives up what a place was to be filled with, without a word. */
+  /** Cancels what is loading into a place, without a message. */
   protected stopLoading(place: HTMLElement = this.containerNode): void {
     this.#loadings.get(place)?.end()
     this.#loadings.delete(place)
@@ -213,12 +208,12 @@ export default class Control<Events extends object = Record<string, any>> extend
 
 const controls = new WeakMap<Element, Control>()
 
-/** The control whose root element this is. */
+/** The control with this root element. */
 export function controlOf(element: Element): Control | undefined {
   return controls.get(element)
 }
 
-/** The new root keeps the id, classes, style and place of the element that it replaces. */
+/** The new root takes over the ID, classes, styles, and position of the element that it replaces. */
 function takeOver(root: HTMLElement, place: HTMLElement): void {
   if (place.id) root.id = place.id
   root.classList.add(...place.classList)

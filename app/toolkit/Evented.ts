@@ -1,6 +1,6 @@
 import type Handle from './Handle'
 
-/** What listeners get: the members of a list of fixed length one by one, anything else as it is. */
+/** A listener's parameters: the members of a tuple, or else the event as a single one. */
 export type ArgumentsOf<Event> = [Event] extends [readonly unknown[]]
   ? number extends Event['length']
     ? [event: Event]
@@ -42,12 +42,12 @@ export default class Evented<Events extends object = Record<string, any>> {
     return handle
   }
 
-  /** Calls the listeners at once, in the order in which they came; a failing one is named and passed over. */
+  /** Calls the listeners synchronously, in the order in which they were added. If one fails, logs it and goes on. */
   emit<K extends keyof Events & string>(type: K, ...args: ArgumentsOf<Events[K]>): void {
     const set = this.#listeners?.get(type)
     if (!set) return
     for (const listener of [...set]) {
-      // One that an earlier listener removed isn't called any more.
+      // An earlier listener may have removed this one.
       if (!set.has(listener)) continue
       try {
         listener(...(args as never[]))
@@ -62,8 +62,8 @@ export default class Evented<Events extends object = Record<string, any>> {
   }
 
   /**
-   * A hook method: calling it emits `type` with its arguments as the record's fields `names`, in order;
-   * without names, with the arguments themselves.
+   * A hook method: calling it emits `type`. With `names`, the event is a record that has the arguments in these fields,
+   * in order. Without, the event consists of the arguments themselves.
    */
   protected hook<Args extends unknown[] = []>(
     type: keyof Events & string,

@@ -1,9 +1,9 @@
-/** What a subscription, a listener or anything else that must be let go of again hands back. */
+/** Returned by subscriptions, listeners, and everything else that has to be cleaned up. */
 export default interface Handle {
   remove(): void
 }
 
-/** One handle for several. */
+/** Combines several handles. */
 export function handles(...list: Handle[]): Handle {
   return {
     remove() {
@@ -12,7 +12,7 @@ export function handles(...list: Handle[]): Handle {
   }
 }
 
-/** A DOM listener as a handle. */
+/** Adds a DOM listener, which the handle removes. */
 export function listen<K extends keyof HTMLElementEventMap>(
   target: EventTarget,
   type: K | (string & {}),

@@ -14,7 +14,7 @@ const make = () => new List().placeAt(document.body)
 const later = (text: string, time: number) => () =>
   new Promise<string>((resolve) => setTimeout(() => resolve(text), time))
 
-it('shows the answer of the last question, whichever comes first', async () => {
+it('shows the result of the last request, whichever response arrives first', async () => {
   const list = make()
   await Promise.all([list.fill(later('old', 60)), list.fill(later('new', 10)), later('', 80)()])
   expect(list.shown).toEqual(['new'])
@@ -24,7 +24,7 @@ it('shows the answer of the last question, whichever comes first', async () => {
   expect(list.shown).toEqual(['new'])
 })
 
-it('says that something is on its way, what failed, and tries again', async () => {
+it('shows that it is loading, then the error, and tries again when the user asks', async () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
   const list = make()
   let count = 0
@@ -48,7 +48,7 @@ it('says that something is on its way, what failed, and tries again', async () =
   complaint.mockRestore()
 })
 
-it('takes nothing from the keyboard that would be lost, and lets it go on afterwards', async () => {
+it('blocks keyboard input while loading, and allows it again afterwards', async () => {
   const list = make()
   const field = document.createElement('input')
   list.domNode.append(field)
@@ -68,7 +68,7 @@ it('takes nothing from the keyboard that would be lost, and lets it go on afterw
   list.destroy()
 })
 
-it('tells the asked that nobody waits any more', async () => {
+it('aborts the request when the control is destroyed', async () => {
   const list = make()
   let signal: AbortSignal | undefined
   void list.fill((given) => {
@@ -80,7 +80,7 @@ it('tells the asked that nobody waits any more', async () => {
   expect(signal!.aborted).toBe(true)
 })
 
-it('keeps what only a developer understands to the console', async () => {
+it('logs technical errors to the console, and shows a general message', async () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
   const list = make()
   await list.fill(() => Promise.reject(new TypeError('Failed to fetch dynamically imported module: /a.js')))

@@ -3,7 +3,7 @@ import coverSiblings from './coverSiblings'
 import type Handle from './Handle'
 import make from './make'
 
-/** What is said while something loads and when it fails. A page in another language puts its own texts here. */
+/** Texts shown while something loads, and after it has failed. Pages in other languages replace them. */
 export const loadingTexts = {
   loading: 'Loading',
   slow: 'This is taking longer than usual.',
@@ -11,15 +11,15 @@ export const loadingTexts = {
   tryAgain: 'Try again',
 }
 
-/** Milliseconds: what comes sooner needs no sign, and who has waited this long is offered another try. */
+/** Milliseconds until "Loading" appears, and until the user can try again. */
 const patience = { sign: 200, offer: 12_000 }
 
 /**
- * Fills a place of the page with what takes time: asks, says that it is on its way, shows the answer or why
- * there is none, with a button to try again. An answer that comes after `end` or another `run` counts no more.
+ * Loads something into a place on the page: shows that it is loading, then the result, or the error with a button to
+ * try again. Results that arrive after `end` or another `run` are ignored.
  */
 export default class Loading<T = unknown> {
-  /** Shown, with nothing left to try again. */
+  /** Whether the result has been shown. This stays false after a failure, because the user may try again. */
   isOver = false
   #asked: AbortController | undefined
   #notice: HTMLElement | undefined
@@ -55,7 +55,7 @@ export default class Loading<T = unknown> {
     }
   }
 
-  /** Stops asking, and takes away what was said of it. */
+  /** Cancels the request, and removes its notice. */
   end(): void {
     this.#asked?.abort()
     this.clear()
@@ -84,7 +84,7 @@ export default class Loading<T = unknown> {
     this.#cover = undefined
     this.place.classList.remove('toolkit-loads')
     this.place.ariaBusy = null
-    // Who pressed the button goes on where the answer will stand.
+    // After a click on "Try again", keep the focus where the result will appear.
     if (hadFocus) {
       this.place.tabIndex = -1
       this.place.focus({ preventScroll: true })
@@ -92,7 +92,7 @@ export default class Loading<T = unknown> {
   }
 }
 
-/** What a program says when an answer is none that it knows is of no use to the user. */
+/** Hides the messages of programming errors, which don't help the user. */
 function reasonOf(error: unknown): string | undefined {
   const isOfProgram = error instanceof TypeError || error instanceof SyntaxError
   return isOfProgram ? undefined : (error as Error | undefined)?.message

@@ -35,17 +35,17 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-it('opens where it is seen whole, by mouse and by keys, and is closed before a choice is carried out', async () => {
+it('opens in full by mouse or keyboard, and closes before a command runs', async () => {
   await userEvent.click(opener)
   expect([...state(), focused()]).toEqual([...open, 'One'])
   const { bottom, left } = menu.domNode.getBoundingClientRect()
-  // Out of a panel that is lower than the menu.
+  // The panel is lower than the menu, but doesn't cut it off.
   expect([bottom < innerHeight - 30, left]).toEqual([true, opener.getBoundingClientRect().left])
   await userEvent.keyboard('{ArrowDown}{Enter}')
   expect(pressed).toHaveBeenCalledExactlyOnceWith('Three', ...closed, 'More')
 })
 
-it('closes by Escape, which nothing else hears, by the tab key, by its button and by a press elsewhere', async () => {
+it("closes on Escape, which it doesn't pass on, on Tab, on its button, and on a click elsewhere", async () => {
   await userEvent.click(opener)
   await userEvent.keyboard('{Escape}')
   expect([...state(), focused()]).toEqual([...closed, 'More'])
@@ -63,7 +63,7 @@ it('closes by Escape, which nothing else hears, by the tab key, by its button an
   expect(document.querySelector('[role="menu"]')).toBeNull()
 })
 
-it('outlasts a dialog that comes over it, and goes by a phone’s way back', async () => {
+it('stays open under a dialog, and closes with the back gesture of phones', async () => {
   await userEvent.click(opener)
   const [dialog, answer] = [make('dialog'), make('button', '', { textContent: 'Yes' })]
   dialog.append(answer)
@@ -72,7 +72,7 @@ it('outlasts a dialog that comes over it, and goes by a phone’s way back', asy
   await userEvent.click(answer)
   opened.remove()
   expect(state()).toEqual(open)
-  // Where nothing has the focus, this key is the browser's own way back.
+  // If nothing has the focus, the browser handles Escape like the back gesture.
   ;(document.activeElement as HTMLElement).blur()
   await userEvent.keyboard('{Escape}')
   expect(state()).toEqual(closed)

@@ -9,8 +9,8 @@ import './css/menu.css'
 const items = '[role^="menuitem"]:not(:disabled)'
 
 /**
- * Things to do, in a list above all else in the page. A choice closes it before it is carried out; so do Escape, the
- * tab key and a press elsewhere.
+ * A list of commands above everything else on the page. It closes on Escape, Tab, a click elsewhere, and right before a
+ * selected command runs.
  */
 export default class Menu extends Control {
   #opened?: Handle
@@ -26,7 +26,7 @@ export default class Menu extends Control {
       capture: true,
     })
     this.listen(domNode, 'keydown', (event) => {
-      // It goes on from the opener.
+      // Closing returns the focus to the opener, and Tab moves on from there.
       if (event.key === 'Tab') this.close()
       else event.stopPropagation()
     })
@@ -36,7 +36,7 @@ export default class Menu extends Control {
     return !!this.#opened
   }
 
-  /** Stands beside the opener, and in the page right after it if it has no place of its own. */
+  /** Opens next to `opener`. A menu that isn't in the page is inserted right after it until it closes. */
   open(opener?: HTMLElement): void {
     this.close()
     const { domNode } = this

@@ -3,7 +3,7 @@ import type Handle from './Handle'
 import { handles, listen } from './Handle'
 import topic from './topic'
 
-/** A box in the window's coordinates. */
+/** A box in window coordinates. */
 export interface Bounds {
   l: number
   t: number
@@ -12,9 +12,9 @@ export interface Bounds {
 }
 
 export interface MoverOptions {
-  /** What the user takes hold of; the element itself if none is named. */
+  /** The part that the user drags; by default, the element itself. */
   handle?: HTMLElement
-  /** The box that the element stays in, asked anew at each drag. */
+  /** Returns the box that the element has to stay in. Called at the start of each drag. */
   within?: () => Bounds
 }
 
@@ -29,12 +29,11 @@ interface Events {
   'move-stop': [at: Offset, event: PointerEvent]
 }
 
-/** How far a finger may slip on a press that isn't meant to move anything. */
+/** Pixels that the pointer may move during a click without starting a drag. */
 const slack = 3
 
 /**
- * Lets the user drag a positioned element by a handle. It ends up placed by `left` and `top`, whatever
- * placed it before.
+ * Lets the user drag a positioned element by a handle. From then on, `left` and `top` position it, whatever did before.
  */
 export default class Mover extends Evented<Events> {
   #handle: HTMLElement
@@ -48,7 +47,7 @@ export default class Mover extends Evented<Events> {
     super()
     this.#handle = options.handle ?? node
     const { touchAction } = this.#handle.style
-    // Else the browser takes a finger's drag for scrolling.
+    // Otherwise, browsers scroll the page when a finger drags the handle.
     this.#handle.style.touchAction = 'none'
     this.#listeners = handles(
       listen(this.#handle, 'pointerdown', (event) => this.press(event)),
@@ -71,7 +70,7 @@ export default class Mover extends Evented<Events> {
 
     const { signal } = drag
     listen(document, 'selectstart', (selection) => selection.preventDefault(), { signal })
-    // The handle itself may go away under the pointer; the window always hears of the release.
+    // Listen to the window, because the handle may be removed during the drag.
     listen(
       window,
       'pointermove',
@@ -100,19 +99,19 @@ export default class Mover extends Evented<Events> {
   }
 }
 
-/** A press on a button or a field in the handle is meant for that one. */
+/** Whether a press is meant for a button or field inside the handle. */
 function isForItself(target: EventTarget | null, handle: HTMLElement): boolean {
   const control = target instanceof Element && target.closest('button, a[href], input, select, textarea')
   return !!control && control !== handle && handle.contains(control)
 }
 
-/** Fixes the element where it stands, and gives the function that moves it from there. */
+/** Fixes the element at its current position, and returns the function that moves it from there. */
 function startMove(node: HTMLElement, bounds?: Bounds): (x: number, y: number) => Offset {
   const box = node.getBoundingClientRect()
   const { style } = node
   const used = getComputedStyle(node)
   const [left, top] = [Number.parseFloat(used.left) || 0, Number.parseFloat(used.top) || 0]
-  // An element stretched between two edges keeps its size when one of them lets go.
+  // An element that is stretched between two edges would lose its size when one of them is set to `auto`.
   const { width, height } = used
   Object.assign(style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' })
   const now = node.getBoundingClientRect()
@@ -130,7 +129,7 @@ function startMove(node: HTMLElement, bounds?: Bounds): (x: number, y: number) =
   }
 }
 
-/** The part of a step that leaves a length within a room; one too long for it keeps its beginning there. */
+/** Limits a step so that the whole length stays within the room, or its start if it is too long. */
 function keepWithin(step: number, start: number, length: number, room: number, roomLength: number): number {
   const furthest = room + roomLength - length
   return Math.max(room, Math.min(furthest, start + step)) - start

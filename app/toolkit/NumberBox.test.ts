@@ -20,7 +20,7 @@ function show(options: NumberBoxOptions) {
   }
 }
 
-test('what is no number is refused with a word, and is no value', async () => {
+test("text that isn't a valid number shows a message and has no value", async () => {
   const { box, input, message } = show({ value: 3, min: 0, max: 10 })
   await userEvent.fill(input, 'ten')
   expect([message(), box.isValid(), box.getValue()]).toEqual(['Enter a number.', false, undefined])
@@ -31,7 +31,7 @@ test('what is no number is refused with a word, and is no value', async () => {
   expect([message(), box.isValid(), box.getValue()]).toEqual(['', true, undefined])
 })
 
-test('how it was understood shows while it can be taken for another number', async () => {
+test('an ambiguous number shows how it was understood', async () => {
   locale.current = 'de'
   const { box, input, message } = show({})
   await userEvent.fill(input, '1,234')
@@ -40,13 +40,13 @@ test('how it was understood shows while it can be taken for another number', asy
   expect([message(), box.getValue()]).toEqual(['= 1234', 1234])
   await userEvent.keyboard('5')
   expect(message()).toBe('')
-  // What the page itself has written needs no word.
+  // A number that code has set needs no explanation.
   box.setValue(1.234)
   expect([message(), input.value]).toEqual(['', '1,234'])
 })
 
 test.for([{ min: 1, step: 1 }, { min: 100 }])(
-  'of two readings, the one that makes sense counts: %j',
+  'an ambiguous number is read in the way that fits the limits: %j',
   async (limits) => {
     const { box, input, message } = show(limits)
     for (const text of ['25.000', '25,000']) {
@@ -59,7 +59,7 @@ test.for([{ min: 1, step: 1 }, { min: 100 }])(
   },
 )
 
-test('arrow keys go on by a step, to the limits', async () => {
+test('arrow keys change the number by one step, within the limits', async () => {
   const { input, told } = show({ value: 0.1, step: 0.1, min: 0, max: 0.4 })
   input.focus()
   await userEvent.keyboard('{ArrowUp}{ArrowUp}{ArrowUp}{ArrowUp}{ArrowDown}')
@@ -67,7 +67,7 @@ test('arrow keys go on by a step, to the limits', async () => {
   expect(input.value).toBe('0.3')
 })
 
-test('a box that yields takes the nearest number, or the last one, and says so', async () => {
+test('with `yields`, invalid input becomes the nearest number or the last one, and the box shows it', async () => {
   const { box, input, message } = show({ value: 12.3456, places: 2, min: 4, max: 200, yields: true })
   expect([input.value, box.getValue()]).toEqual(['12.35', 12.3456])
   await userEvent.fill(input, '300')
@@ -83,6 +83,6 @@ test.for([
   [{ min: 0, step: 1 }, 'numeric'],
   [{ min: 0 }, 'decimal'],
   [{}, 'numeric'],
-] as const)('phones show the keys for %j', ([options, keys]) => {
+] as const)('phones show a keyboard that fits %j', ([options, keys]) => {
   expect(show(options).input.inputMode).toBe(keys)
 })

@@ -5,21 +5,21 @@ export interface NumberBoxOptions extends Omit<TextBoxOptions, 'value'> {
   value?: number
   min?: number
   max?: number
-  /** What the arrow keys go on by; with a whole one, only whole numbers will do. */
+  /** What the arrow keys add. If it is a whole number, the box only accepts whole numbers. */
   step?: number
-  /** How many decimals show at most. */
+  /** The maximum number of decimals shown. */
   places?: number
-  /** In the place of what won't do comes the nearest number that will, or the last one. */
+  /** Replaces invalid input with the nearest valid number, or with the last one if there is none. */
   yields?: boolean
 }
 
 /**
- * A text box for a number, which it gives and takes as one. It reads it as the page's language writes numbers, not the
- * browser's, and shows how it has understood what can be read in two ways.
+ * A text box for numbers. It reads them in the notation of the page's language, not the browser's. If a number can be
+ * read in two ways, the box shows how it was understood.
  */
 export default class NumberBox extends ValidationTextBox {
   #limits: NumberBoxOptions
-  /** A text that the box shows, and its number, whose further decimals stay while nobody touches it. */
+  /** The last text written to the box, and its number. Hidden decimals are kept until the user edits the text. */
   #last: { text: string; number?: number } = { text: '' }
 
   constructor({ value, ...options }: NumberBoxOptions = {}, node?: HTMLElement | string | null) {
@@ -28,7 +28,7 @@ export default class NumberBox extends ValidationTextBox {
     const { min = Number.NEGATIVE_INFINITY } = options
     this.inputNode.classList.add('toolkit-number')
     this.inputNode.dir = 'ltr'
-    // The iPhone's keys for numbers have no minus sign.
+    // The numeric keyboard of iPhones has no minus sign.
     const signed = /iPhone/.test(navigator.userAgent) ? 'text' : 'numeric'
     this.inputNode.inputMode = min < 0 ? signed : this.#isWhole ? 'numeric' : 'decimal'
     this.listen(this.inputNode, 'keydown', (event) => this.#step(event))
@@ -39,7 +39,7 @@ export default class NumberBox extends ValidationTextBox {
     return Number.isInteger(this.#limits.step)
   }
 
-  /** Undefined where there is no number. */
+  /** Undefined if the box contains no number. */
   getValue(): number | undefined {
     const { value } = this
     const { yields } = this.#limits
@@ -64,16 +64,16 @@ export default class NumberBox extends ValidationTextBox {
     const number = this.getValue()
     if (!value || number === undefined || value === this.#last.text) return ''
     if (number === this.#read(value) && !isAmbiguous(value)) return ''
-    // A fourth decimal: nobody takes the sign before it for one between thousands.
+    // With four decimals, nobody takes the decimal separator for a thousands separator.
     return `= ${writeNumber(number, Number.isInteger(number) ? {} : { minimumFractionDigits: 4 })}`
   }
 
   protected override follow(): void {
-    // What was typed last counts once there is nothing.
+    // Remember the last number typed, in case the user empties the box.
     if (this.#limits.yields && !Number.isNaN(this.#read(this.value)))
       this.#last = { text: '', number: this.getValue() }
     super.follow()
-    // Letters won't become a number.
+    // Report letters at once, because more typing can't turn them into a number.
     if (/\p{L}/u.test(this.value)) this.validate()
   }
 
@@ -92,7 +92,7 @@ export default class NumberBox extends ValidationTextBox {
 
   #read(text: string): number {
     if (text && text === this.#last.text) return this.#last.number!
-    // "25.000" is no whole number with decimals, nor is "1,250" less than the least there can be.
+    // If only whole numbers are valid, "25.000" means 25000. If the minimum is 100, "1,250" means 1250.
     const number = readNumber(text, this.#isWhole)
     return number < (this.#limits.min ?? number) ? readNumber(text, true) : number
   }

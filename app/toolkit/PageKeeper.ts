@@ -1,7 +1,7 @@
 import type Handle from './Handle'
 import keepPage from './keepPage'
 
-/** Keeps the page for as long as its owner says that something would be lost. */
+/** Makes the browser ask before it closes the page, as long as the owner has something that would be lost. */
 export default class PageKeeper implements Handle {
   #page: Handle | null = null
 

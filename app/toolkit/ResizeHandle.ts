@@ -4,12 +4,12 @@ interface Options {
   target: HTMLElement
   minWidth: number
   minHeight: number
-  /** Called on release with the new size; an outline shows it until then. */
+  /** Called with the new size after an arrow key or at the end of a drag; until then, an outline shows it. */
   onResize(size: { w: number; h: number }): void
   label?: string
 }
 
-/** The corner by which an element is made larger or smaller, with pointer or arrow keys. */
+/** A handle in an element's corner that resizes the element, by pointer or arrow keys. */
 export default class ResizeHandle extends Control {
   #outline?: HTMLElement
 

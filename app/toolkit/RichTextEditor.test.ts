@@ -14,7 +14,7 @@ function edit(value: string, commands: string[]) {
   return { editor, select }
 }
 
-it('formats what is selected and leaves other markup as it was', async () => {
+it('formats the selected text and leaves other markup unchanged', async () => {
   const table = '<table><tbody><tr><td style="width: 40%;">1</td></tr></tbody></table>'
   const { editor, select } = edit(`<p>Elm</p>${table}`, ['bold', 'justifyCenter', 'fontSize'])
   select('p')
@@ -22,7 +22,7 @@ it('formats what is selected and leaves other markup as it was', async () => {
   await bold.click()
   await expect.element(bold).toHaveAttribute('aria-pressed', 'true')
   await page.getByRole('button', { name: 'justifyCenter' }).click()
-  // The list takes the focus, yet the text is meant.
+  // The list gets the focus, but the format applies to the selected text.
   await page.getByRole('combobox').selectOptions('5')
   const paragraph = editor.area.querySelector('p')!
   expect(getComputedStyle(paragraph).textAlign).toBe('center')
@@ -32,7 +32,7 @@ it('formats what is selected and leaves other markup as it was', async () => {
   expect(editor.value).toContain(table)
 })
 
-it('makes links, but none that run scripts', async () => {
+it('adds and removes links, but rejects those that run scripts', async () => {
   const { editor, select } = edit('<p>Our town</p>', ['createLink', 'unlink'])
   const typeAddress = async (address: string) => {
     await page.getByRole('textbox', { name: 'https://' }).fill(address)
@@ -51,7 +51,7 @@ it('makes links, but none that run scripts', async () => {
   expect(editor.area.textContent).toBe('Our town')
 })
 
-it('cleans what comes from a word processor', () => {
+it('cleans markup from a word processor', () => {
   const pasted = `<p class="MsoNormal" style="margin:0;mso-pagination:none;text-align:center"><span lang="EN"
     style="font-family:Calibri">Plan <b>B</b><o:p></o:p></span></p><script>alert(1)</script>`
   expect(cleanPasted(pasted)).toBe('<p style="text-align: center;">Plan <b>B</b></p>')

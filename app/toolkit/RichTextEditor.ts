@@ -6,7 +6,7 @@ import { drawIcon } from './richText/icons'
 import { cleanPasted } from './richText/paste'
 import './css/richTextEditor.css'
 
-/** A tool of an owner's own: it adds itself to the tool bar and follows the editor's state. */
+/** A custom tool: it adds itself to the toolbar and follows the editor's state. */
 export interface EditorPlugin {
   setToolbar(toolbar: HTMLElement): void
   updateState(): void
@@ -15,12 +15,12 @@ export interface EditorPlugin {
 
 export interface RichTextEditorOptions {
   value?: string
-  /** The tool bar, in order: editing commands, names of plug-ins, "|" between groups, "||" for a new line. */
+  /** The toolbar's contents, in order: editing commands, names of plugins, "|" between groups, "||" for a new line. */
   commands?: string[]
   plugins?: Record<string, (editor: RichTextEditor) => EditorPlugin>
-  /** The tools' names by command, and those of their choices. */
+  /** The tools' names by command, and those of their choices by `command_value`. */
   texts?: Record<string, string>
-  /** What is written here, as screen readers say it. */
+  /** The editor's name for screen readers. */
   label?: string
 }
 
@@ -44,8 +44,8 @@ const choices: Record<string, string[]> = {
 }
 
 /**
- * Formatted text, edited in place by the browser itself, so that markup which no tool here makes (tables,
- * blocks with styles) is kept as it was written.
+ * A rich-text editor. The browser itself edits the text, so that markup which no tool here can create, such as tables
+ * and styled blocks, is preserved.
  */
 export default class RichTextEditor extends Control<{ change: object }> {
   onChange = this.hook('change')
@@ -58,7 +58,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
   #buttons = new Map<string, HTMLElement>()
   #given = ''
   #shown = ''
-  /** Where the caret was when the focus went to a tool. */
+  /** The selection before the focus moved to a tool. */
   #range?: Range
 
   constructor(options: RichTextEditorOptions = {}, node?: HTMLElement | string | null) {
@@ -82,7 +82,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
     this.updateState()
   }
 
-  /** What nobody edited comes back as it was given, with all that can't be shown here. */
+  /** Unedited text is returned exactly as it was set, including markup that the editor can't show. */
   get value(): string {
     const { innerHTML } = this.area
     return innerHTML === this.#shown ? this.#given : innerHTML
@@ -95,10 +95,10 @@ export default class RichTextEditor extends Control<{ change: object }> {
     this.#range = undefined
   }
 
-  /** Runs an editing command where the caret is, or was last. */
+  /** Runs an editing command on the current selection, or on the last one if a tool has the focus. */
   execCommand(command: string, value?: string): void {
     this.restoreSelection()
-    // Colours and sizes as styles, not as elements of old.
+    // Write colors and sizes as styles, not as obsolete elements.
     document.execCommand('styleWithCSS', false, 'true')
     document.execCommand(command, false, value)
     this.updateState()
@@ -123,10 +123,10 @@ export default class RichTextEditor extends Control<{ change: object }> {
     if (colors[command]) return this.makeColorTool(command, name)
     const button = make('button', 'tool', { type: 'button', title: name, ariaLabel: name })
     button.dataset['command'] = command
-    // Browsers hand over the clipboard only on pages that came safely; its keys paste as cleanly everywhere.
+    // Browsers only offer the clipboard on secure pages. Pasting by keyboard works everywhere, and is cleaned, too.
     button.hidden = command === 'pasteFromWord' && !('clipboard' in navigator)
     button.append(drawIcon(command))
-    // The text keeps its selection while a tool is pressed.
+    // Keep the text selected when the user presses a tool.
     this.listen(button, 'pointerdown', (event) => event.preventDefault())
     this.listen(button, 'mousedown', (event) => event.preventDefault())
     this.listen(button, 'click', () => this.press(command))
@@ -148,7 +148,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
     select.append(new Option(name, ''), ...options)
     this.listen(select, 'change', () => {
       this.execCommand(command, select.value)
-      // It is a tool, not a state: the same can be chosen again for another passage.
+      // Reset the list, so that the same value can be selected again for other text.
       select.value = ''
     })
     return select
@@ -252,7 +252,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
       if (type === 'text/html') this.execCommand('insertHTML', cleanPasted(text, true))
       else this.execCommand('insertText', text)
     } catch (error) {
-      // The browser may keep its clipboard to the keyboard, which pastes as cleanly.
+      // The browser may deny access to the clipboard. Pasting by keyboard still works, and is cleaned, too.
       console.warn('The clipboard could not be read.', error)
     }
   }

@@ -1,4 +1,4 @@
-/** Milliseconds in which letters typed one after the other look for one beginning. */
+/** Milliseconds within which another letter continues the search text. */
 const typingPause = 700
 
 /** Finds rows of a list by their first letters. */
@@ -6,7 +6,9 @@ export default class TypeAhead {
   #text = ''
   #typedAt = 0
 
-  /** The next row after `at` that begins with what is being typed; nothing for other keys. */
+  /**
+   * The index of the next row that starts with the letters typed so far. Undefined if there is none, or for other keys.
+   */
   find(key: string, rows: HTMLElement[], at: number): number | undefined {
     const isGoingOn = Date.now() - this.#typedAt < typingPause && !!this.#text
     if (key.length !== 1 || (key === ' ' && !isGoingOn)) return undefined

@@ -2,15 +2,15 @@ import Control from './Control'
 
 export interface TextBoxOptions {
   value?: string
-  /** An empty value isn't accepted. */
+  /** Whether an empty value is invalid. */
   required?: boolean
-  /** The value has no blanks around it. */
+  /** Removes spaces at both ends of the value. */
   trim?: boolean
   disabled?: boolean
   placeholder?: string
-  /** Shown while the value isn't accepted. */
+  /** Shown while the value is invalid. */
   invalidMessage?: string
-  /** The field's name for screen readers, where no label names it. */
+  /** The field's name for screen readers, if no label names it. */
   label?: string
   validator?: (value: string) => boolean
 }
@@ -24,8 +24,8 @@ const template = `
 let count = 0
 
 /**
- * A text field that says whether its value will do. "change" comes when the user leaves the field with
- * another value or presses Enter, and when the page sets one.
+ * A text field that shows whether its value is valid. "change" fires when the user has changed the value and leaves the
+ * field or presses Enter, and when code sets another value.
  */
 export default class ValidationTextBox extends Control<{ change: { value: string } }> {
   onChange = this.hook<[value: string]>('change', 'value')
@@ -47,7 +47,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     this.placeholder = options.placeholder ?? ''
     this.required = options.required ?? false
     if (options.label) inputNode.ariaLabel = options.label
-    // Who comes back to the field hears it again.
+    // Screen readers read the message again when the user returns to the field.
     this.#messageNode.id = `toolkitMessage${count++}`
     inputNode.setAttribute('aria-describedby', this.#messageNode.id)
     this.#told = this.value
@@ -96,7 +96,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     return value ? this.accepts(value) : !this.required
   }
 
-  /** Shows whether the value will do, and says so. */
+  /** Returns whether the value is valid, and updates the message. */
   validate(): boolean {
     const isValid = this.isValid()
     this.inputNode.ariaInvalid = String(!isValid)
@@ -106,7 +106,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     return isValid
   }
 
-  /** What is wrong stays to be read below the field, wherever the user goes, until it is put right. */
+  /** Like `validate`, but keeps an error visible below the field until it is corrected, even without the focus. */
   reportValidity(): boolean {
     const isValid = this.validate()
     this.domNode.classList.toggle('insists', !isValid)
@@ -121,12 +121,12 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     return this.validator?.(value) ?? true
   }
 
-  /** What there is to say of a value that will do. */
+  /** A message to show with a valid value. */
   protected getNote(): string {
     return ''
   }
 
-  /** A message goes as soon as it is no longer true, but comes only when the user is done. */
+  /** While the user types, an error disappears as soon as it is corrected, but a new one doesn't appear yet. */
   protected follow(): void {
     if (this.isValid() || this.#messageNode.textContent) this.validate()
   }

@@ -1,6 +1,5 @@
 /**
- * An address of any form against that of the page or another, read as browsers do; null for what is none. Not all that
- * the page runs in have a function for it.
+ * Resolves a URL against that of the page or another one; null if it is invalid. Some older browsers lack `URL.parse`.
  */
 export default function absolute(url: string, base = document.baseURI): URL | null {
   try {

@@ -1,8 +1,9 @@
 import absolute from './absolute'
 
 /**
- * The address of a file of the application, from its path below the page. Put together from texts it could be another
- * server's: a page also opens by an address whose path begins with two strokes. All know the file by one.
+ * The URL of one of the application's files, from its path relative to the page. If the page was opened with extra
+ * slashes, as in `https://example.org//town/`, they are removed: `//town/a.js` alone would mean another server, and
+ * each file needs a single URL.
  */
 export default function appUrl(path: string): string {
   if (!isSameOrigin(path)) throw new Error(`${path} isn't a file of this application.`)
@@ -11,7 +12,7 @@ export default function appUrl(path: string): string {
   return url.href
 }
 
-/** Whether an address, whole or below the page, is one of the page's own server. */
+/** Whether a URL, absolute or relative to the page, is on the page's own server. */
 export function isSameOrigin(address: string): boolean {
   return absolute(address)?.origin === location.origin
 }

@@ -12,7 +12,7 @@ test.each<[string, Record<string, string>, string]>([
   ['another one', { config: 'configs/city.json' }, '/town/configs/city.json'],
   ['the same, spelt otherwise', { config: '/town/configs/./city.json' }, '/town/configs/city.json'],
   ['one on another server', { config: 'https://example.org/a.json' }, 'https://example.org/a.json'],
-])('what the browser keeps belongs to %s', (_, parameters, key) => {
+])('the browser stores data under the key of %s', (_, parameters, key) => {
   const base = document.createElement('base')
   base.href = '/town/'
   document.head.prepend(base)
@@ -30,7 +30,7 @@ test.each([
   ['?config=configs%2Fcity.json', '/configs/city.json'],
   ['?appid=abc', 'abc'],
   ['?file=mine.json', 'file mine.json'],
-])('in the frame of a builder at %s it is what is built there', (search, key) => {
+])('inside a builder at %s, the key is that of the application being built', (search, key) => {
   vi.mocked(parentWindow).mockReturnValue({ location: { search } } as Window)
   const { href } = location
   history.replaceState(null, '', '?mode=config')

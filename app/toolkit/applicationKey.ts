@@ -2,8 +2,8 @@ import { readQuery } from './locale'
 import parentWindow from './parentWindow'
 
 /**
- * What the browser keeps is kept under this name of the application: several that lie in one folder, each with a
- * configuration of its own, know nothing of each other.
+ * The key under which the browser stores the application's data. Applications in the same folder with different
+ * configurations have different keys, so they don't share data.
  */
 export default function applicationKey(
   parameters: Record<string, unknown> = readQuery(location.search),
@@ -12,7 +12,10 @@ export default function applicationKey(
   return String(id || appid || (config && nameOf(String(config))) || folder())
 }
 
-/** The builder frames an application that its own address names, or a file that no address leads to. */
+/**
+ * The application shown in the builder's frame: the one in the builder's URL, or a file from the user's computer, which
+ * has no URL.
+ */
 function namedByBuilder(): Record<string, unknown> | null {
   const builder = readQuery(location.search)['mode'] ? parentWindow() : null
   if (!builder) return null
@@ -20,13 +23,13 @@ function namedByBuilder(): Record<string, unknown> | null {
   return file ? { id: `file ${file}` } : named
 }
 
-/** However the address spells it; none for the configuration that opens by itself. */
+/** The configuration's URL in a uniform spelling, or an empty string for the default configuration. */
 function nameOf(config: string): string {
   const [{ href }, own] = [config, 'config.json'].map((file) => new URL(file, document.baseURI)) as [URL, URL]
   return href === own.href ? '' : href.replace(location.origin, '')
 }
 
-/** The same for each page of the application. */
+/** The application's folder, which is the same for all its pages. */
 function folder(): string {
   return globalThis.path || new URL('.', document.baseURI).pathname
 }

@@ -22,7 +22,7 @@ export function before<T extends object, K extends MethodNames<T>>(
   return attach(target, method, 'before', advice)
 }
 
-/** Calls `advice` with the method's arguments each time after `method` of `target` ran. */
+/** Calls `advice` with the method's arguments each time after `method` of `target` has run. */
 export function after<T extends object, K extends MethodNames<T>>(
   target: T,
   method: K,
@@ -31,7 +31,7 @@ export function after<T extends object, K extends MethodNames<T>>(
   return attach(target, method, 'after', advice)
 }
 
-/** Puts `advice` in the place of `method`; it gets the method it replaces, and gives it back on removal. */
+/** Replaces `method` with the function that `advice` makes from the original, until the handle is removed. */
 export function around<T extends object, K extends MethodNames<T>>(
   target: T,
   method: K,
@@ -43,7 +43,7 @@ export function around<T extends object, K extends MethodNames<T>>(
   const replacement = advice(function (this: T, ...args) {
     return original.apply(target, args as unknown as never[]) as ResultOf<T, K>
   })
-  // An advice removed while a later one still stands on it hands straight on.
+  // After its removal, later advice may still call this function, which then only calls the original.
   entry.original = (...args: never[]) =>
     active ? (replacement as Method).apply(target, args) : original.apply(target, args)
   const installed = entry.original

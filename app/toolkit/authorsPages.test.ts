@@ -8,7 +8,7 @@ const framed = (src: string) => {
   return holder.querySelector('iframe')
 }
 
-it('keeps frames of web addresses, with few rights, and no others', () => {
+it('allows frames only for web pages, and limits their rights', () => {
   const film = framed('https://videos.example/1')!
   expect([film.hasAttribute('srcdoc'), film.hasAttribute('onload')]).toEqual([false, false])
   expect([...film.sandbox].sort()).toEqual([
@@ -18,7 +18,7 @@ it('keeps frames of web addresses, with few rights, and no others', () => {
   for (const bad of ['javascript:alert(1)', 'data:text/html,x', '']) expect(framed(bad)).toBeNull()
 })
 
-it('gives a text back as it came until somebody edits it, and then with its frames', () => {
+it('returns a page unchanged until the user edits it, and keeps its frames afterwards', () => {
   const page = '<p>One</p><form><b>Two</b></form><iframe src="https://videos.example/1"></iframe>'
   const editor = new RichTextEditor({ value: page })
   expect(editor.value).toBe(page)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import changeTexts from './changeTexts'
 
-it('withdraws only its own change, in whatever order they go', () => {
+it('removing a change keeps the others, in any order', () => {
   const texts = { start: 'Click', end: 'Stop' }
   const one = changeTexts(texts, { start: (text) => `${text} (Ctrl)` })
   const other = changeTexts(texts, { start: () => 'Choose', end: (text) => `${text}!` })

@@ -3,10 +3,10 @@ import type Handle from './Handle'
 type Texts = Record<string, string>
 type Change<T> = { [K in keyof T]?: (text: T[K]) => string }
 
-/** The texts as they were, and what was done to them since, in order. */
+/** The original texts, and the changes that apply to them, in order. */
 const changed = new WeakMap<object, { original: Texts; changes: Change<Texts>[] }>()
 
-/** Changes texts that others read, too, until the handle is removed. Changes of others stay, whoever goes first. */
+/** Changes shared texts until the handle is removed. Changes by others are kept, in whatever order they are removed. */
 export default function changeTexts<T extends { [K in keyof T]: string }>(
   texts: T,
   change: Change<T>,
@@ -27,7 +27,7 @@ export default function changeTexts<T extends { [K in keyof T]: string }>(
       if (index < 0) return
       changes.splice(index, 1)
       write()
-      // Whoever writes other texts from now on finds them kept.
+      // The next change starts from the texts as they are then, even if they were replaced.
       if (!changes.length) changed.delete(texts)
     },
   }

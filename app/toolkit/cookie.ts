@@ -1,7 +1,7 @@
 import decode from './decode'
 
 interface CookieOptions {
-  /** Days from now, or a moment; without it the cookie goes with the browser's session. */
+  /** Days from now, or a date. Without it, the cookie ends with the browser session. */
   expires?: number | Date
   path?: string
   domain?: string
@@ -10,13 +10,13 @@ interface CookieOptions {
 
 const day = 24 * 60 * 60 * 1000
 
-/** The page's cookies, with names and values of any text. */
+/** Reads and writes the page's cookies. Names and values can contain any characters. */
 const cookie = {
   get(name: string): string | undefined {
     return cookie.getAll(name)[0]
   },
 
-  /** Cookies of one name may be set for several paths; the nearest comes first. */
+  /** Several paths can have a cookie of the same name; the most specific path comes first. */
   getAll(name: string): string[] {
     return document.cookie
       .split(/;\s*/)
@@ -36,7 +36,7 @@ const cookie = {
     document.cookie = parts.join(';')
   },
 
-  /** Takes the path and domain that it was set with. */
+  /** Needs the path and domain that the cookie was set with. */
   remove(name: string, options: Pick<CookieOptions, 'path' | 'domain'> = {}): void {
     cookie.set(name, '', { ...options, expires: new Date(0) })
   },

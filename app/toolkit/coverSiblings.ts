@@ -1,6 +1,6 @@
 import type Handle from './Handle'
 
-/** A cover keeps the mouse from what lies below it, and this the keyboard. Who was there goes on there afterwards. */
+/** Makes the elements under an overlay unreachable by keyboard, too. Removing the handle restores the focus. */
 export default function coverSiblings(cover: Element): Handle {
   const { activeElement } = document
   const siblings = [...(cover.parentElement?.children ?? [])]

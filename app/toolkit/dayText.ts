@@ -1,4 +1,4 @@
-/** A day of the user's own time as boxes for dates take it, such as "2026-03-09"; empty for none. */
+/** A date in the user's time zone, in the format of date inputs, such as "2026-03-09". Empty if there is none. */
 export default function dayText(day: Date | null | undefined): string {
   if (!day || Number.isNaN(day.getTime())) return ''
   return [day.getFullYear(), day.getMonth() + 1, day.getDate()].map(twoDigits).join('-')

@@ -1,4 +1,4 @@
-/** Text of an address or a cookie; an escape that stands for nothing stays as it was written. */
+/** Decodes text from a URL or cookie. If it contains an invalid escape, it is returned unchanged. */
 export default function decode(text: string): string {
   try {
     return decodeURIComponent(text)

@@ -2,17 +2,17 @@ import type Handle from './Handle'
 import { listen } from './Handle'
 
 export interface DragRowsOptions {
-  /** What a row is taken by, as a selector. */
+  /** A selector for the elements that rows can be dragged by. */
   handles: string
   drop: (from: number, to: number) => void
-  /** A style class that the page's body has while a row is dragged. */
+  /** A CSS class that the page's body has while a row is dragged. */
   pageClass?: string
 }
 
-/** Pixels that a press may slip. */
+/** Pixels that the pointer may move during a click without starting a drag. */
 const slack = 5
 
-/** Lets the rows of a list be dragged up and down, by mouse and by thumb. */
+/** Lets users drag the rows of a list up and down, by mouse or touch. */
 export default function dragRows(list: HTMLElement, { handles, drop, pageClass }: DragRowsOptions): Handle {
   return listen(list, 'pointerdown', (press) => {
     const handle = (press.target as Element).closest<HTMLElement>(handles)
@@ -56,7 +56,7 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
       if (pageClass) document.body.classList.remove(pageClass)
       for (const each of seen) each.style.translate = ''
       if (!isDragged) return
-      // The click that ends a drag is none.
+      // Ignore the click that browsers report at the end of a drag.
       const stop = listen(window, 'click', (click) => click.stopPropagation(), { capture: true, once: true })
       setTimeout(() => stop.remove())
       const rows = [...list.children]

@@ -9,7 +9,7 @@ interface Input {
 dropStrayTaps()
 afterEach(() => document.body.replaceChildren())
 
-/** Real touches: only of these does the browser make clicks. */
+/** Sends a real touch, because browsers create clicks only from those. */
 async function tap(x: number, y: number): Promise<void> {
   const frame = window.frameElement!.getBoundingClientRect()
   const scale = frame.width / innerWidth
@@ -32,7 +32,7 @@ it.each([
     () => find('span').replaceWith(find('span').cloneNode(true)),
     'INPUT SPAN',
   ],
-])('a tap acts on what was there when the finger came down: %s', async (_, change, clicked) => {
+])('a tap only clicks what was there when the finger touched the screen: %s', async (_, change, clicked) => {
   lay(`<button style="${box}">Below</button>`)
   lay(
     `<label style="${box}; background: white"><input type="checkbox"><span style="${box}">Above</span></label>`,

@@ -1,7 +1,7 @@
 import type Handle from './Handle'
 import { handles, listen } from './Handle'
 
-/** Where a finger came down, on what, and all that lay there. */
+/** The point that a finger touched, the touched element with its ancestors, and all elements at that point. */
 interface Tap {
   x: number
   y: number
@@ -10,19 +10,19 @@ interface Tap {
 }
 
 /**
- * A browser makes the click of a tap after the finger has left, and gives it to whatever lies there by then. From now
- * on the page drops it when that has opened, or come to light, since the finger came down.
+ * Browsers send the click of a tap after the finger is lifted, to whatever is there by then. This drops the click if
+ * that element has appeared or been uncovered since the finger touched the screen.
  */
 export default function dropStrayTaps(): Handle {
   let tap: Tap | null = null
   const judge = (event: MouseEvent) => {
-    // Keys and programs click without a pointer.
+    // Clicks by keyboard or by code have no pointer.
     if (!tap || !event.isTrusted || !event.detail) return
     if (!isMeant(event.target as Element, tap)) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
-    // What a label clicks in turn is its own affair.
+    // A click on a label causes another one on its field, which needs no check.
     if (event.type === 'click') tap = null
   }
   const options = { capture: true }
@@ -44,9 +44,9 @@ export default function dropStrayTaps(): Handle {
 function isMeant(target: Element, { x, y, path, under }: Tap): boolean {
   const pressed = path[0] as Element
   const isPressed = (element: Element) => path.includes(element) || pressed.contains(element)
-  // The browser may choose a button beside the finger, as long as the finger is still on what it came down on.
+  // Browsers may send the click to a button nearby. That is fine if the finger is still on the same element.
   const now = document.elementFromPoint(x, y)
   if (isPressed(target) || !now || isPressed(now)) return true
-  // What is drawn anew while it is pressed stands for what was there.
+  // If the pressed element was replaced, and a new one is there now, the page has redrawn it.
   return !pressed.isConnected && !under.includes(now)
 }

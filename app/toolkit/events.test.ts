@@ -25,7 +25,7 @@ const buses = {
 }
 
 it.each(Object.entries(buses))(
-  '%s serves in order, passes over failures and those just removed',
+  '%s calls listeners in order, continues after a failure, and skips those just removed',
   (_, bus) => {
     const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
     const heard: string[] = []
@@ -52,7 +52,7 @@ it.each(Object.entries(buses))(
   },
 )
 
-it('advises a method, and gives it back whatever the order of removal', () => {
+it('functions attached to a method run in order, and can be removed in any order', () => {
   const log: string[] = []
   const target = {
     name: 'x',

@@ -1,26 +1,26 @@
-/** A movement on its way. */
+/** A running animation. */
 export interface Fade {
-  /** True at its end, false when it was cancelled before. */
+  /** True at the end, or false if the animation was canceled. */
   finished: Promise<boolean>
-  /** Stops it where it stands. */
+  /** Stops the animation where it is. */
   cancel(): void
 }
 
-/** From nothing, or from where a cancelled fade left the element, to its own opacity. */
+/** Fades in from invisible, or from where a canceled fade stopped, to the element's own opacity. */
 export function fadeIn(node: HTMLElement, duration: number): Fade {
   const from = node.style.opacity || '0'
   node.style.opacity = ''
   return play(node, { opacity: [from, getComputedStyle(node).opacity] }, duration)
 }
 
-/** From the opacity that it has to nothing. The element keeps its place; hiding it is the caller's. */
+/** Fades out from the current opacity. The element still takes up space; the caller has to hide it. */
 export function fadeOut(node: HTMLElement, duration: number): Fade {
   const from = getComputedStyle(node).opacity
   node.style.opacity = '0'
   return play(node, { opacity: [from, '0'] }, duration)
 }
 
-/** Moves the named edges of a positioned element from where they are to the given numbers of pixels. */
+/** Moves edges of a positioned element from where they are to the given positions in pixels. */
 export function slide(
   node: HTMLElement,
   edges: Partial<Record<'left' | 'top' | 'right' | 'bottom', number>>,
@@ -33,14 +33,14 @@ export function slide(
   return play(node, frames, duration)
 }
 
-/** Draws an element so many pixels beside its place; the page isn't laid out anew on the way. */
+/** Shows an element this many pixels away from its place. This doesn't cause a new layout of the page. */
 export function shift(node: HTMLElement, x: number, y: number, duration: number): Fade {
   const from = getComputedStyle(node).translate
   node.style.translate = `${x}px ${y}px`
   return play(node, { translate: [from, node.style.translate] }, duration)
 }
 
-/** The element already has the styles of the end; the animation shows the road there. */
+/** The element already has its final styles. The animation only shows the transition. */
 function play(node: HTMLElement, frames: Record<string, string[]>, duration: number): Fade {
   if (duration <= 0 || matchMedia('(prefers-reduced-motion: reduce)').matches)
     return { finished: Promise.resolve(true), cancel() {} }
@@ -52,7 +52,7 @@ function play(node: HTMLElement, frames: Record<string, string[]>, duration: num
     animation.cancel()
     resolve(isWhole)
   }
-  // Animations stand still in a page that nobody sees; whoever waits for the end must not.
+  // Browsers pause animations in hidden pages, but callers that wait for the end have to go on.
   const timer = setTimeout(end, duration, true)
   return {
     finished: promise,

@@ -15,7 +15,7 @@ function askAhead(answer: Promise<Response>) {
 
 const read = async (init?: RequestInit) => (await fetchOnce('answer.json', init)).text()
 
-test('an answer that is on its way already is taken, once', async () => {
+test('a response that the start page has requested is used once', async () => {
   const fetch = askAhead(Promise.resolve(new Response('early')))
   expect([await read(), fetch.mock.calls.length]).toEqual(['early', 0])
   expect(await read()).toBe('asked anew')
@@ -29,12 +29,12 @@ test.each<[string, () => Promise<Response>, RequestInit?]>([
     () => Promise.resolve(new Response('early')),
     { credentials: 'include' },
   ],
-])('an answer %s is asked for anew', async (_, answer, init) => {
+])('a response %s is requested again', async (_, answer, init) => {
   askAhead(answer())
   expect(await read(init)).toBe('asked anew')
 })
 
-test('who waits no longer is free, also when no answer ever comes', async () => {
+test('a request can be canceled even if no response ever arrives', async () => {
   askAhead(new Promise(() => undefined))
   const stop = new AbortController()
   const answer = read({ signal: stop.signal })

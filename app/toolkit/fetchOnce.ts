@@ -1,12 +1,12 @@
 declare global {
-  /** What the start page asked for before any script was there to ask, by address. */
+  /** Requests that the start page sent before any script had loaded, by URL. */
   var askedAhead: Record<string, Promise<Response>> | undefined
 }
 
-/** Milliseconds after which an answer that nobody has taken yet may be out of date. */
+/** Milliseconds since the page opened after which an unused response may be outdated. */
 const limit = 30_000
 
-/** `fetch`, but what the start page has asked for already isn't asked for again. */
+/** Like `fetch`, but uses the response to an earlier request by the start page if there is one. */
 export default async function fetchOnce(url: string, init: RequestInit = {}): Promise<Response> {
   const response = await takeAnswer(url, init)
   return response?.ok ? response : fetch(url, init)
@@ -16,7 +16,7 @@ async function takeAnswer(url: string, init: RequestInit): Promise<Response | un
   const asked = globalThis.askedAhead
   const { href } = new URL(url, document.baseURI)
   const answer = asked?.[href]
-  // Whoever brings a body, headers or the browser's credentials asks for something else.
+  // The start page's requests have no body, headers, or credentials, so a request with any of them is a different one.
   const isPlain = !init.body && !init.headers && init.credentials !== 'include'
   if (!answer || !isPlain) return undefined
   delete asked[href]

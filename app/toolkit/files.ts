@@ -1,13 +1,13 @@
 import { isSameOrigin } from './appUrl'
 import fetchOnce from './fetchOnce'
 
-/** Milliseconds; a file that takes longer is as good as missing. */
+/** Milliseconds after which a file counts as missing. */
 const limit = 30000
 
 /**
- * Reads a file of the application, named by its path below the start page, or one from elsewhere. What lies on the
- * page's own server comes from there: nor may that server send the question on to another. People may change any of them:
- * a browser that still has one asks whether it is the newest.
+ * Reads one of the application's files by its path relative to the start page, or a file from another server. A file on
+ * the page's own server may not redirect to another server. Files may have been edited, so the browser checks whether
+ * its copy is current.
  */
 export async function readFile(path: string): Promise<{ text: string; headers: Headers }> {
   const mode = isSameOrigin(path) ? 'same-origin' : 'cors'
@@ -25,7 +25,7 @@ export async function readJSON<T>(path: string): Promise<T> {
   try {
     return JSON.parse(text)
   } catch (cause) {
-    // The engine's words tell the line, or the text around it.
+    // The browser's message contains the line of the error, or the text around it.
     throw new Error(`${path} isn't valid JSON: ${(cause as Error).message}`, { cause })
   }
 }

@@ -1,6 +1,6 @@
 /**
- * The translation for people of a locale, among those that there are: their own, or the nearest to it. The start page
- * holds the text of this function and runs it before any module is there, so it needs nothing from outside.
+ * Finds the translation for a locale: its own, or the closest one available. The start page contains the source of this
+ * function and runs it before any module has loaded, so it can't use anything from outside.
  */
 export default function findTranslation(locale: string, names: readonly string[]): string | undefined {
   const read = (name: string) => {
@@ -13,10 +13,10 @@ export default function findTranslation(locale: string, names: readonly string[]
   }
   const [wanted] = read(locale)
   const known = names.flatMap(read).filter(({ language }) => language === wanted?.language)
-  // A browser that is asked for scripts and regions reads long lists first.
+  // `maximize` makes browsers read long lists, so avoid it if there is only one translation.
   if (known.length < 2) return known[0]?.name
   const { script, region } = wanted!.found.maximize()
   const near = known.filter(({ found }) => found.maximize().script === script)
-  // The last one is Portugal's and Taiwan's, whose ways most others share.
+  // The last ones are those of Portugal and Taiwan, which most other regions are closer to.
   return (near.find(({ found }) => found.maximize().region === region) ?? near.at(-1) ?? known[0])?.name
 }

@@ -1,8 +1,8 @@
 import { onTestFinished, vi } from 'vitest'
 
 /**
- * Notes what the page asks for from now on. The function that comes back waits until all of that was answered or given
- * up, and whoever asked has taken it: what a late answer could change has changed by then.
+ * Records the page's requests from now on. The returned function waits until all of them have ended and their callers
+ * have used the responses, so that no late response changes the page afterwards.
  */
 export default function followRequests(): () => Promise<void> {
   const asked = vi.spyOn(window, 'fetch')

@@ -17,9 +17,9 @@ test.each([
     ['деревьев', 'дерево', 'дерева', 'деревьев', 'дерево'],
   ],
   ['ja', { found: '木' }, ['木', '木', '木', '木', '木']],
-  // A form that is missing never comes from English.
+  // Missing plural forms are never taken from English.
   ['de', { found: { other: 'Bäume' } }, ['Bäume', 'Bäume', 'Bäume', 'Bäume', 'Bäume']],
-])('a text has the form that its number needs: %s', (language, translated, expected) => {
+])('a text has the right plural form for each number: %s', (language, translated, expected) => {
   locale.current = language
   const texts = mergeTexts(english, translated as never) as typeof english
   expect([0, 1, 2, 5, 21].map((count) => formFor(count, texts.found))).toEqual(expected)

@@ -1,9 +1,9 @@
 import { locale } from './locale'
 
-/** A text beside a number, in one form for each case that its language tells apart. */
+/** A text that goes with a number, in each plural form of its language. */
 export type Forms = { other: string } & Partial<Record<Intl.LDMLPluralRule, string>>
 
-/** The form that fits a number; many languages do with one text for all. */
+/** The plural form for a number. In many languages, the text is a plain string for all numbers. */
 export default function formFor(count: number, text: string | Forms): string {
   if (typeof text === 'string') return text
   return text[new Intl.PluralRules(locale.current).select(count)] ?? text.other

@@ -1,8 +1,8 @@
 import { onTestFinished } from 'vitest'
 
 /**
- * Keeps what the page asks of such addresses waiting until the function that comes back is called: however slow the
- * machine is, a test sees what the page shows meanwhile.
+ * Holds back requests to matching URLs until the returned function is called. So a test can check what the page shows
+ * in the meantime, even on a slow computer.
  */
 export default function holdRequests(address: RegExp): () => void {
   const { fetch } = window

@@ -2,11 +2,11 @@ import createPurifier, { type Config, type DOMPurify } from 'dompurify'
 import absolute from './absolute'
 import { escapeHTML, type Markup } from './template'
 
-/** What a page in a frame may do: play, and show itself in full. It reaches neither this page nor its data. */
+/** What pages in frames may do, such as play videos in full screen. They can't access this page or its data. */
 const frameRights = 'allow-scripts allow-popups allow-forms allow-presentation'
 const frameFeatures = 'fullscreen; encrypted-media; picture-in-picture'
 
-/** Nobody types into what a stranger wrote, and nothing in it opens or presses what lies elsewhere. */
+/** Markup from others can't contain input fields, or buttons that operate other parts of the page. */
 const usual = {
   ADD_ATTR: ['target'],
   FORBID_TAGS: ['style', 'form', 'input', 'textarea', 'select'],
@@ -16,7 +16,7 @@ const usual = {
 let purifier: DOMPurify | undefined
 
 function purify(text: string, config: Config): string {
-  // Most texts have no markup, and the page starts sooner without a purifier.
+  // Most texts have no markup, and the page starts faster without creating a purifier.
   if (!/[<>&]/.test(text)) return text
   purifier ??= makePurifier()
   return purifier.sanitize(text, config)
@@ -26,7 +26,7 @@ function makePurifier(): DOMPurify {
   const made = createPurifier(window)
   made.addHook('afterSanitizeAttributes', secureLink)
   made.addHook('uponSanitizeElement', secureFrame)
-  // Pictures that came in an archive.
+  // Keep images from an archive, which have blob URLs.
   made.addHook('uponSanitizeAttribute', ({ tagName }, attribute) => {
     const { attrName, attrValue } = attribute
     if (tagName === 'IMG' && attrName === 'src' && attrValue.startsWith('blob:'))
@@ -36,13 +36,13 @@ function makePurifier(): DOMPurify {
 }
 
 /**
- * A link never replaces the application: the page opens beside it, and gets no hold on it. One to a place in the text
- * stays here, and a mailbox or a telephone is no page.
+ * Links open in a new tab, which can't access the application. Links within the text stay on the page, and those for
+ * mail or phone don't open one.
  */
 function secureLink(node: Element): void {
   const address = node.getAttribute('href') ?? node.getAttribute('xlink:href')
   if (address === null) return
-  // In some browsers a formula may be a link, but can't say where it opens.
+  // In some browsers, MathML elements can be links, but don't support `target`.
   if (node instanceof MathMLElement) for (const name of ['href', 'xlink:href']) node.removeAttribute(name)
   else if (!['a', 'area'].includes(node.localName)) return
   else if (/^\s*(#|(mailto|tel|sms|callto):)/i.test(address)) node.removeAttribute('target')
@@ -60,25 +60,25 @@ function secureFrame(node: Node): void {
     node.remove()
     return
   }
-  // With its own origin's rights, a frame of ours could take its own fetters off.
+  // With `allow-same-origin`, a framed page from our own server could remove its sandbox.
   const isOurs = url.origin === location.origin
   node.setAttribute('sandbox', isOurs ? frameRights : `${frameRights} allow-same-origin`)
   node.setAttribute('allow', frameFeatures)
   node.setAttribute('loading', 'lazy')
 }
 
-/** Markup without scripts, handlers and forms; `showMarkup` puts it into the page. */
+/** Removes scripts, event handlers, and forms from markup. Use `showMarkup` to insert the result into the page. */
 export function sanitizeHTML(text: unknown): Markup {
   if (text == null || text === '') return '' as Markup
   return purify(String(text), usual) as Markup
 }
 
-/** What an author calls something: where they left it at the name that it has already, that is plain text. */
+/** Markup for an author's label. If the author kept the default, it is the plain name, which is escaped as text. */
 export function sanitizeLabel(label: string | undefined, name: string | undefined): Markup {
   return label === name ? escapeHTML(name) : sanitizeHTML(label)
 }
 
-/** The same for whole pages that an author wrote: videos and maps of other sites stay, in a frame with few rights. */
+/** Like `sanitizeHTML`, but keeps frames with limited rights, such as videos and maps from other sites. */
 export function sanitizePage(text: unknown): string {
   if (text == null || text === '') return ''
   return purify(String(text), {
@@ -88,7 +88,7 @@ export function sanitizePage(text: unknown): string {
   })
 }
 
-/** The text alone. */
+/** Returns the text without markup. */
 export function stripHTML(text: unknown): string {
   if (text == null) return ''
   return new DOMParser().parseFromString(String(text), 'text/html').body.textContent ?? ''

@@ -8,11 +8,11 @@ export type { Texts }
 export { locale }
 
 declare global {
-  /** The languages that the application is translated into; the build tells them to the start page. */
+  /** The languages that the application is translated into. The build adds them to the start page. */
   var translations: string[] | undefined
 }
 
-/** One file for what the first page needs: texts by the path of their English file, and the name of each widget. */
+/** The texts that the page needs first, in one file: by the path of their English file, and the name of each widget. */
 interface FirstTexts {
   texts: Record<string, Texts>
   names: Record<string, string>
@@ -21,15 +21,15 @@ interface FirstTexts {
 const translation = findLocale(globalThis.translations ?? [])
 let first: FirstTexts = { texts: {}, names: {} }
 
-/** What modules take as soon as they run. */
+/** Bundles that modules use as soon as they run. */
 const interfaceTexts = ['corvane/nls/jsapi.json', 'corvane/nls/analysis.json', 'kesto/nls/weather.json']
 
-/** Comes before the application's modules are imported: none of them waits for its texts. */
+/** Call this before importing the application's modules, because they use their texts at once. */
 export async function readFirstTexts(): Promise<void> {
   try {
     first = await readJSON<FirstTexts>(`nls/${translation ?? 'en'}.json`)
   } catch (error) {
-    // Who edits texts may have deleted the file that repeats them.
+    // This file only repeats other texts, so someone who edited those may have deleted it.
     console.warn(error)
     const read = async (path: string) => [path, await loadBundle(appUrl(path))]
     const answers = await Promise.allSettled(interfaceTexts.map(read))
@@ -39,34 +39,34 @@ export async function readFirstTexts(): Promise<void> {
   }
 }
 
-/** The page's locale among those of a list, or the nearest to it. */
+/** The name in the list that is the page's locale, or the closest one. */
 function findLocale(names: string[]): string | undefined {
   return findTranslation(locale.current, names)
 }
 
-/** What a widget is called in the page's language, by its folder; English names stand in its manifest. */
+/** A widget's name in the page's language, by its folder. The English name is in its manifest. */
 export function translatedName(folder: string): string | undefined {
   return first.names[folder]
 }
 
-/** Texts that are part of the script, in the page's language; `path` is where their file lies. */
+/** Translates texts that are part of a script. `path` is the path of their English file. */
 export function translate<T extends Texts>(path: string, english: T): T {
   return mergeTexts(english, first.texts[path] ?? {}) as T
 }
 
 /**
- * A message bundle is the file `strings.json`, in English. Translations lie beside it in a folder per
- * locale, and `_locales` of the English file lists those that there are.
+ * Message bundles by the URL of their English `strings.json`. Translations are next to that file, in a folder for each
+ * locale, and `_locales` in the English file lists them.
  */
 const bundles = new Map<string, Promise<Texts>>()
 
-/** Reads a bundle by the address of its English file, with the locale's texts laid over the English ones. */
+/** Reads a bundle by the URL of its English file. Texts in the page's language replace the English ones. */
 export function loadBundle(url: string): Promise<Texts> {
   let bundle = bundles.get(url)
   if (!bundle) {
     bundle = readBundle(url)
     bundles.set(url, bundle)
-    // A failed read is tried again by the next one who asks.
+    // After a failure, the next call tries again.
     bundle.catch(() => bundles.delete(url))
   }
   return bundle
@@ -75,11 +75,11 @@ export function loadBundle(url: string): Promise<Texts> {
 async function readBundle(url: string): Promise<Texts> {
   const path = url.replace(appUrl('./'), '')
   if (first.texts[path]) return first.texts[path]
-  // Its translation is there, so that both are asked for at once.
+  // If the widget's name is translated, so are its texts: request both files at once.
   const isKnown = translation && translatedName(path.replace(/nls\/[^/]+$/, ''))
   const ahead = isKnown ? readTranslation(url, translation) : undefined
   const { _locales, ...texts } = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
-  // The build lists them; what was put beside a built application may have the page's language all the same.
+  // The build adds `_locales`. Widgets that were copied into a built application lack it, but may be translated, too.
   const found = _locales ? findLocale(_locales) : translation
   return found ? mergeTexts(texts, await (ahead ?? readTranslation(url, found, !!_locales))) : texts
 }

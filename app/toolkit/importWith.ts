@@ -1,13 +1,13 @@
 import withTimeout from './withTimeout'
 
-/** Milliseconds; whoever waits for a module gives up a moment later. */
+/** Milliseconds. Callers wait slightly longer. */
 const patience = 14_000
 
 const files = new Map<string, Promise<unknown>>()
 
 /**
- * Imports a module once all its files have come. A browser asks for a script that is imported only once: while that
- * hangs, every further import waits with the first. What didn't come here is asked for anew the next time.
+ * Imports a module after loading all its files. Browsers request an imported script only once: if that request hangs,
+ * all later imports hang, too. Files that failed to load here are requested again next time.
  */
 export default async function importWith<T>(
   load: () => Promise<T>,
@@ -28,7 +28,7 @@ function bring(url: string): Promise<unknown> {
   return file
 }
 
-/** Into the browser's store, where the import finds it. */
+/** Loads a script into the browser's cache, where the import finds it. */
 async function bringScript(url: string): Promise<void> {
   const late = new AbortController()
   const arrive = async () => {

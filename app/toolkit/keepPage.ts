@@ -1,7 +1,7 @@
 import type Handle from './Handle'
 import { listen } from './Handle'
 
-/** Until its handle is removed, the page isn't left without a question: something in it would be lost. */
+/** Until the handle is removed, the browser asks before it closes the page, because something would be lost. */
 export default function keepPage(): Handle {
   return listen(window, 'beforeunload', (event) => event.preventDefault())
 }

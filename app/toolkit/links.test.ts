@@ -7,10 +7,10 @@ test.each([
   ['www.example.org/logo.png', 'http://www.example.org/logo.png'],
   ['town.hall@example.org', 'mailto:town.hall@example.org'],
   ['https://example.org', 'https://example.org'],
-  // Beside the page
+  // Relative to the page
   ['images/logo.png', 'images/logo.png'],
   ['contact.php?to=parks', 'contact.php?to=parks'],
   ['/parks', '/parks'],
   ['javascript:alert(1)', null],
   ['', null],
-])('whoever writes "%s" means %s', (typed, expected) => expect(typedUrl(typed)).toBe(expected))
+])('the typed URL "%s" becomes %s', (typed, expected) => expect(typedUrl(typed)).toBe(expected))

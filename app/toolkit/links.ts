@@ -1,8 +1,8 @@
 import absolute from './absolute'
 
 /**
- * An address that a configuration or a service gives, fit for a link or a picture: pages, files and mail,
- * never a script. Null for all others.
+ * A URL from a configuration or service if it is safe for a link or an image, otherwise null. Pages, files, and mail
+ * are safe; scripts aren't.
  */
 export function safeUrl(address: string | null | undefined): string | null {
   const text = (address ?? '').trim()
@@ -11,11 +11,11 @@ export function safeUrl(address: string | null | undefined): string | null {
   return isSafe || /^data:image\//i.test(text) ? text : null
 }
 
-/** The same for an address as people write it, such as "www.example.org/plan" or that of a mailbox. */
+/** Like `safeUrl`, but for URLs as users type them, such as "www.example.org/plan" or an email address. */
 export function typedUrl(address: string | null | undefined, scheme = 'http'): string | null {
   const text = (address ?? '').trim()
   if (/^[^\s@/:]+@[^\s@/:]+\.[a-z]{2,}$/i.test(text)) return `mailto:${text}`
-  // "plan.pdf" lies beside the page, whereas "example.org" doesn't.
+  // "plan.pdf" is a file next to the page, but "example.org" is a server.
   const isFile =
     /^[^/?#]+\.(pdf|jpe?g|png|gif|svg|webp|x?html?|php|aspx?|jsp|docx?|xlsx?|txt|csv|json|zip)([?#]|$)/i.test(
       text,
@@ -24,7 +24,7 @@ export function typedUrl(address: string | null | undefined, scheme = 'http'): s
   return safeUrl(isHost && !isFile ? `${scheme}://${text}` : text)
 }
 
-/** A safe address as a style's value; no quote of the address can end it. */
+/** A safe URL as a CSS value. Quotes in the URL are encoded, so that they can't end it. */
 export function safeStyleUrl(address: string): string {
   const url = safeUrl(address)
   return `url("${url ? new URL(url, document.baseURI).href.replace(/["\\\n]/g, encodeURIComponent) : ''}")`

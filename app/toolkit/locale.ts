@@ -1,6 +1,6 @@
 import decode from './decode'
 
-/** The address's parameters as the start scripts read them: decoded first, then cut at "=". */
+/** The URL's parameters, read as the start scripts do: decoded first, then split at "=". */
 export function readQuery(search: string): Record<string, string | undefined> {
   const record: Record<string, string | undefined> = {}
   for (const piece of search.replace(/^\?/, '').split('&')) {
@@ -26,14 +26,16 @@ export interface LocaleSources {
   browser: string
 }
 
-/** The address wins, then the builder's or the application's cookie, the user's culture, the browser's language. */
+/** In this order: the URL, the cookie of the builder or the application, the user's culture, the browser's language. */
 export function chooseLocale({ query, cookies, browser }: LocaleSources): string {
   const chosen = cookies[query['mode'] ? 'pfb_locale' : 'pfb_app_locale']
   const sources = [query['locale'], chosen, cultureOf(cookies['corvane_auth']), browser]
   return sources.map((source) => toLocale(source?.trim() ?? '')).find(Boolean) ?? 'en'
 }
 
-/** In lower case, and as browsers name it today: "he", not "iw". It becomes a style class and part of addresses. */
+/**
+ * In lower case and with current codes, such as "he" instead of "iw". The result becomes a CSS class and part of URLs.
+ */
 function toLocale(text: string): string | undefined {
   try {
     return Intl.getCanonicalLocales(text)[0]?.toLowerCase()
@@ -42,7 +44,7 @@ function toLocale(text: string): string | undefined {
   }
 }
 
-/** The portal keeps its signed-in user in a cookie of its own. */
+/** The portal stores the signed-in user in a cookie of its own. */
 function cultureOf(cookie: string | undefined): string | undefined {
   if (!cookie) return undefined
   try {
@@ -61,12 +63,12 @@ function unescapeText(text: string): string {
 }
 
 /**
- * What the page's cookies say at its start. They are read in this module, which lies in a small file: browsers then look
- * up the line that reads them, and parse the whole file again for it.
+ * The page's cookies when it started. This module reads them because it is in a small file: browsers look up the line
+ * that reads cookies, and parse the whole file again for that.
  */
 export const cookies = readCookies(document.cookie)
 
-/** The page's locale, in lower case. It stands before any module reads its texts. */
+/** The page's locale, in lower case. It is set before any module reads its texts. */
 export const locale = {
   current: chooseLocale({
     query: readQuery(location.search),

@@ -1,4 +1,4 @@
-/** An element with its style classes, and whatever else it begins with. */
+/** Creates an element with CSS classes and other properties. */
 export default function make<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   className = '',

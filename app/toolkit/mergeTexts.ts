@@ -3,7 +3,7 @@ export interface Texts {
   [key: string]: string | Texts
 }
 
-/** English where the translation has no text of its own. */
+/** Merges a translation into the English texts, which remain where it has none. */
 export default function mergeTexts(root: Texts, translated: Texts): Texts {
   const result: Texts = { ...root }
   for (const [key, text] of Object.entries(translated)) {
@@ -15,7 +15,9 @@ export default function mergeTexts(root: Texts, translated: Texts): Texts {
   return result
 }
 
-/** Whether a group is one text, in its forms for different numbers: each language has cases of its own. */
+/**
+ * Whether a group contains the plural forms of a single text. Languages have different forms, so they aren't merged.
+ */
 export function isForms(group: Texts): boolean {
   return 'other' in group && Object.keys(group).every((key) => /^(zero|one|two|few|many|other)$/.test(key))
 }

@@ -28,7 +28,7 @@ const drag = (from: Element, x: number, y: number) =>
     steps: 4,
   })
 
-it('moves an element by its handle, inside its box and at its own size', async () => {
+it('a handle moves an element within its bounds, without resizing it', async () => {
   document.body.style.height = '600px'
   makeBox('right: 20px; left: 100px; top: 50px; height: 80px', '<h2>Title</h2><button>Close</button>')
   const width = node.offsetWidth
@@ -61,34 +61,31 @@ it('moves an element by its handle, inside its box and at its own size', async (
 it.each([
   ['ltr', 'left: 100px', 1],
   ['rtl', 'left: 400px', -1],
-])(
-  'resizes by the corner, by pointer and by keys, where the page reads %s',
-  async (direction, place, sign) => {
-    makeBox(`${place}; top: 50px; width: 200px; height: 100px; direction: ${direction}`)
-    const sizes: object[] = []
-    const onResize = (size: object) => sizes.push(size)
-    const handle = new ResizeHandle({ target: node, minWidth: 150, minHeight: 60, onResize })
-    const corner = handle.domNode
-    corner.style.cssText =
-      'position: absolute; inset-inline-end: 0; bottom: 0; width: 10px; height: 10px; padding: 0; border: 0'
-    const from = corner.getBoundingClientRect()
-    const edge = sign > 0 ? from.right : from.left
-    const [x, y] = [edge + sign * 40, from.bottom + 30]
-    await drag(corner, x, y)
-    await drag(corner, edge - sign * 190, 55)
-    corner.focus()
-    await userEvent.keyboard(sign > 0 ? '{ArrowRight}' : '{ArrowLeft}')
-    expect(sizes).toEqual([
-      { w: 245, h: 135 },
-      { w: 150, h: 60 },
-      { w: 220, h: 100 },
-    ])
-    handle.destroy()
-    expect(document.querySelector('.toolkit-resize-outline')).toBeNull()
-  },
-)
+])('the corner resizes an element by pointer and by keyboard on %s pages', async (direction, place, sign) => {
+  makeBox(`${place}; top: 50px; width: 200px; height: 100px; direction: ${direction}`)
+  const sizes: object[] = []
+  const onResize = (size: object) => sizes.push(size)
+  const handle = new ResizeHandle({ target: node, minWidth: 150, minHeight: 60, onResize })
+  const corner = handle.domNode
+  corner.style.cssText =
+    'position: absolute; inset-inline-end: 0; bottom: 0; width: 10px; height: 10px; padding: 0; border: 0'
+  const from = corner.getBoundingClientRect()
+  const edge = sign > 0 ? from.right : from.left
+  const [x, y] = [edge + sign * 40, from.bottom + 30]
+  await drag(corner, x, y)
+  await drag(corner, edge - sign * 190, 55)
+  corner.focus()
+  await userEvent.keyboard(sign > 0 ? '{ArrowRight}' : '{ArrowLeft}')
+  expect(sizes).toEqual([
+    { w: 245, h: 135 },
+    { w: 150, h: 60 },
+    { w: 220, h: 100 },
+  ])
+  handle.destroy()
+  expect(document.querySelector('.toolkit-resize-outline')).toBeNull()
+})
 
-it('fades to the end, and from where a cancelled fade left off', async () => {
+it('fades to the end, or on from where a canceled fade stopped', async () => {
   makeBox('width: 10px; height: 10px; opacity: 0')
   const opacity = () => Number(getComputedStyle(node).opacity)
   const opening = fadeIn(node, 150)
@@ -109,7 +106,7 @@ it('fades to the end, and from where a cancelled fade left off', async () => {
   expect(opacity()).toBe(1)
 })
 
-it('does at once what takes no time or should not move', () => {
+it('skips animations without a duration, and all if the user prefers reduced motion', () => {
   makeBox('top: 5px')
   fadeOut(node, 0)
   expect(getComputedStyle(node).opacity).toBe('0')

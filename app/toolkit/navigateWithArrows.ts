@@ -1,14 +1,14 @@
 import type Handle from './Handle'
 import { handles, listen } from './Handle'
 
-/** Entries that one press of a key goes on by. */
+/** How many entries each key moves the focus by. */
 type Steps = Record<string, number>
 
 export const alongLine = (): Steps =>
   document.documentElement.dir === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowRight: 1, ArrowLeft: -1 }
 export const alongColumn = (): Steps => ({ ArrowDown: 1, ArrowUp: -1 })
 
-/** Arrow keys go through the buttons of an element; the tab key stops at the one that had the focus last. */
+/** Arrow keys move the focus between the buttons of an element. Tab only stops at the one that had the focus last. */
 export default function navigateWithArrows(list: HTMLElement, selector: string, steps: () => Steps): Handle {
   const shown = () => [...list.querySelectorAll<HTMLElement>(selector)].filter((node) => node.offsetParent)
   return handles(

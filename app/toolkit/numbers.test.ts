@@ -6,7 +6,7 @@ afterEach(() => {
   locale.current = 'en'
 })
 
-/** What each text means on pages in these languages; a star where people elsewhere would take it for another number. */
+/** The expected number for each of these languages. An asterisk marks numbers that can be read in two ways. */
 const languages = ['de', 'fr', 'ar', 'ar-eg', 'en', 'de-ch', 'hi']
 test.for([
   ['1,5', '1.5 1.5 1.5 1.5 1.5 1.5 1.5'],
@@ -31,7 +31,7 @@ test.for([
   ...['', ' ', '-', '.', 'x', '5 m', '1 5', '1.5.5', '1.234.5', '--1', 'Infinity', '0x10'].map(
     (text) => [text, 'NaN NaN NaN NaN NaN NaN NaN'] as const,
   ),
-] as const)('"%s" is read as the page writes numbers, or not at all', ([text, expected]) => {
+] as const)('"%s" is read in the notation of each language, or rejected', ([text, expected]) => {
   const read = languages.map((language) => {
     locale.current = language
     return `${readNumber(text)}${isAmbiguous(text) ? '*' : ''}`
@@ -40,7 +40,7 @@ test.for([
 })
 
 test.for(['de', 'fr', 'ar', 'ar-eg', 'fa', 'he', 'en', 'de-ch', 'hi', 'sv', 'pl'])(
-  'what is written in %s is read again',
+  'numbers written in %s can be read again',
   (language) => {
     locale.current = language
     for (const value of [0, -1.5, 1.234, -1234567.891, 1e-7, 12345678901234])
@@ -49,7 +49,7 @@ test.for(['de', 'fr', 'ar', 'ar-eg', 'fa', 'he', 'en', 'de-ch', 'hi', 'sv', 'pl'
   },
 )
 
-test('what is rounded to nothing has no sign', () => {
+test('a number that is rounded to zero has no minus sign', () => {
   expect(writeNumber(-0.4, { maximumFractionDigits: 0 })).toBe('0')
 })
 
@@ -68,7 +68,7 @@ test.for([
   ['fr', '100 200 300', [100, 200, 300]],
   ['ar-eg', '١٫٥ ٢٠', [1.5, 20]],
   ['ja', '１．５　２０', [1.5, 20]],
-] as const)('in %s, "%s" is read as people mean it', ([language, text, numbers]) => {
+] as const)('in %s, the list "%s" contains the numbers that users mean', ([language, text, numbers]) => {
   locale.current = language
   expect(readNumbers(text)).toEqual(numbers)
 })

@@ -2,37 +2,38 @@ import writeNotation from 'rules/texts/ownNotation'
 import { numberFormat } from './formats'
 import { locale } from './i18n'
 
-/** A number as a field holds it: in the page's language, without signs between thousands. */
+/** Formats a number for a field: in the page's language, without thousands separators. */
 export function writeNumber(value: number, options: Intl.NumberFormatOptions = {}): string {
   return numberFormat({ maximumFractionDigits: 20, useGrouping: false, ...options }).format(value)
 }
 
 /**
- * The number that somebody typed, in any digits, as the page's language writes it or, where it can't be that, the
- * other way round; NaN for what is none. Of two readings, the larger one counts where the other makes no sense.
+ * Reads a number that the user typed, with digits of any script. If it isn't valid in the notation of the page's
+ * language, the decimal and thousands separators are swapped. If both ways are valid, `isLarge` selects the larger
+ * number. NaN if neither is.
  */
 export function readNumber(text: string, isLarge = false): number {
   const [own, other] = readings(text)
   return Number.isNaN(own) || (isLarge && Math.abs(other) > Math.abs(own)) ? other : own
 }
 
-/** Whether people elsewhere would take it for another number, as "1.000" and "1,000". */
+/** Whether people from elsewhere would read a different number, as with "1.000" and "1,000". */
 export function isAmbiguous(text: string): boolean {
   const [own, other] = readings(text)
   return own !== other && !Number.isNaN(own + other)
 }
 
-/** A number that a service has written, which is in English, as the page's language writes it; other texts stay. */
+/** Converts a number from a service from English notation to that of the page's language. Other text is unchanged. */
 export function ownNotation(text: string): string {
   return writeNotation(text, { language: locale.current })
 }
 
-/** Several numbers, with blanks or semicolons between. */
+/** Reads several numbers, separated by spaces or semicolons, or by commas where these aren't decimal separators. */
 export function readNumbers(text: string): number[] {
   const sign = numberFormat({ useGrouping: true }).formatToParts(12345)[1]!.value
   const group = sign.trim() && sign
   const edge = `[\\d${group}]`
-  // Full hundreds are rather numbers of their own: 100 200 300.
+  // Groups of three digits are separate numbers, as in "100 200 300", unless only zeros follow the first one.
   const thousands = `\\d{1,2}(?:[${group || ' '}]\\d{3})+|\\d{3}(?:[${group || ' '}]000)+`
   return simplify(text)
     .replace(new RegExp(`(?<!${edge})(?:${thousands})(?!${edge})`, 'g'), (number) =>
@@ -47,7 +48,7 @@ function decimalSign(): string {
   return numberFormat({}).format(1.5).includes(',') ? ',' : '.'
 }
 
-/** With the page's own decimal sign, and with the other one. */
+/** The number read with the page's decimal separator, and with the other one. */
 function readings(text: string): [number, number] {
   const plain = simplify(text.trim()).trim().replaceAll(' ', "'")
   const [point, comma] = [read(plain, '.', ','), read(plain, ',', '.')]
@@ -61,7 +62,7 @@ function read(text: string, decimal: string, group: string): number {
   return Number(text.replaceAll("'", '').replaceAll(group, '').replace(decimal, '.'))
 }
 
-/** The digits and signs that every keyboard has, without the marks that steer the direction of writing. */
+/** Replaces digits and signs with those of English keyboards, and removes marks for the writing direction. */
 export function toWestern(text: string): string {
   return text
     .replaceAll('\u3000', ' ')
@@ -71,7 +72,7 @@ export function toWestern(text: string): string {
     .replace(/[\p{Pd}−]/gu, '-')
 }
 
-/** Of the signs between thousands, what can be nothing else becomes an apostrophe. */
+/** Replaces characters that can only be thousands separators with apostrophes. */
 function simplify(text: string): string {
   return toWestern(text)
     .replace(/[’٬]|[^\S \t\r\n]/g, "'")
@@ -79,7 +80,7 @@ function simplify(text: string): string {
     .replaceAll('،', ',')
 }
 
-/** Every script has its ten digits in a row. */
+/** In each script, the characters for 0 to 9 are consecutive. */
 function westernDigit(digit: string): string {
   const code = digit.codePointAt(0)!
   let first = code

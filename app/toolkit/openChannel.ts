@@ -1,4 +1,6 @@
-/** Reaches the browser's other pages of this address; null where it keeps nothing, and has them not talk either. */
+/**
+ * A channel to the site's other pages in this browser. Null if the browser blocks storage, and channels along with it.
+ */
 export default function openChannel(name: string): BroadcastChannel | null {
   try {
     return new BroadcastChannel(name)

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import make from './make'
 import openModal, { frontOfPage } from './openModal'
 
-it('asks its owner before it closes, whichever way somebody goes back, and gives back the focus', async () => {
+it('asks its owner before closing, however the user closes it, and returns the focus', async () => {
   const [opener, below, field] = [make('button'), vi.fn(), make('input', '', { type: 'file' })]
   const dialog = make('dialog')
   dialog.append(field)
@@ -18,7 +18,7 @@ it('asks its owner before it closes, whichever way somebody goes back, and gives
   expect([frontOfPage(), dialog.contains(document.activeElement)]).toEqual([dialog, true])
 
   await userEvent.keyboard('{Escape}')
-  // A phone's way back, which a browser grants at the second time; and a file chooser that was left.
+  // The back gesture of phones, which browsers don't let a page block twice, and a canceled file chooser.
   dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
   dialog.close()
   field.dispatchEvent(new Event('cancel', { bubbles: true }))
@@ -30,7 +30,7 @@ it('asks its owner before it closes, whichever way somebody goes back, and gives
   expect([dialog.open, document.activeElement, frontOfPage()]).toEqual([false, opener, document.body])
 })
 
-it('lays what is urgent above dialogs, and these above a greeting, whichever comes first', () => {
+it('shows urgent dialogs above others, and greetings below them, in whatever order they open', () => {
   const ranks = ['urgent', 'dialog', 'greeting'] as const
   const opened = ranks.map((rank) => {
     const dialog = document.body.appendChild(make('dialog', rank))
@@ -44,7 +44,7 @@ it('lays what is urgent above dialogs, and these above a greeting, whichever com
   expect(frontOfPage()).toBe(document.body)
 })
 
-it('gives the focus back past a dialog that was closed below', () => {
+it('returns the focus to the opener, even if a dialog in between was closed first', () => {
   const [opener, first, second] = [make('button'), make('dialog'), make('dialog')]
   first.append(make('button'))
   document.body.replaceChildren(opener, first, second)

@@ -2,28 +2,28 @@ import type Handle from './Handle'
 import { handles, listen } from './Handle'
 import './css/modal.css'
 
-/** From below to above, whichever was opened first. Urgent is what others may wait for. */
+/** From bottom to top, in whatever order they open. Other dialogs may be waiting for an urgent one. */
 const ranks = ['greeting', 'dialog', 'urgent'] as const
 export type Rank = (typeof ranks)[number]
 
 interface Opened {
   element: HTMLDialogElement
   rank: number
-  /** Where the focus goes back to. */
+  /** The element that gets the focus back. */
   origin: Element | null
 }
 
-/** Those that are open, the topmost last. */
+/** The open dialogs, with the topmost one last. */
 const dialogs: Opened[] = []
 
-/** Where something has to stand to lie above the page and to be within reach, whatever dialog is open. */
+/** The parent for elements that have to be above the page and usable, even while a dialog is open. */
 export function frontOfPage(): HTMLElement {
   return dialogs.findLast(({ element }) => element.isConnected)?.element ?? document.body
 }
 
 /**
- * Opens a dialog that the whole page waits for. Escape and a phone's way back ask `leave` to let go of the handle; then
- * it is closed, and the focus back where it came from.
+ * Opens a modal dialog. Escape and the back gesture of phones call `leave`, which removes the handle if the dialog may
+ * close. The focus then returns to where it was.
  */
 export default function openModal(
   dialog: HTMLDialogElement,
@@ -47,17 +47,17 @@ export default function openModal(
       leave()
     }),
     listen(dialog, 'cancel', (event) => {
-      // A file chooser tells of its end by the same name.
+      // File inputs in the dialog also fire "cancel".
       if (event.target !== dialog) return
       event.preventDefault()
       leave()
     }),
-    // Who asks twice is let go by the browser, whatever the owner says.
+    // Browsers close a dialog at the second attempt, even if its owner doesn't allow it. So open it again.
     listen(dialog, 'close', () => dialog.open || dialog.showModal()),
     {
       remove() {
         dialogs.splice(dialogs.indexOf(own), 1)
-        // One that was opened from here outlasts it, and has its way back from before.
+        // A dialog that was opened from this one may stay open. It will return the focus to where this one came from.
         for (const other of dialogs) if (dialog.contains(other.origin)) other.origin = own.origin
         bringNotices()
         dialog.close()
@@ -69,7 +69,9 @@ export default function openModal(
   )
 }
 
-/** What a browser opens last lies above all. So the others are opened anew, and the focus finds back through each. */
+/**
+ * Browsers show the last opened dialog on top. So this reopens the others after the new one, and restores the focus.
+ */
 function showUnder(others: typeof dialogs, dialog: HTMLDialogElement): void {
   const above = others.flatMap(({ element }) => (element.isConnected ? element : []))
   const { activeElement } = document
@@ -78,7 +80,7 @@ function showUnder(others: typeof dialogs, dialog: HTMLDialogElement): void {
   if (above.length) (activeElement as HTMLElement | null)?.focus({ preventScroll: true })
 }
 
-/** What goes on meanwhile is told, and can be stopped, over the dialog too. */
+/** Moves notices to the front, so that users can see and stop what is running while a dialog is open. */
 function bringNotices(): void {
   for (const notices of document.querySelectorAll('.toolkit-notices')) frontOfPage().append(notices)
 }

@@ -3,9 +3,9 @@ import { handles, listen } from './Handle'
 import { frontOfPage } from './openModal'
 
 /**
- * Shows a popover above all else in the page. Escape, a phone's way back and a press elsewhere than in it and its opener
- * ask `leave` to let go of the handle, the press by naming what was pressed; then it is gone, and the focus back where it
- * came from.
+ * Shows a popover above everything else on the page. Escape, the back gesture of phones, and a press outside the
+ * popover and its opener call `leave`, which should remove the handle. A press passes the pressed element. The focus
+ * then returns to where it was.
  */
 export default function openPopover(
   popover: HTMLElement,
@@ -15,14 +15,14 @@ export default function openPopover(
   const { activeElement } = document
   const origin = activeElement === document.body ? opener : (activeElement as HTMLElement | null)
   popover.showPopover()
-  // What is done in a dialog above it doesn't concern it.
+  // Ignore presses in a dialog above the popover.
   const isElsewhere = (target: Node) =>
     frontOfPage().contains(popover) && !popover.contains(target) && !opener?.contains(target)
-  // Without one, the way back would close the dialog below, with all that was written there.
+  // Without a watcher, the back gesture would close the dialog below, and everything entered there would be lost.
   const watcher = 'CloseWatcher' in window ? new CloseWatcher() : null
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
-    // What lies below has an answer to this key, too.
+    // Elements below the popover handle Escape, too.
     event.preventDefault()
     event.stopPropagation()
     leave()

@@ -1,8 +1,8 @@
-/** The window that frames this page, when it may be read. */
+/** The window that frames this page, if the page has access to it. */
 export default function parentWindow(): Window | null {
   try {
     const { parent } = window
-    // Reading anything of a foreign window throws.
+    // Reading a property of a window from another origin throws.
     return parent !== window && parent.location.host ? parent : null
   } catch {
     return null

@@ -1,4 +1,4 @@
-/** A file as an address that holds all of it. */
+/** Reads a file as a data URL. */
 export default function readAsAddress(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()

@@ -7,30 +7,29 @@ type Loader = () => Promise<unknown>
 
 const loaders = new Map<string, Loader>()
 
-/** Milliseconds; a script that takes longer is as good as missing. Who asks again later may find that it came. */
+/** Milliseconds after which a script counts as missing. It may still load, and be found by a later call. */
 const patience = 15_000
 
-/** Folders of the application whose files may be run although the build doesn't know them. */
+/** Folders with files that may run even if the build doesn't know them. */
 const openFolders = ['widgets', 'themes', 'libs', 'dynamic-modules']
-/** Whose modules the page's import map leads to. */
+/** Folders with modules that are in the page's import map. */
 const packages = ['toolkit', 'corvane', 'kesto']
 
-/** Finds a class or an object by its module id, as stored configurations name it. */
+/** Finds a class or object by its module ID, as used in stored configurations. */
 const registry = {
-  /** `table` maps ids to imports that the build knows. */
+  /** `table` maps IDs to imports that the build knows. */
   add(table: Record<string, Loader>): void {
     for (const [id, loader] of Object.entries(table)) loaders.set(id, loader)
   },
 
-  /** Whether there may be such a module: one that the build knows, or a file of the application's own folders. */
+  /** Whether the module may exist: the build knows it, or it would be in a folder that accepts new files. */
   has(id: string): boolean {
     return loaders.has(id) || isOwnFile(id)
   },
 
   /**
-   * The module's default export. What the build doesn't know is read from the application's own folders:
-   * widgets and themes that were copied into the built application. The framework's modules are those that
-   * the page publishes.
+   * The module's default export. If the build doesn't know the module, it is loaded from the application's folders,
+   * such as a widget that was copied into the built application. Modules of the framework come from the import map.
    */
   async load(id: string): Promise<unknown> {
     const known = loaders.get(id)
@@ -44,12 +43,12 @@ const registry = {
 
 export default registry
 
-/** What is imported, unless its script doesn't come. */
+/** Rejects if the script doesn't load in time. */
 export function inTime<T>(imported: Promise<T>): Promise<T> {
   return withTimeout(patience, imported, 1000)
 }
 
-/** Configurations come from outside: an id must not lead out of the application's folders. */
+/** IDs come from configurations, and must not lead out of the application's folders. */
 export function isOwnFile(id: string): boolean {
   return liesIn(openFolders, id)
 }

@@ -3,13 +3,13 @@ import repeat from './repeat'
 
 afterEach(() => void vi.useRealTimers())
 
-it('goes by the clock, also when the machine has slept', () => {
+it('follows the clock, even after the computer was asleep', () => {
   vi.useFakeTimers({ now: 0 })
   const act = vi.fn()
   const handle = repeat(3600_000, act)
   vi.advanceTimersByTime(3 * 3600_000)
   expect(act).toHaveBeenCalledTimes(3)
-  // Timers stand still meanwhile.
+  // Timers don't run while the computer is asleep.
   vi.setSystemTime(15 * 3600_000)
   vi.advanceTimersByTime(20_000)
   expect(act).toHaveBeenCalledTimes(4)

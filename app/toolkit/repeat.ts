@@ -1,15 +1,15 @@
 import type Handle from './Handle'
 
-/** Milliseconds after which the clock is looked at: a browser's timers stand still while the machine sleeps. */
+/** Milliseconds between checks of the clock, because timers stop while the computer is asleep. */
 const look = 10_000
 
-/** Does something every so many milliseconds, and soon after a sleep that was longer. */
+/** Calls a function at an interval in milliseconds, and soon after the computer wakes up if it slept longer. */
 export default function repeat(pause: number, act: () => void): Handle {
   const step = pause / Math.ceil(pause / look) || look
   let last = Date.now()
   const timer = setInterval(() => {
     const now = Date.now()
-    // Somebody may have put the clock back.
+    // The clock may have been set back.
     if (Math.abs(now - last) < pause - step / 2) return
     last = now
     act()

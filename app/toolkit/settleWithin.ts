@@ -1,4 +1,4 @@
-/** Waits until all have ended, one way or the other, but not longer than so many milliseconds. */
+/** Waits until all promises have settled, but not longer than this many milliseconds. */
 export default async function settleWithin(time: number, work: Promise<unknown>[]): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise((resolve) => {

@@ -1,9 +1,8 @@
-/** Milliseconds; who asks again after so long without an answer wants another try. */
+/** Milliseconds after which a new call no longer waits for an earlier request. */
 const patience = 10_000
 
 /**
- * One question for all who ask: they share its answer. After a failure, or when nothing comes for a while, the next
- * one asks anew.
+ * Shares one request and its response among all callers. After a failure or a long wait, the next call sends a new one.
  */
 export default function shareAnswer<T>(ask: () => Promise<T>): () => Promise<T> {
   let answer: Promise<T> | undefined

@@ -2,8 +2,8 @@ import './css/markup.css'
 import { sanitizeHTML } from './html'
 
 /**
- * Fills an element with what somebody wrote as markup. It is cleaned, and however it is styled, it reaches no further
- * than the element.
+ * Fills an element with markup that someone else wrote. The markup is sanitized, and its styles can't affect anything
+ * outside the element.
  */
 export default function showMarkup<T extends Element>(
   node: T,

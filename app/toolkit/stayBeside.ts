@@ -2,8 +2,8 @@ import type Handle from './Handle'
 import { handles, listen } from './Handle'
 
 /**
- * Keeps an element of the page's top layer beside another one, whatever moves or changes its size; above it where it
- * would cover what is `below`.
+ * Keeps an element of the top layer next to `around` whenever something moves or is resized; above it, if it would
+ * otherwise cover `below`.
  */
 export default function stayBeside(
   element: HTMLElement,
@@ -16,7 +16,7 @@ export default function stayBeside(
   place()
   return handles(
     listen(window, 'resize', place),
-    // A phone's keyboard covers part of the page without changing the window.
+    // The on-screen keyboard of phones changes only the size of the visual viewport.
     listen(window.visualViewport ?? window, 'resize', place),
     listen(window, 'scroll', place, { capture: true, passive: true }),
     { remove: () => sizes.disconnect() },
@@ -42,7 +42,7 @@ interface Size {
 const gap = 6
 const margin = 8
 
-/** Below the anchor if there is room, else above it, else where the most of it can be seen. */
+/** Below the anchor if there is room, otherwise above it, otherwise where most of it is visible. */
 export function besideOf(
   anchor: { left: number; right: number; top: number; bottom: number },
   size: Size,

@@ -1,6 +1,6 @@
-/** Values that the browser keeps for all pages of this origin, each as JSON under its key. */
+/** Values in the browser's local storage, as JSON. All pages of this origin share them. */
 const store = {
-  /** Nothing for a key that isn't there, or that somebody else has filled with something else. */
+  /** Undefined if the key doesn't exist, or if its value isn't JSON. */
   get<T>(key: string): T | undefined {
     try {
       return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined
@@ -9,7 +9,7 @@ const store = {
     }
   },
 
-  /** Fails where the browser keeps nothing, or no more. */
+  /** Throws if the browser blocks storage, or if it is full. */
   set(key: string, value: unknown): void {
     localStorage.setItem(key, JSON.stringify(value))
   },
@@ -18,7 +18,7 @@ const store = {
     localStorage.removeItem(key)
   },
 
-  /** Nothing where the browser keeps nothing. */
+  /** Empty if the browser blocks storage. */
   getAll(): { key: string; value: unknown }[] {
     try {
       return Object.keys(localStorage).map((key) => ({ key, value: store.get(key) }))

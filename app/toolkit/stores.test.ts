@@ -5,7 +5,7 @@ import { loadBundle, locale } from './i18n'
 import registry from './registry'
 import showMarkup from './showMarkup'
 
-it('keeps cookies of any text', () => {
+it('cookies can contain any characters', () => {
   cookie.set('a b', '1=2; "ü"', { expires: 1 })
   // biome-ignore lint/suspicious/noDocumentCookie: as another program writes it
   document.cookie = 'raw=100%'
@@ -17,7 +17,7 @@ it('keeps cookies of any text', () => {
   expect(cookie.getAll('raw')).toEqual([])
 })
 
-it('falls back to English text by text, and tries a failed bundle again', async () => {
+it('uses English for missing translations, and loads a failed bundle again', async () => {
   const files: Record<string, unknown> = {
     '/nls/strings.json': { _locales: ['fr'], a: 'one', b: 'two', group: { c: 'three', d: 'four' } },
     '/nls/fr/strings.json': { a: 'un', b: '', group: { c: 'trois' } },
@@ -38,7 +38,7 @@ it('falls back to English text by text, and tries a failed bundle again', async 
   vi.restoreAllMocks()
 })
 
-it('finds modules of the build, and runs nothing outside the own folders', async () => {
+it("loads modules of the build, and runs nothing outside the application's folders", async () => {
   registry.add({ 'widgets/Known/Widget': async () => ({ default: 'known' }) })
   expect(await registry.load('widgets/Known/Widget')).toBe('known')
   const outside = [
@@ -66,12 +66,12 @@ it.each([
   ['<a href="#more" target="_blank">A</a>', null],
   ['<a href="mailto:hall@example.com">A</a>', null],
   ['<a href="tel:+494012345">A</a>', null],
-])('no link replaces the application: %s', (markup, target) => {
+])('links never replace the application: %s', (markup, target) => {
   const link = showMarkup(document.createElement('div'), markup).querySelector('a, area')!
   expect(link.getAttribute('target')).toBe(target)
 })
 
-it('leads to all of a table that is wider than its box', () => {
+it('a table that is wider than its box can be scrolled', () => {
   const box = showMarkup(document.createElement('div'), '<table width="900"><tr><td>A</td></tr></table>')
   box.style.width = '200px'
   document.body.append(box)
@@ -79,7 +79,7 @@ it('leads to all of a table that is wider than its box', () => {
   box.remove()
 })
 
-it('lets markup through, and nothing that runs', () => {
+it('keeps markup, and removes everything that runs scripts', () => {
   const markup = `<b onclick="x()">A</b><img src="x" onerror="x()"><script>x()</script>
     <a href="javascript:x()">B</a><a href="https://example.com/" target="_blank">C</a>`
   const holder = document.createElement('div')

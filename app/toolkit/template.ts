@@ -1,8 +1,8 @@
 declare const isMarkup: unique symbol
 
 /**
- * Markup that may stand in the page. Whoever shows some asks for this type, so that no name, title or error gets there
- * as a stranger wrote it: `escapeHTML` makes it of a text, `sanitizeHTML` of what an author wrote as markup.
+ * Markup that is safe to insert into the page. Functions that insert markup require this type, so that no name, title,
+ * or error from outside gets there unchecked. `escapeHTML` creates it from text, `sanitizeHTML` from markup.
  */
 export type Markup = string & { readonly [isMarkup]: true }
 
@@ -14,14 +14,14 @@ const entities: Record<string, string> = {
   "'": '&#39;',
 }
 
-/** Text as it may stand in markup and in a quoted attribute. */
+/** Escapes text for use in markup and in quoted attributes. */
 export function escapeHTML(text: unknown): Markup {
   return String(text ?? '').replace(/[&<>"']/g, (character) => entities[character]!) as Markup
 }
 
 /**
- * A value for a place in what an author wrote as markup. There it may stand in a tag without quotes around it, where a
- * blank would begin the next attribute.
+ * Escapes a value for position `at` in an author's markup. That may be in an attribute without quotes, where a space
+ * would start the next attribute.
  */
 export function escapeWithin(value: unknown, markup: string, at: number): string {
   const text = escapeHTML(value)
@@ -30,8 +30,8 @@ export function escapeWithin(value: unknown, markup: string, at: number): string
 }
 
 /**
- * Fills `${name}` and `${path.to.name}` from a record, escaped, so that a text can never become markup.
- * A name that the record doesn't have gives the empty text.
+ * Replaces `${name}` and `${path.to.name}` with values from a record. They are escaped, so that text never becomes
+ * markup. Missing values become empty text.
  */
 export function fillTemplate(template: string, record: object): string {
   return template.replace(/\$\{\s*([\w.$-]+)\s*\}/g, (_, path: string) => {
@@ -41,11 +41,11 @@ export function fillTemplate(template: string, record: object): string {
   })
 }
 
-/** The last ones read: lists and tables make thousands of the same few controls in turn. */
+/** The last templates parsed. Lists and tables create thousands of controls from the same few. */
 const known = new Map<string, HTMLElement>()
 const knownAtMost = 16
 
-/** The root element of a piece of markup; what has none gets one around it. */
+/** Creates an element from markup. If the markup has no single root element, a `div` is put around it. */
 export function toElement(markup: string): HTMLElement {
   let root = known.get(markup)
   if (!root) {

@@ -1,7 +1,7 @@
 import type Handle from './Handle'
 import type Mover from './Mover'
 
-/** Each topic's arguments. Whoever publishes one declares it where it belongs, by merging with this. */
+/** Each topic's arguments. Modules that publish a topic add it here by declaration merging. */
 export interface Topics {
   '/dnd/move/start': [mover: Mover]
 }
@@ -11,8 +11,8 @@ type Subscriber = (...args: unknown[]) => void
 const topics = new Map<string, Set<Subscriber>>()
 
 /**
- * The page's event bus: synchronous, in the order of subscription, with positional arguments. A failing
- * subscriber is named on the console and the others are served.
+ * The page's event bus: synchronous, in the order of subscription, with positional arguments. If a subscriber fails,
+ * this is logged, and the others are still called.
  */
 const topic = {
   publish<K extends keyof Topics>(name: K, ...args: Topics[K]): void {

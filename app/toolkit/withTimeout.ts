@@ -1,6 +1,6 @@
 /**
- * The answer, unless it takes longer than some milliseconds: then it fails. Where they are counted in steps, a time in
- * which the page itself is busy, and hears nothing, counts as one.
+ * Rejects if the response takes longer than `limit` milliseconds. The time is counted in steps: a period in which the
+ * page itself is busy, and can't receive anything, counts as one step.
  */
 export default function withTimeout<T>(limit: number, answer: Promise<T>, step = limit): Promise<T> {
   let timer: ReturnType<typeof setTimeout>

@@ -1,4 +1,4 @@
-/** What the tools of the rich-text editor show: strokes on a square of 24, by editing command. */
+/** The icons of the rich-text editor by editing command, as paths of lines in a box of 24 by 24. */
 const icons: Record<string, string> = {
   bold: 'M7 5h6a3.5 3.5 0 0 1 0 7H7zM7 12h7a3.5 3.5 0 0 1 0 7H7z',
   italic: 'M10 5h8M6 19h8M14 5l-4 14',

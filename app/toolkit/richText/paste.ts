@@ -1,9 +1,9 @@
 import { sanitizeHTML } from '../html'
 
-/** What a word processor's text keeps of its looks; the rest would clash with the page. */
+/** The styles that text from a word processor keeps. Others would clash with the page. */
 const kept = ['text-align', 'font-weight', 'font-style', 'text-decoration', 'color', 'background-color']
 
-/** Markup as it comes from another program, made fit for an editor. */
+/** Cleans markup that comes from another program. */
 export function cleanPasted(
   markup: string,
   isFromWord = /\bmso-|class="?Mso|docs-internal-guid/i.test(markup),
