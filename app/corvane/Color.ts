@@ -1,6 +1,6 @@
 export type ColorJSON = [red: number, green: number, blue: number, alpha: number]
 
-/** A colour's name, "#rrggbb", "rgb(...)", or a list of red, green, blue and alpha from 0 to 1. */
+/** A color name, "#rrggbb", "rgb(...)", or a list of red, green, blue, and alpha, which goes from 0 to 1. */
 export type ColorValue = Color | string | readonly number[] | { r: number; g: number; b: number; a?: number }
 
 /** Red, green and blue from 0 to 255, alpha from 0 to 1. */
@@ -47,7 +47,7 @@ export default class Color {
     return this.toCss(true)
   }
 
-  /** The services count alpha up to 255, too. */
+  /** In JSON, alpha goes from 0 to 255, too. */
   toJson(): ColorJSON {
     return [Math.round(this.r), Math.round(this.g), Math.round(this.b), Math.round(this.a * 255)]
   }
@@ -60,7 +60,7 @@ export default class Color {
     return new Color([r, g, b, a / 255])
   }
 
-  /** The colour at a part of the way from one to another. */
+  /** Mixes two colors. `part` is the share of the second one, from 0 to 1. */
   static blendColors(start: Color, end: Color, part: number): Color {
     const to = end.toRgba()
     return new Color(start.toRgba().map((value, i) => value + (to[i]! - value) * part))
@@ -75,7 +75,7 @@ function hexPair(value: number): string {
 
 let reader: CanvasRenderingContext2D | null = null
 
-/** Leaves the reading to the browser, which knows every way to write a colour. */
+/** Lets the browser parse the color, because it knows every notation. */
 function parse(text: string): number[] {
   reader ??= document.createElement('canvas').getContext('2d')!
   reader.fillStyle = '#000'

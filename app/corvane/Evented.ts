@@ -1,19 +1,19 @@
 import { after } from 'toolkit/aspect'
 import Base, { type ArgumentsOf } from 'toolkit/Evented'
 
-/** By event, how the arguments of its hook are named in the event's record; true: the argument is the record. */
+/** For each event, the names of the hook's arguments in the event's record, or `true` if the argument is the record. */
 export type EventMap = Record<string, string[] | true>
 
 /**
- * The event base of classes whose hooks are plain methods: after `registerConnectEvents`, a call of
- * `onDrawEnd(geometry)` also emits "draw-end" with the names that `_eventMap` lists. Each event that stands there has
- * its hook, whether the class declares one or not.
+ * Base class for classes whose hooks are plain methods. After `registerConnectEvents`, calling `onDrawEnd(geometry)`
+ * also emits "draw-end", with the fields that `_eventMap` lists. Each event in `_eventMap` gets a hook, even if the
+ * class doesn't declare one.
  */
 // biome-ignore lint/suspicious/noExplicitAny: each class has events of its own
 export default class Evented<Events extends object = Record<string, any>> extends Base<Events> {
   declare _eventMap?: EventMap
 
-  /** Called last in the constructor of the class that names the events. */
+  /** Call this at the end of the constructor of the class that defines the events. */
   registerConnectEvents(): void {
     const host = this as unknown as Record<string, (...args: unknown[]) => void>
     for (const name of new Set([...hooksOf(this), ...Object.keys(this._eventMap ?? {}).map(hookOf)])) {
@@ -28,7 +28,7 @@ export default class Evented<Events extends object = Record<string, any>> extend
   }
 }
 
-/** "onDrawEnd" is the hook of "draw-end". */
+/** The event of a hook: "draw-end" for "onDrawEnd". */
 function eventOf(hook: string): string {
   return hook
     .slice(2)

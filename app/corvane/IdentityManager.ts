@@ -22,68 +22,67 @@ import { absolute, isSameHost } from './urlUtils'
 export type { Credential, OAuthInfo, TokenRecord }
 export { SignInCancelled }
 
-/** How one gets a token for a server. */
+/** How to get a token for a server. */
 export interface ServerInfo {
   server: string
   tokenServiceUrl?: string
-  /** The portal whose users the server's are. */
+  /** The portal whose users can sign in to the server. */
   owningSystemUrl?: string
-  /** Minutes that a token lives. */
+  /** Minutes until a token expires. */
   shortLivedTokenValidity?: number
 }
 
 export interface CredentialOptions {
-  /** Nobody is asked; fails when it doesn't go without. */
+  /** Don't ask the user to sign in. If there is no other way, the call fails. */
   isSilent?: boolean
-  /** A token that a server turned down, so that only another one will do. */
+  /** A token that a server has rejected, so that a different one is needed. */
   failedToken?: string
 }
 
 interface IdentityEvents {
   'credential-create': { credential: Credential }
-  /** What whoever is signed in has begun may still end under their name, if it doesn't take long. */
+  /** Fired before signing out. Promises added to `until` get a short time to finish in the user's name. */
   'signing-out': { until: Promise<unknown>[] }
   'credentials-destroy': object
 }
 
-/** Milliseconds: nobody's edit waits longer to be signed. */
+/** Milliseconds that an edit waits at most for the server to learn who the user is. */
 const patience = 10_000
-/** Milliseconds: nobody who signs out waits longer for what isn't saved yet. */
+/** Milliseconds that signing out waits at most for unsaved work. */
 const longestEnd = 3000
 
 type ProtocolErrorHandler = (mismatch: { resourceUrl: string; serverInfo: ServerInfo }) => boolean
 
 /**
- * Who the user is, for each server. Tokens are kept in memory only and travel to no server but the one that they
- * were issued for.
+ * Knows who the user is on each server. Tokens are only kept in memory, and only sent to the server that they are for.
  */
 export class IdentityManager extends Evented<IdentityEvents> {
   readonly declaredClass = 'corvane.IdentityManager'
-  /** Puts another dialog in the place of the plain one. */
+  /** Replaces the standard sign-in dialog. */
   signInPrompt: SignInPrompt | null = null
   /**
-   * Gives the page to somebody else: its user has signed out, or another one has signed in at `server`. Without it
-   * whoever comes next goes on with it.
+   * Gives each user a new page. Called when the user has signed out, or when another one has signed in at `server`.
+   * Without it, the next user continues with the same page.
    */
   handOver: ((server?: string) => void) | null = null
 
   #credentials: Credential[] = []
-  /** Whom this page belongs to, by the roots of the servers; signing out doesn't change that. */
+  /** Whom this page belongs to on each server, by the server's root. Signing out doesn't change that. */
   #owners = new Map<string, string>()
   #oAuthInfos: OAuthInfo[] = []
   #serverInfos: ServerInfo[] = []
-  /** What is being obtained now, so that requests that fail together ask once. */
+  /** Credentials being requested, so that requests that fail together ask the user only once. */
   #pending = new Map<string, Promise<Credential>>()
-  /** What is to end at the portals. */
+  /** Sessions that still have to be ended at their portals. */
   #sessions = new Map<OAuthInfo, Credential>()
-  /** Whom each portal knows from before; nobody any more once that was taken or the user signed out. */
+  /** Users that portals recognize from an earlier session. Each is used only once, and signing out clears them. */
   #recognised = new Map<string, Promise<Grant | null>>()
-  /** Servers at which the user declined to sign in; only an explicit wish asks again. */
+  /** Servers where the user declined to sign in. Failed requests don't ask again there, but `getCredential` does. */
   #declined = new Set<string>()
   #isProtocolAccepted: ProtocolErrorHandler = () => false
-  /** The manager of the page around this one, when both share their credentials. */
+  /** The manager of the page around this one, if both share their credentials. */
   #shared: IdentityManager | null = null
-  /** Servers that want to know who somebody is, by their roots, with what is being done for that now. */
+  /** Servers that want to know who the user is, by their roots. `running` is the current attempt to tell them. */
   #introductions = new Map<string, { url: string; running: Promise<void> | null }>()
 
   constructor() {
@@ -99,11 +98,11 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   set credentials(list: Credential[]) {
-    // The list itself may be shared with another page.
+    // Keep the same array, because another page may share it.
     this.#credentials.splice(0, this.#credentials.length, ...list)
   }
 
-  /** From now on this page and the one of `other` are signed in and out together. */
+  /** From now on, this page shares its credentials with that of `other`: users sign in and out of both together. */
   adopt(other: IdentityManager): void {
     if (other === this || other === this.#shared) return
     this.#shared = other
@@ -117,7 +116,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const fits = (credential: Credential) =>
       (!userId || credential.userId === userId) &&
       [credential.server, ...credential.resources].some((server) => belongsTo(url, server))
-    // The one that came last is what the user chose last.
+    // The last one is the user's latest choice.
     return this.#credentials.findLast(fits)
   }
 
@@ -146,7 +145,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return credential
   }
 
-  /** The credential for an address; the user is asked to sign in when there is no other way. */
+  /** The credential for a URL. The user is only asked to sign in if there is no other way. */
   async getCredential(url: string, options: CredentialOptions = {}): Promise<Credential> {
     const known = this.findCredential(url)
     if (known && known.token !== options.failedToken && !known.isExpired) return known
@@ -160,14 +159,14 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return pending
   }
 
-  /** Finds out, without asking anybody, whether the user is signed in; fails when not. */
+  /** Checks whether the user is signed in, without asking them. Rejects if they aren't. */
   checkSignInStatus(url: string): Promise<Credential> {
     return this.getCredential(url, { isSilent: true })
   }
 
   /**
-   * Has a server know who is signed in at its portal, now and later, though it may serve anybody. Nobody is asked for
-   * that. It never fails: whom the server doesn't get to know is a stranger there.
+   * Lets a server know who is signed in at its portal, now and after each sign-in, even if it also serves anonymous
+   * users. The user isn't asked. This never fails: if it doesn't work, the user is anonymous there.
    */
   introduceUser(url: string): Promise<void> {
     const root = rootOf(url)
@@ -179,17 +178,17 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return introduction.running
   }
 
-  /** Whomever a portal knows from before: it isn't who is here now. They can still say so by signing in. */
+  /** Ignores a portal's earlier session, because its user has left the page. The next user can still sign in. */
   forgetUser(url: string): void {
     this.#recognised.set(rootOf(url), nobody)
   }
 
-  /** Whether somebody is being asked to sign in just now. */
+  /** Whether the user is being asked to sign in. */
   get isAsking(): boolean {
     return [...this.#pending.keys()].some((key) => key.startsWith('asking'))
   }
 
-  /** Who declined to sign in is asked again: they try once more what can't be had without. */
+  /** Allows asking users again who declined to sign in, because they retry something that requires it. */
   askAgain(): void {
     this.#declined.clear()
   }
@@ -215,17 +214,21 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return own ?? this.#shared?.findOAuthInfo(url)
   }
 
-  /** The callback page's fragment. Answers that this page didn't ask for change nothing. */
+  /** Takes the URL fragment from the sign-in's callback page. Responses that this page didn't request are ignored. */
   setOAuthResponseHash(hash: string): void {
     if (!acceptAnswer(hash)) console.warn('This page received a sign-in response that it did not request.')
   }
 
-  /** Asked when a token that was fetched over https would travel over http; true lets it. */
+  /**
+   * Called when a token that was fetched over HTTPS would be sent over HTTP. The handler returns true to allow that.
+   */
   setProtocolErrorHandler(handler: ProtocolErrorHandler): void {
     this.#isProtocolAccepted = handler
   }
 
-  /** Here and at the portals; fails when one of them could not be reached. Who is given the page then ends the rest. */
+  /**
+   * Signs out here and at the portals. Rejects if a portal can't be reached. If `handOver` is set, it does the rest.
+   */
   async signOut(): Promise<void> {
     for (const credential of this.#credentials) {
       const info = this.findOAuthInfo(credential.server)
@@ -239,7 +242,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     await this.endSessions()
   }
 
-  /** Those of whoever has signed out here. */
+  /** Ends the portal sessions of the user who has signed out here. */
   async endSessions(): Promise<void> {
     const end = async ([info, credential]: [OAuthInfo, Credential]) => {
       await endSession(info, credential)
@@ -248,7 +251,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     await Promise.all([...this.#sessions].map(end))
   }
 
-  /** Forgets here who was signed in, once what they have begun has ended. */
+  /** Signs out on this page only, after the user's pending work has finished. */
   async leave(): Promise<void> {
     const until: Promise<unknown>[] = []
     this.#announce('signing-out', { until })
@@ -263,7 +266,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     this.#announce('credentials-destroy', {})
   }
 
-  /** For a request that a server turned down: another credential than the one it carried, or null. */
+  /** After a server has rejected a request: returns a different credential than the one used, or null. */
   async _replaceCredential(
     url: string,
     options: { failedToken?: string; isSilent?: boolean; signal: AbortSignal },
@@ -281,7 +284,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
         const roots = this.#asked(url)
         const hasRunOut = ({ server, token, isExpired }: Credential) =>
           isPortal(server) && roots.includes(rootOf(server)) && (isExpired || token === failedToken)
-        // Whoever lets a session end is signed out, and sees so: what they save from now on is nobody's.
+        // Users who let their session expire are signed out visibly, because what they save from now on is anonymous.
         if (this.#credentials.some(hasRunOut)) this.destroyCredentials()
         for (const root of roots) this.#declined.add(root)
       }
@@ -289,7 +292,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     }
   }
 
-  /** The server and the portal whose users it takes. */
+  /** The roots of the server and of the portal whose users it accepts. */
   #asked(url: string): string[] {
     const owner = this.findServerInfo(url)?.owningSystemUrl
     return owner ? [rootOf(url), rootOf(owner)] : [rootOf(url)]
@@ -302,7 +305,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const isKnown = () => !!owningSystemUrl && !!this.findCredential(sharingOf(owningSystemUrl))
     if (!isKnown()) return
     const credential = await this.getCredential(url, { isSilent: true })
-    // Somebody may have signed out meanwhile.
+    // The user may have signed out in the meantime.
     if (!isKnown()) credential.destroy()
   }
 
@@ -332,7 +335,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
       const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
       return this.registerToken({ server, ...grant })
     }
-    // Meanwhile the user may sign in elsewhere on the page.
+    // The user may sign in elsewhere on the page in the meantime.
     return new Promise<Credential>((resolve, reject) => {
       const hearing = this.on('credential-create', ({ credential }) => {
         if (rootOf(credential.server) === rootOf(server)) resolve(credential)
@@ -343,7 +346,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     })
   }
 
-  /** The portal is asked once; of all that comes later this page knows itself. */
+  /** Asks the portal only once who the user is. After that, this page knows. */
   async #recognise(server: string, oAuth: OAuthInfo): Promise<Credential | undefined> {
     const root = rootOf(server)
     const asked = this.#recognised.get(root) ?? signInQuietly(oAuth).catch(() => null)
@@ -355,7 +358,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return grant && isMeant && !known ? this.registerToken({ server, ...grant }) : known
   }
 
-  /** A portal's web server may know the user by the browser's own credentials. */
+  /** A portal's web server may recognize the user by the browser's own credentials. */
   async #askWebTier(server: string, url: string): Promise<Credential | null> {
     const isTrusted = config.defaults.io.corsEnabledServers.some(
       (entry) => typeof entry === 'object' && entry.withCredentials && isSameHost(entry.host, server),
@@ -376,8 +379,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /**
-   * A server that belongs to a portal takes the portal's users. The portal is asked for a token for that server:
-   * it knows which are its own, whatever a server says of itself.
+   * Servers of a portal accept the portal's users. The portal issues the tokens for them, because it knows which
+   * servers are its own, whatever a server claims.
    */
   async #useOwner(url: string, info: ServerInfo, { isSilent }: CredentialOptions): Promise<Credential> {
     const sharing = sharingOf(info.owningSystemUrl!)
@@ -385,7 +388,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const exchange = async (owner: Credential) => {
       const { token, expires } = await send<{ token?: string; expires?: number }>(
         prepare({
-          // The address at which the user signed in, not the one that the server gives.
+          // Use the URL where the user signed in, not the one that the server specifies.
           url: `${rootUrl(owner.server)}/sharing/rest/generateToken`,
           method: 'POST',
           content: {
@@ -406,7 +409,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     } catch (error) {
       const { code } = error as ServiceError
       if (code !== 498 && code !== 499) throw error
-      // Whoever declines to sign in again is signed out there, too.
+      // Mark the session as expired, so that users who decline to sign in again are signed out there, too.
       owner.expires = Date.now()
       return exchange(await this.getCredential(sharing, { isSilent, failedToken: owner.token }))
     }
@@ -419,7 +422,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
       authInfo?: { tokenServicesUrl?: string; shortLivedTokenValidity?: number }
     }>(prepare({ url: `${server}/rest/info`, content: { f: 'json' } }))
     const { tokenServicesUrl: tokens = '', shortLivedTokenValidity } = answer.authInfo ?? {}
-    // A portal has to say itself that the server is one of its own.
+    // If the server uses a portal's tokens, the portal has to confirm that the server is its own.
     const portal = isPortal(tokens) ? rootUrl(tokens) : undefined
     const info = {
       server,
@@ -472,7 +475,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
     if (index >= 0) this.#credentials.splice(index, 1)
   }
 
-  /** Through the shared manager, so that every page hears it, each once. */
+  /** Fires an event on the shared manager, so that each page receives it exactly once. */
   #announce<K extends keyof IdentityEvents>(type: K, ...event: ArgumentsOf<IdentityEvents[K]>): void {
     ;(this.#shared ?? this).emit(type, ...event)
   }
@@ -484,7 +487,10 @@ function hostOf(url: string): string {
   return absolute(url)?.host ?? ''
 }
 
-/** What one server gives a token for is its own: another that names it as its token service would get into it. */
+/**
+ * Whether a server may use this token service. It has to be its own, because a server that names another one's service
+ * would receive tokens for that.
+ */
 function maySignIn(tokenService: string, server: string): boolean {
   if (isPortal(tokenService)) return rootOf(tokenService) === rootOf(server)
   return absolute(tokenService)?.hostname === absolute(server)?.hostname

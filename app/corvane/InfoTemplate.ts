@@ -2,7 +2,7 @@ import { escapeHTML, escapeWithin } from 'toolkit/template'
 import type Graphic from './graphic'
 import type { Attributes } from './graphic'
 
-/** Markup, or an element; some take time to make. */
+/** Markup or an element, or a promise if it takes time to create. */
 export type Content = string | HTMLElement | Promise<string | HTMLElement>
 export type TemplatePart = string | HTMLElement | ((graphic: Graphic) => Content)
 
@@ -11,7 +11,7 @@ export interface InfoTemplateJSON {
   content?: TemplatePart
 }
 
-/** Title and content of a pop-up, with `${FIELD}` for attributes and `${*}` for all of them. */
+/** The title and content of a pop-up. `${FIELD}` stands for an attribute, and `${*}` for all of them. */
 export default class InfoTemplate {
   readonly declaredClass: string = 'corvane.InfoTemplate'
   title: TemplatePart
@@ -51,7 +51,7 @@ function fill(part: TemplatePart, graphic: Graphic): Content {
   return typeof part === 'string' ? fillAttributes(part, graphic) : part
 }
 
-/** Values are escaped: what a feature holds can't become markup. */
+/** Escapes the values, so that the data of a feature can't become markup. */
 function fillAttributes(text: string, { attributes, markup }: Graphic): string {
   return text.replace(/\$\{([^}]+)\}/g, (_, given: string, at: number) => {
     const name = given.trim()

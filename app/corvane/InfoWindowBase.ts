@@ -8,30 +8,27 @@ import type Point from './geometry/Point'
 import type ScreenPoint from './geometry/ScreenPoint'
 import type CorvaneMap from './map'
 
-/** What a title or a content may be; text is read as markup and cleaned. */
+/** A possible title or content. Text is treated as markup, and sanitized. */
 export type Placeable = string | number | Node | Control | null | undefined
 
-/**
- * Base of the map's pop-up windows: the window's place on the map and what stands in it. While it shows, it
- * goes along with the map.
- */
+/** Base class of the map's pop-ups: their position on the map, and their content. An open pop-up moves with the map. */
 export default abstract class InfoWindowBase extends _EventedWidget {
   override readonly declaredClass: string = 'corvane.InfoWindowBase'
   map: CorvaneMap | null = null
   isShowing = false
-  /** The side of its point on which the window stands. */
+  /** The side of the point where the window appears. */
   anchor = 'upperright'
-  /** Where it stands: in pixels of the map, and on the map unless it was shown at a pixel. */
+  /** The window's point in pixels of the map. `mapCoords` is also set, unless the window was opened at a pixel. */
   coords: ScreenPoint | null = null
   mapCoords: Point | null = null
   #following: Handle | null = null
 
-  /** Shows the window at a point of the map, or at a pixel of it. */
+  /** Opens the window at a point or pixel of the map. */
   abstract show(point: Point | ScreenPoint, anchor?: string | null, quiet?: boolean): void
   abstract hide(ignored?: unknown, quiet?: boolean): void
   abstract setTitle(title: Placeable): this
   abstract setContent(content: Placeable): this
-  /** Moves the window to a pixel, or with `isDelta` by that much from where it was put last. */
+  /** Moves the window to a pixel, or with `isDelta` by this much from where it was last placed. */
   abstract move(point: { x: number; y: number }, isDelta?: boolean): void
   override resize(_width?: number, _height?: number): void {}
 
@@ -44,14 +41,14 @@ export default abstract class InfoWindowBase extends _EventedWidget {
     this.map = null
   }
 
-  /** Puts text, markup, an element or a control into an element. */
+  /** Adds text, markup, an element, or a control to an element. */
   place(value: Placeable, parent: HTMLElement): void {
     if (value instanceof Control) parent.append(value.domNode)
     else if (value instanceof Node) parent.append(value)
     else showMarkup(parent, value)
   }
 
-  /** Replaces what stands in a part of the template, and starts its controls when the window shows. */
+  /** Replaces the content of a part of the template, and starts its controls if the window is open. */
   __setValue(part: string, value: Placeable): void {
     const element = (this as unknown as Record<string, HTMLElement>)[part]
     if (!element) return
@@ -60,13 +57,13 @@ export default abstract class InfoWindowBase extends _EventedWidget {
     if (this.isShowing) this.startControls(element)
   }
 
-  /** Takes the keyboard to the window; Escape brings it back to the map. */
+  /** Moves the keyboard focus to the window. Escape returns it to the map. */
   focus(): void {
     this.domNode.tabIndex = -1
     this.domNode.focus({ preventScroll: true })
   }
 
-  /** The keyboard goes back to the map. */
+  /** Returns the keyboard focus to the map. */
   protected focusMap(map = this.map): void {
     map?.surface.focus({ preventScroll: true })
   }
@@ -80,14 +77,14 @@ export default abstract class InfoWindowBase extends _EventedWidget {
     showMarkup(parent, '')
   }
 
-  /** From now on the window goes along with the map; while the map zooms it can't be seen. */
+  /** From now on, the window moves with the map. It is hidden while the map zooms. */
   __registerMapListeners(): void {
     this.__unregisterMapListeners()
     const { map, domNode } = this
     if (!map) return
     const placeAgain = () => this.mapCoords && this.show(this.mapCoords, this.anchor, true)
     this.#following = handles(
-      // A map that makes room for what came over it tells of that at the end.
+      // If the map moves to make room for a panel, "extent-change" follows at the end.
       after(map, 'coverChanged', () => map.isMoving || placeAgain()),
       map.on('pan', ({ delta }) => this.move(delta, true)),
       map.on('zoom-start', () => (domNode.style.visibility = 'hidden')),

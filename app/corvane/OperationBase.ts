@@ -2,11 +2,11 @@ export interface OperationOptions {
   label?: string
 }
 
-/** Something that can be undone and redone; subclasses say how. */
+/** An operation that can be undone and redone. Subclasses define how. */
 export default class OperationBase {
   readonly declaredClass: string = 'corvane.OperationBase'
   type = 'not implemented'
-  /** What it is called where people see it. */
+  /** The operation's name for users. */
   label = 'not implemented'
 
   constructor({ label }: OperationOptions = {}) {

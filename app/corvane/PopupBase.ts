@@ -7,30 +7,30 @@ import InfoWindowBase, { type Placeable } from './InfoWindowBase'
 import type CorvaneMap from './map'
 import Highlight from './map/Highlight'
 
-/** Features, and answers still on their way that will bring some. */
+/** Features, and promises of more features. */
 export type FeatureList = (Graphic | Promise<Graphic[] | null | undefined>)[]
 
-/** Base of the pop-up windows that page through features: the list, the one selected, and its mark on the map. */
+/** Base class of pop-ups that page through features: the list, the selected feature, and its highlight on the map. */
 export default abstract class PopupBase extends InfoWindowBase {
   override readonly declaredClass: string = 'corvane.PopupBase'
   features: Graphic[] | null = null
-  /** The answers still awaited, none when all are there. */
+  /** The responses that are still expected, or null if there are none. */
   deferreds: Promise<unknown>[] | null = null
-  /** What the answers that failed say. */
+  /** The error messages of failed responses. */
   failures: string[] = []
-  /** Asks all of it once more, where whoever asked offers that. */
+  /** Repeats all requests, if their sender supports that. */
   tryAgain: (() => void) | null = null
   selectedIndex = -1
-  /** Whether the selected feature is marked on the map. */
+  /** Whether the selected feature is highlighted on the map. */
   highlight = true
 
   onSetFeatures = this.hook('set-features')
   onClearFeatures = this.hook('clear-features')
   onSelectionChange = () => this.emit('selection-change', { target: this })
-  /** One of the awaited answers has come. */
+  /** One of the expected responses has arrived or failed. */
   onDfdComplete = this.hook('dfd-complete')
 
-  /** Where a subclass shows what didn't answer, with a way to ask again. */
+  /** Lists what failed, with a button to try again. Subclasses add it to their template. */
   protected failureNote = make('div', 'corvanePopupFailures', { role: 'status', hidden: true })
   #highlight: Highlight | null = null
 
@@ -38,7 +38,7 @@ export default abstract class PopupBase extends InfoWindowBase {
     return this.features?.length ?? 0
   }
 
-  /** Takes features, or answers that will bring them, in place of those it has. */
+  /** Replaces the features. Promises add theirs as they arrive. */
   setFeatures(list: FeatureList): void {
     const awaited = list.filter((entry) => entry instanceof Promise)
     this.features = list.filter((entry): entry is Graphic => !(entry instanceof Promise))
@@ -64,7 +64,7 @@ export default abstract class PopupBase extends InfoWindowBase {
     this.deferreds = null
     const wasSelected = this.selectedIndex >= 0
     this.selectedIndex = -1
-    // What is shown next may be no feature, and would come with the mark of this one.
+    // The next content may not be a feature, and must not appear with this one's highlight.
     this.updateHighlight(this.map, undefined)
     this.hideHighlight()
     this.onClearFeatures()
@@ -81,7 +81,7 @@ export default abstract class PopupBase extends InfoWindowBase {
     return this.features?.[this.selectedIndex]
   }
 
-  /** Shows a title or content of the selected feature; what takes time to make, only if it is still selected then. */
+  /** Shows a title or content of the selected feature. If it arrives late, the feature must still be selected. */
   protected async showOfFeature(set: (value: Placeable) => void, value: Content): Promise<void> {
     if (!(value instanceof Promise)) {
       set(value)
@@ -105,7 +105,7 @@ export default abstract class PopupBase extends InfoWindowBase {
   }
 
   #answered(answer: Promise<unknown>, found: Graphic[]): void {
-    // An answer to an earlier question changes nothing any more.
+    // Ignore responses to earlier requests.
     if (!this.deferreds?.includes(answer)) return
     const left = this.deferreds.filter((other) => other !== answer)
     this.deferreds = left.length ? left : null
@@ -114,7 +114,7 @@ export default abstract class PopupBase extends InfoWindowBase {
     this.onDfdComplete()
   }
 
-  // The mark on the map
+  // The highlight on the map
 
   enableHighlight(map: CorvaneMap): void {
     this.#highlight ??= new Highlight(map)
@@ -125,7 +125,7 @@ export default abstract class PopupBase extends InfoWindowBase {
     this.#highlight = null
   }
 
-  /** Puts the mark on a feature; it can be seen after `showHighlight`. */
+  /** Moves the highlight to a feature. It isn't visible before `showHighlight`. */
   updateHighlight(_map: CorvaneMap | null, feature: Graphic | undefined): void {
     this.#highlight?.moveTo(feature)
   }
@@ -138,7 +138,7 @@ export default abstract class PopupBase extends InfoWindowBase {
     this.#highlight?.setVisible(false)
   }
 
-  // A subclass that can fill the map overrides these
+  // For subclasses that can fill the map
 
   get _maximized(): boolean {
     return false

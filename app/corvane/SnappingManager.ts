@@ -15,23 +15,23 @@ export interface SnappingLayer extends Partial<SnapTargets> {
 }
 
 export interface SnappingOptions {
-  /** The layers whose graphics hold the pointer; without it all graphics layers of the map. */
+  /** The layers to snap to; by default, all graphics layers of the map. */
   layerInfos?: SnappingLayer[]
-  /** Pixels from which the pointer is held. */
+  /** How close the pointer has to be to snap, in pixels. */
   tolerance?: number
-  /** The key, by its name in key events, that snaps while it is held. */
+  /** The key that turns snapping on while it is held, named as in key events. */
   snapKey?: string
-  /** Snaps without the key, and with it doesn't. */
+  /** Snap without the key, and turn snapping off while it is held. */
   alwaysSnap?: boolean
 }
 
-/** What snapping needs of its map. */
+/** What snapping needs from the map. */
 interface SnappingMap extends NavigableMap {
   readonly graphicsLayerIds: string[]
   getLayer(id: string): unknown
 }
 
-/** A feature layer; one that shows its selection alone has to be asked for what else there is. */
+/** A feature layer. If it only shows its selection, its other features have to be queried. */
 interface AskableLayer extends GraphicsLayer {
   mode?: number
   queryFeatures?(query: object): Promise<{ features: Graphic[] }>
@@ -39,13 +39,13 @@ interface AskableLayer extends GraphicsLayer {
 
 const selectionOnly = 2
 
-/** The key that copies while something is dragged. */
+/** The key that copies things when dragging them. */
 export const copyKey = /Mac|iPhone|iPad/.test(navigator.platform) ? 'Meta' : 'Control'
 
-/** Holds the pointer to what lies near it while something is drawn or dragged. */
+/** Snaps the pointer to nearby features while the user draws or drags something. */
 export default class SnappingManager {
   readonly declaredClass = 'corvane.SnappingManager'
-  /** Where the pointer is held now. */
+  /** The point that the pointer has snapped to. */
   _snappingPoint: Point | null = null
 
   #layerInfos: SnappingLayer[] | undefined
@@ -72,7 +72,7 @@ export default class SnappingManager {
     this.#mark.className = 'corvane-snapping-mark'
   }
 
-  /** Begins to watch pointer and key. */
+  /** Starts to follow the pointer and the key. */
   _setUpSnapping(): void {
     if (this.#handle) return
     this.#projected = new WeakMap()
@@ -98,12 +98,12 @@ export default class SnappingManager {
     this.#holdAt(null)
   }
 
-  /** The graphic being drawn: its finished corners hold the pointer, too. */
+  /** Sets the graphic being drawn. The pointer also snaps to its finished corners. */
   _setGraphic(graphic: Graphic | null): void {
     this.#graphic = graphic
   }
 
-  /** Reads what layers that show only their selection have in view, now and whenever the view changes. */
+  /** Queries the features in view from layers that only show their selection, now and whenever the view changes. */
   _startSelectionLayerQuery(): void {
     this._stopSelectionLayerQuery()
     const ask = () => {
@@ -174,7 +174,7 @@ export default class SnappingManager {
     return best
   }
 
-  /** A geometry in the map's coordinates. */
+  /** Converts a geometry to the map's coordinate system. */
   #onMap(geometry: Geometry): Geometry {
     const { spatialReference } = this.map
     if (geometry.spatialReference.equals(spatialReference)) return geometry

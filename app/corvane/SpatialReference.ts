@@ -27,13 +27,13 @@ export default class SpatialReference {
     return standardWkid(this) === 3857
   }
 
-  /** Whether coordinates are longitude and latitude, of whatever datum. */
+  /** Whether coordinates are longitude and latitude, in any datum. */
   isGeographic(): boolean {
     const wkid = standardWkid(this)
     return wkid != null ? isGeographicId(wkid) : /^\s*(GEOGCS|GEOGCRS|GEODCRS)\b/i.test(this.wkt ?? '')
   }
 
-  /** Ids that name the same system (102100 and 3857) are equal. */
+  /** Different IDs of the same system, such as 102100 and 3857, are equal. */
   equals(other: SpatialReferenceJSON | null | undefined): boolean {
     return !!other && isSameSystem(this, other)
   }

@@ -3,7 +3,7 @@ export default class TimeExtent {
   startTime: Date | null
   endTime: Date | null
 
-  /** Empty, from a start and an end, or from a service's pair of milliseconds. */
+  /** Accepts nothing, a start and an end, or a service's pair of timestamps in milliseconds. */
   constructor(start?: Date | number | null | [number | null, number | null], end?: Date | number | null) {
     const [first, last] = Array.isArray(start) ? start : [start, end]
     this.startTime = first == null ? null : new Date(first)

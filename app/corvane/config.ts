@@ -1,26 +1,26 @@
 import type GeometryService from './tasks/GeometryService'
 
 export interface ProxyRule {
-  /** Addresses that begin so, whatever their scheme, go through `proxyUrl`. */
+  /** URLs that start with this, with any scheme, go through `proxyUrl`. */
   urlPrefix: string
   proxyUrl: string
 }
 
-/** A server that may be asked across origins; with `withCredentials`, along with the browser's own credentials. */
+/** A server that accepts cross-origin requests. `withCredentials` includes the browser's own credentials. */
 export type CorsEnabledServer = string | { host: string; withCredentials?: boolean }
 
 export interface RequestDefaults {
-  /** Milliseconds that a request may take when it doesn't say itself. */
+  /** Milliseconds, for requests without their own timeout. */
   timeout: number
   alwaysUseProxy: boolean
   proxyUrl: string
   proxyRules: ProxyRule[]
   corsEnabledServers: CorsEnabledServer[]
-  /** Characters; a longer address is sent as a form. */
+  /** Parameters with more characters than this are sent as a form. */
   postLength: number
 }
 
-/** What holds for the whole page until somebody changes it. */
+/** Settings for the whole page, which the application can change. */
 const config = {
   defaults: {
     io: {
@@ -31,29 +31,29 @@ const config = {
       corsEnabledServers: [],
       postLength: 2000,
     } as RequestDefaults,
-    /** How long a map that is moved by the application is on its way, in milliseconds. */
+    /** Milliseconds that the map takes to move when code moves it. */
     map: {
       panDuration: 250,
       zoomDuration: 250,
-      /** When the page has all that it shows at first; maps fetch nothing in advance before. */
+      /** Resolves when the page shows everything that it starts with. Maps don't prefetch anything before that. */
       pageReady: undefined as Promise<unknown> | undefined,
     },
     geometryService: undefined as GeometryService | undefined,
-    /** What turns GeoRSS feeds into features; the portal's own service if nothing is named. */
+    /** Converts GeoRSS feeds to features. By default, the portal's own service. */
     geoRSSService: '',
-    /** What draws legends for map services before version 10.1, which have none of their own; none by default. */
+    /** Creates legends for map services before version 10.1, which don't provide any. There is no default. */
     legendService: '',
-    /** What finds places for a search without sources; the page's own server if nothing is named. */
+    /** Finds locations for searches without sources. By default, a service on the page's own server. */
     geocodeService: '',
-    /** What finds ways for directions that name no service; the page's own server if nothing is named. */
+    /** Calculates routes for directions without a service. By default, one on the page's own server. */
     routeService: '',
-    /** What prints the map of directions that name no service; the page's own server if nothing is named. */
+    /** Prints the map of directions without a print service. By default, one on the page's own server. */
     printService: '',
-    /** The map service that shows the traffic of those ways; the page's own server if nothing is named. */
+    /** The map service that shows traffic on these routes. By default, one on the page's own server. */
     trafficService: '',
-    /** Where the street map lies that overviews show for vector tiles; the page's own host if none is named. */
+    /** The host of the street map that overview maps show for vector tiles. By default, the page's own. */
     streetMapHost: '',
-    /** The host of the Bing Maps REST service; the page's own if none is named. */
+    /** The host of the Bing Maps REST service. By default, the page's own. */
     bingMapsHost: '',
   },
 }

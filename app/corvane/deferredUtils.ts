@@ -1,11 +1,11 @@
 import type { CancellablePromise } from './request'
 
-/** Another result made from the one of a request; cancelling it cancels the request. */
+/** A result that is derived from that of a request. Canceling it cancels the request. */
 export function derive<T, R>(source: CancellablePromise<T>, result: Promise<R>): CancellablePromise<R> {
   return Object.assign(result, { cancel: (reason?: Error) => source.cancel(reason) })
 }
 
-/** The answer to a request that is cancelled when a signal says so. */
+/** The response to a request, which is canceled when the signal is aborted. */
 export function abortable<T>(request: CancellablePromise<T>, signal?: AbortSignal): Promise<T> {
   const cancel = () => request.cancel(signal!.reason)
   if (signal?.aborted) cancel()

@@ -18,18 +18,18 @@ export interface GraphicJSON {
   infoTemplate?: InfoTemplateJSON | null
 }
 
-/** Something on the map: a place, what is known of it, and how it is drawn. */
+/** A feature on the map: its geometry, its attributes, and how it is drawn. */
 export default class Graphic {
   readonly declaredClass = 'corvane.Graphic'
   geometry: Geometry | null = null
-  /** Its own; without one the layer's renderer gives it one. */
+  /** The graphic's own symbol. If it is null, the layer's renderer provides one. */
   symbol: MapSymbol | null
   attributes: Attributes
   infoTemplate: InfoTemplate | null
-  /** Names of attributes that the page itself wrote as markup; templates take all others for plain text. */
+  /** Names of attributes that contain markup created by the page itself. Templates treat all others as plain text. */
   markup?: string[]
   visible = true
-  /** Both are the layer's to set. */
+  /** Only the layer sets these two. */
   _layer: GraphicsLayer | null = null
   _shape: DrawnShape | null = null
 
@@ -63,7 +63,7 @@ export default class Graphic {
     return this
   }
 
-  /** Also has a symbol that was changed inside drawn anew. */
+  /** Call this to redraw a symbol that was changed in place, too. */
   setSymbol(symbol: MapSymbol | null): this {
     this.symbol = symbol
     this._shape?.drawing.restyle(this)
@@ -81,7 +81,7 @@ export default class Graphic {
     return this
   }
 
-  /** Its own or its layer's. */
+  /** The graphic's own template, or that of its layer. */
   getInfoTemplate(): InfoTemplate | null {
     return this.infoTemplate ?? this._layer?.infoTemplate ?? null
   }
@@ -104,19 +104,19 @@ export default class Graphic {
     this._shape?.drawing.restyle(this)
   }
 
-  /** Draws it anew after its geometry or its symbol was changed in place. */
+  /** Redraws the graphic after its geometry or symbol was changed in place. */
   draw(): this {
     this._shape?.drawing.reshape(this)
     this._shape?.drawing.restyle(this)
     return this
   }
 
-  /** What it is on the map, none while it isn't drawn. */
+  /** The graphic's shape on the map, or null while it isn't drawn. */
   getShape(): DrawnShape | null {
     return this.visible && this._layer?.getMap() ? this._shape : null
   }
 
-  /** What stands for an element of its own. */
+  /** Stands in for the graphic's DOM element: graphics have none, because they are drawn on a canvas. */
   getNode(): ShapeNode | null {
     return this.getShape()?.getEventSource() ?? null
   }

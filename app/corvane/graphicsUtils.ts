@@ -10,12 +10,12 @@ export interface FeatureJSON {
   attributes: Attributes
 }
 
-/** The narrowest extent around all graphics, perhaps on over the date line; null when none has a place. */
+/** The smallest extent around all graphics, possibly across the date line. Null if none has a geometry. */
 function graphicsExtent(graphics: Pick<Graphic, 'geometry'>[]): Extent | null {
   return commonExtent(graphics.map(({ geometry }) => geometry))
 }
 
-/** The JSON forms of graphics as features, with the geometries of a second list in the place of their own. */
+/** Converts graphics to JSON features. Geometries in `normalized` replace those of the graphics. */
 function _encodeGraphics(graphics: Graphic[], normalized?: (Geometry | null)[] | null): FeatureJSON[] {
   return graphics.map(({ geometry, attributes }, index) => {
     const place = normalized?.[index] ?? geometry

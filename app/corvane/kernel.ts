@@ -1,16 +1,16 @@
 import config from './config'
 import IdentityManager from './IdentityManager'
 
-/** What the whole page shares. */
+/** Objects that the whole page shares. */
 const kernel = {
   id: IdentityManager,
   config,
   version: '3.20',
-  /** The sharing interface of the portal that is meant where none is named. */
+  /** The sharing API of the portal that is used if none is specified. */
   _orluneUrl: `${location.origin}/portal/sharing/rest`,
 }
 
 export default kernel
 
-/** The sign-in's callback page and a builder that frames this page reach it by this name. */
+/** The sign-in's callback page, and a builder that frames this page, access it by this name. */
 ;(globalThis as { corvane?: object }).corvane = kernel

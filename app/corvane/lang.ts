@@ -1,11 +1,11 @@
-/** Whether there is a value at all; zero and the empty text are ones. */
+/** Whether a value is neither undefined nor null. */
 function isDefined<T>(value: T): value is NonNullable<T> {
   return value !== undefined && value !== null
 }
 
 /**
- * Fills `${name}` and `${path.to.name}` of a template from a record; a name that it doesn't have gives the empty
- * text. Without a template, all names and values, a line each.
+ * Replaces `${name}` and `${path.to.name}` in a template with values from a record. Missing values become empty text.
+ * Without a template, lists all names and values, one per line.
  */
 function substitute(data: object, template?: string | null): string {
   if (!template)
@@ -18,7 +18,7 @@ function substitute(data: object, template?: string | null): string {
   })
 }
 
-/** Field names may hold dots themselves. */
+/** Field names can contain dots themselves. */
 function valueAt(data: object, path: string): unknown {
   if (Object.hasOwn(data, path)) return (data as Record<string, unknown>)[path]
   let value: unknown = data

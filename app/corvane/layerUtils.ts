@@ -5,12 +5,12 @@ import type LayerTimeOptions from './layers/LayerTimeOptions'
 
 type Listed<T> = (T | null | undefined)[] | Record<number, T | null | undefined>
 
-/** Clauses by layer id as map services take them; null when there are none. */
+/** Where clauses by layer ID, in the format of map services. Null if there are none. */
 export function _serializeLayerDefinitions(definitions: Listed<string> | null | undefined): string | null {
   return jsonOf(definitions, (clause) => clause)
 }
 
-/** Time options by layer id; with `ids`, only those of these layers. */
+/** Time options by layer ID. `ids` limits them to these layers. */
 export function _serializeTimeOptions(
   options: Listed<LayerTimeOptions> | null | undefined,
   ids?: number[] | null,
@@ -18,7 +18,7 @@ export function _serializeTimeOptions(
   return jsonOf(options, (entry, id) => (!ids || ids.includes(id) ? entry.toJson() : null))
 }
 
-/** Ids of the layers that are drawn at a scale. */
+/** IDs of the layers that are visible at a scale. */
 export function _getLayersForScale(
   scale: number,
   infos: Pick<LayerInfo, 'id' | 'minScale' | 'maxScale' | 'parentLayerId'>[],

@@ -12,7 +12,7 @@ import goTo from './map/goTo'
 import SpatialReference from './SpatialReference'
 import SimpleMarkerSymbol from './symbols/SimpleMarkerSymbol'
 
-/** Tiles without a service, each with its own name on it. */
+/** Tiles without a service. Each one shows its level, row, and column. */
 class NamedTiles extends TiledMapServiceLayer {
   readonly declaredClass = 'test.NamedTiles'
 
@@ -60,7 +60,7 @@ const told = [
   ...['mouse-down', 'mouse-up', 'click', 'dbl-click', 'mouse-drag-start', 'mouse-drag', 'mouse-drag-end'],
 ] as const
 
-/** Notes what the map tells, in order; what repeats is noted once. */
+/** Records the map's events in order. Repeated events are recorded once. */
 function record(...types: string[]): string[] {
   const log: string[] = []
   for (const type of types.length ? types : told)
@@ -70,7 +70,7 @@ function record(...types: string[]): string[] {
 
 const rested = () => new Promise<void>((resolve) => map.once('extent-change', () => setTimeout(resolve)))
 
-it('stands where its options say, and converts pixels', () => {
+it('starts with the view from its options, and converts pixels', () => {
   makeMap({ center: [10, 50], zoom: 4 })
   expect(map.loaded).toBe(true)
   expect(map.getLevel()).toBe(4)
@@ -80,7 +80,7 @@ it('stands where its options say, and converts pixels', () => {
   expect(map.extent.getCenter().getLatitude()).toBeCloseTo(50)
 })
 
-it('tells a pan in order and resolves after "extent-change"', async () => {
+it('fires the events of a pan in order, and resolves after "extent-change"', async () => {
   makeMap()
   const log = record()
   const before = map.extent
@@ -95,7 +95,7 @@ it('tells a pan in order and resolves after "extent-change"', async () => {
   expect(change).toEqual({ isCurrent: true, delta, levelChange: false, level: 3 })
 })
 
-it('resolves without an event when nothing moves, and keeps its extent', async () => {
+it('resolves without an event if nothing moves, and keeps the same extent object', async () => {
   makeMap()
   const log = record()
   const { extent } = map
@@ -104,14 +104,14 @@ it('resolves without an event when nothing moves, and keeps its extent', async (
   expect(map.extent).toBe(extent)
 })
 
-it('goes home to its own view, whatever it showed at first, and shows all of that beside a panel', async () => {
+it('returns to its home view after starting with another one, and can show all of it beside a panel', async () => {
   makeMap({ center: [10, 50], zoom: 1, firstView: { center: [-90, 35], zoom: 5 } })
   const stand = () => [map.extent.getCenter().getLongitude(), map.getLevel()].map(Math.round)
   expect(stand()).toEqual([-90, 5])
   const home = map._initialExtent!
   await map.setExtent(home)
   expect(stand()).toEqual([10, 1])
-  // The whole world's view reaches beyond it.
+  // The home view reaches beyond the world.
   expect(map.extent.ymin).toBeCloseTo(home.ymin, 3)
 
   const middle = home.getCenter()
@@ -120,7 +120,7 @@ it('goes home to its own view, whatever it showed at first, and shows all of tha
   expect([map.toScreen(middle).y, map.isAt(home, false, true)]).toEqual([75, true])
 })
 
-it('shows the place that it is sent to beside what covers it', async () => {
+it('centers a place in the part of the map that no panel covers', async () => {
   makeMap()
   map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: 150 })
   const place = new Point(5, 10)
@@ -137,18 +137,18 @@ it('shows the place that it is sent to beside what covers it', async () => {
   await map.setExtent(extent, true)
   expect(map.getLevel()).toBe(3)
 
-  // What leaves room around itself counts where it would hide the place.
+  // Small panels only count if they would cover the place.
   const none = { left: 0, top: 0, right: 0, bottom: 0 }
   map.measureCover = (shown) => (shown && shown.left < 220 ? { ...none, left: 220 } : none)
   await map.centerAt(place)
   expect(map.toScreen(place)).toMatchObject({ x: 310, y: 150 })
-  // That is what one looks at, until the map is moved.
+  // `lookedAt` is that place until the map moves.
   expect(map.toScreen(map.lookedAt!)).toMatchObject({ x: 310, y: 150 })
   await map.panBy(0.1, 0)
   expect(map.lookedAt).toBeNull()
 })
 
-it('keeps in view what one looks at when something large comes over it, and gives it back', async () => {
+it('shifts to keep its center visible when a large panel opens, and returns when it closes', async () => {
   makeMap()
   const { extent } = map
   const place = extent.getCenter()
@@ -162,18 +162,18 @@ it('keeps in view what one looks at when something large comes over it, and give
   covers.bottom = 0
   map.coverChanged()
   await expect.poll(() => map.toScreen(place).y).toBe(150)
-  // A narrow panel moves nothing.
+  // A narrow panel doesn't move the map.
   covers.right = 100
   map.coverChanged()
   expect(map.toScreen(place).x).toBe(200)
 })
 
-it('counts all room that it makes from where somebody put it, and comes back there', async () => {
+it('always shifts from the view that the user chose, and returns to it in the end', async () => {
   makeMap()
   const box = map.container
   const covers = { left: 0, top: 0, right: 60, bottom: 0 }
   map.measureCover = () => ({ ...covers })
-  // Who goes somewhere may do so before a panel is told of.
+  // The map may be moved before `coverChanged` reports a new panel.
   const place = new Point(5, 10)
   await map.centerAt(place)
   const [{ extent }, at] = [map, () => map.toScreen(place)]
@@ -195,7 +195,7 @@ it('counts all room that it makes from where somebody put it, and comes back the
   expect(map.extent).toEqual(extent)
 })
 
-it('goes to places and features in any system', async () => {
+it('goes to places and features in any coordinate system', async () => {
   makeMap()
   const [paris, berlin] = [new Point(2.35, 48.86), new Graphic(new Point(1_489_199, 6_894_701, 102100))]
   await goTo(map, paris!, { scale: 1_000_000 })
@@ -206,7 +206,7 @@ it('goes to places and features in any system', async () => {
     expect(map.toScreen(place!).x).toBeGreaterThan(0)
     expect(map.toScreen(place!).x).toBeLessThan(400)
   }
-  // Fiji and Samoa lie beside each other, on both sides of the date line.
+  // Fiji and Samoa are neighbors on opposite sides of the date line.
   await goTo(map, [new Point(178, -18), new Point(-172, -14), new Point(-176, -15)])
   expect(map.extent.getWidth()).toBeLessThan(4_000_000)
   await goTo(map, [paris!])
@@ -220,7 +220,7 @@ it('goes to places and features in any system', async () => {
   ]
   await goTo(map, new Polyline({ paths: [west, east], spatialReference: { wkid: 4326 } }))
   expect(map.extent.getWidth()).toBeLessThan(4_000_000)
-  // Portals tell such an extent with its east end west of its west end.
+  // If an extent from a portal crosses the date line, its east end is west of its west end.
   await goTo(map, [paris!])
   await map.setExtent(new Extent(177, -20, -177, -15, 4326), true)
   expect(map.extent.getWidth()).toBeLessThan(4_000_000)
@@ -230,7 +230,7 @@ it('goes to places and features in any system', async () => {
   expect(map.extent).toBe(extent)
 })
 
-it('refuses places and levels that there are none of', async () => {
+it('rejects invalid places and levels', async () => {
   makeMap({ firstView: { center: new Point(Number.NaN, 0) } })
   await expect(map.centerAt(new Point(Number.NaN, 0))).rejects.toThrow()
   await expect(map.setLevel(99)).rejects.toThrow('99')
@@ -238,7 +238,7 @@ it('refuses places and levels that there are none of', async () => {
   expect(map.extent.getCenter().x).toBeCloseTo(0)
 })
 
-it('takes the nearest level for an extent, or with fit one that shows all of it', async () => {
+it('shows an extent at the nearest level, or with `fit` at one that shows all of it', async () => {
   makeMap()
   const extent = map.extent.expand(1.2)
   await map.setExtent(extent)
@@ -248,7 +248,7 @@ it('takes the nearest level for an extent, or with fit one that shows all of it'
   expect(map.extent.contains(extent)).toBe(true)
 })
 
-it('zooms two levels on two quick steps, and to a scale and a place at once', async () => {
+it('zooms two levels on two quick steps, and combines a new scale with a new center', async () => {
   makeMap()
   const log = record()
   await Promise.all([map._extentUtil({ numLevels: 1 }), map._extentUtil({ numLevels: 1 })])
@@ -260,7 +260,7 @@ it('zooms two levels on two quick steps, and to a scale and a place at once', as
   expect(map.extent.getCenter().getLongitude()).toBeCloseTo(12)
 })
 
-it('goes the short way over the date line, and comes back to the usual coordinates', async () => {
+it('takes the short way across the date line, and returns to normal coordinates', async () => {
   makeMap({ center: [178, 0] })
   let moved = 0
   map.on('extent-change', ({ delta }) => (moved = delta!.x))
@@ -279,7 +279,7 @@ it('lets a listener of "extent-change" move the map again', async () => {
   expect(levels).toEqual([4, 6])
 })
 
-it('follows a drag, and tells it with the pixels since its start', async () => {
+it('pans during a drag, fires the events in order, and fires no click', async () => {
   makeMap()
   const log = record()
   const grabbed = map.toMap({ x: 100, y: 100 })
@@ -300,7 +300,7 @@ it('follows a drag, and tells it with the pixels since its start', async () => {
   expect(y).toBeGreaterThanOrEqual(130)
 })
 
-it('zooms to the box that a drag with the shift key draws, unless that is switched off', async () => {
+it('zooms to the box drawn by dragging with Shift, unless this is turned off', async () => {
   makeMap()
   const corner = map.toMap({ x: 100, y: 100 })
   const drag = async () => {
@@ -325,7 +325,7 @@ it('zooms to the box that a drag with the shift key draws, unless that is switch
   expect(map.extent).toBe(extent)
 })
 
-it('lets a listener keep the drag for itself', async () => {
+it('does not pan if a listener handles the drag itself', async () => {
   makeMap()
   const { extent } = map
   map.on('mouse-drag-start', (event) => event.preventDefault())
@@ -338,7 +338,7 @@ it('lets a listener keep the drag for itself', async () => {
   expect(map.extent).toBe(extent)
 })
 
-it('tells a click from a double click unless each is wanted at once', async () => {
+it('tells clicks from double clicks, unless clicks are reported immediately', async () => {
   makeMap()
   const log = record('click', 'dbl-click', 'zoom-end')
   let event!: MapPointerEvent
@@ -361,7 +361,7 @@ it('tells a click from a double click unless each is wanted at once', async () =
   expect(log).toEqual(['click', 'dbl-click'])
 })
 
-it('takes the slower double clicks of people where each click is wanted at once', () => {
+it('accepts slower double clicks if clicks are reported immediately', () => {
   makeMap()
   map.navigationManager.setImmediateClick(true)
   vi.spyOn(surface(), 'setPointerCapture').mockImplementation(() => {})
@@ -370,7 +370,7 @@ it('takes the slower double clicks of people where each click is wanted at once'
   map.on('dbl-click', () => log.push('end'))
   let now = 0
   let types = ['pointerdown', 'pointerup']
-  /** Each click comes so many milliseconds after the one before, and so many pixels beside it. */
+  /** Clicks several times. Each click has a pause in milliseconds and a distance in pixels from the one before. */
   const after = (...clicks: [pause: number, way: number][]) => {
     log = []
     now += 1000
@@ -389,19 +389,19 @@ it('takes the slower double clicks of people where each click is wanted at once'
   }
   expect(after([0, 0], [550, 2])).toBe('click click end')
   expect(after([0, 0], [400, 5], [400, 5])).toBe('click click click')
-  // The last corner, and then a double click on it.
+  // A click sets the last corner. A double click there ends the drawing, and its second half is ignored.
   const corner = () => after([0, 0], [400, 0], [200, 0], [700, 0])
   const press = vi.fn()
   map.on('mouse-down', press)
   expect(corner()).toBe('click click end click')
-  // What was drawn and lies there now isn't pressed by the rest, either.
+  // The second half doesn't press the finished drawing, either.
   expect(press).toHaveBeenCalledTimes(3)
-  // The same on something that lies over the map.
+  // Clicks on an overlay work the same way.
   types = ['click']
   expect(corner()).toBe('click click end click')
 })
 
-it('gives a click to whoever wanted it when it was made', async () => {
+it('reports a click to the tool that was active when the user clicked', async () => {
   makeMap()
   const button = document.createElement('button')
   button.textContent = 'Next'
@@ -422,12 +422,12 @@ it('gives a click to whoever wanted it when it was made', async () => {
   click(surface(), left + 50)
   click(surface(), left + 90)
   click(button, 5)
-  // A double click on what went with the first one, and gave the map its room.
+  // The first click closed a panel and so moved the map. The second half of the double click must not hit the map.
   click(button, left + 130)
   map.container.style.translate = '60px'
   click(surface(), left + 130)
   map.container.style.translate = ''
-  // Who closes something may go on with a drag.
+  // After closing something, the user may start a drag at the same point.
   map.on('mouse-drag-end', () => log.push('drag'))
   click(surface(), left + 130, 40)
   click(surface(), left + 90)
@@ -436,7 +436,7 @@ it('gives a click to whoever wanted it when it was made', async () => {
   button.remove()
 })
 
-it('delivers a click that code makes like one of the user', () => {
+it('delivers clicks from code like those of the user', () => {
   makeMap()
   const seen: unknown[] = []
   map.on('click', (event) => seen.push(event))
@@ -445,10 +445,10 @@ it('delivers a click that code makes like one of the user', () => {
   expect(seen).toEqual([event])
 })
 
-it('turns the wheel into whole levels around the pointer, and follows the keys', async () => {
+it('zooms by whole levels around the pointer with the wheel, and pans with the arrow keys', async () => {
   makeMap()
   const place = map.toMap({ x: 200, y: 150 })
-  // Between two turns the map may come to rest.
+  // The map may stop between the two turns.
   const zoomed = new Promise((end) => map.on('extent-change', () => map.getLevel() === 5 && setTimeout(end)))
   await userEvent.wheel(surface(), { delta: { y: -100 }, times: 2 })
   await zoomed
@@ -466,15 +466,15 @@ it('turns the wheel into whole levels around the pointer, and follows the keys',
   expect(map.extent).toBe(extent)
 })
 
-it('zooms by a level a notch, and calmly under two fingers, however a browser reports them', () => {
+it('zooms one level per notch of a wheel, and gently on a trackpad, however browsers report them', () => {
   makeMap()
   const zoomBy = vi.spyOn(map, 'zoomBy').mockResolvedValue()
   let now = 0
   const lines = { deltaMode: WheelEvent.DOM_DELTA_LINE }
-  // On an enlarged page all steps are smaller.
+  // On a zoomed page, all steps are smaller.
   vi.stubGlobal('devicePixelRatio', 1.1)
   const mac = (...notches: number[]) => notches.map((notch) => (notch * 4.000244140625) / 1.1)
-  /** Slow at first, then so many pixels a step, and a long way to rest. */
+  /** A swipe starts slowly, reaches this many pixels per step, and then takes long to stop. */
   const swipe = (most: number) =>
     [0.05, 0.3, 0.7, ...Array.from({ length: 60 }, (_, i) => 0.95 ** i)].map((part) => Math.ceil(part * most))
   type Turn = [what: string, levels: number, pause: number, steps: number[], more?: WheelEventInit]
@@ -515,7 +515,7 @@ it('zooms by a level a notch, and calmly under two fingers, however a browser re
   expect(seen).toEqual(turns.map(([what, levels]) => [what, levels]))
 })
 
-it('shows a layer at its last level, however its server rounds the scale', async () => {
+it('shows a layer at its last level, even if the server rounds the scale', async () => {
   makeMap({ zoom: 7 })
   const layer = new NamedTiles('upper')
   const { scale } = layer.tileInfo!.lods[7]!
@@ -527,7 +527,7 @@ it('shows a layer at its last level, however its server rounds the scale', async
   expect(layer.suspended).toBe(true)
 })
 
-it('shows a layer that somebody put a function of their own in the place of a hook of', async () => {
+it('shows a layer even if its hook was replaced with another function', async () => {
   makeMap()
   const layer = new NamedTiles('late')
   layer.loaded = false
@@ -540,7 +540,7 @@ it('shows a layer that somebody put a function of their own in the place of a ho
   expect([log, layer.suspended]).toEqual([['layer-add'], false])
 })
 
-it('shows all of a layer again that was hidden when it was cut off', async () => {
+it('shows all of a layer again if its clip was removed while it was hidden', async () => {
   makeMap()
   const layer = map.getLayer('base')!
   await expect.poll(() => layer.getNode()).toBeTruthy()
@@ -554,7 +554,7 @@ it('shows all of a layer again that was hidden when it was cut off', async () =>
   await expect.poll(() => layer.getNode()?.style.clipPath).toBe('')
 })
 
-it('keeps its middle when its size changes', async () => {
+it('keeps its center when its size changes', async () => {
   makeMap()
   const { x, y } = map.extent.getCenter()
   const log = record('resize', 'extent-change')
@@ -565,7 +565,7 @@ it('keeps its middle when its size changes', async () => {
   expect(map.extent.getCenter()).toMatchObject({ x: expect.closeTo(x), y: expect.closeTo(y) })
 })
 
-it('draws as finely as the screen that the page is taken to', () => {
+it('adapts its resolution when the page moves to another screen', () => {
   const screen = new EventTarget() as MediaQueryList
   const matchMedia = vi.spyOn(window, 'matchMedia').mockReturnValue(screen)
   makeMap()
@@ -578,7 +578,7 @@ it('draws as finely as the screen that the page is taken to', () => {
   matchMedia.mockRestore()
 })
 
-it('shows an extent that it was given before it had a size', async () => {
+it('shows an extent that was set before the map had a size', async () => {
   const box = document.createElement('div')
   box.style.cssText = 'display: none; width: 400px; height: 300px'
   document.body.append(box)
@@ -592,7 +592,7 @@ it('shows an extent that it was given before it had a size', async () => {
   expect(map.extent.getWidth()).toBeLessThan(2 * wished.getWidth())
 })
 
-it('stands in the coordinate system of its lowest layer, whatever that is', async () => {
+it('uses the coordinate system of its lowest layer, whatever it is', async () => {
   const box = document.createElement('div')
   box.style.cssText = 'width: 400px; height: 300px'
   document.body.append(box)
@@ -604,7 +604,7 @@ it('stands in the coordinate system of its lowest layer, whatever that is', asyn
   layer.tileInfo = null
   map.addLayer(layer)
   await expect.poll(() => map.loaded).toBe(true)
-  // The zone's middle meridian has a round number.
+  // The x coordinate of the zone's central meridian is 500,000.
   expect(map.extent.getCenter()).toMatchObject({
     x: expect.closeTo(500_000, 0),
     y: expect.closeTo(5_538_631, -1),
@@ -614,16 +614,16 @@ it('stands in the coordinate system of its lowest layer, whatever that is', asyn
   await map.setExtent(new Extent(8, 49, 10, 51, 4326), true)
   expect(map.extent.getCenter().x).toBeCloseTo(500_000, 0)
   expect(map._getFrameWidth()).toBe(-1)
-  // Without levels, too, it ends somewhere.
+  // Zooming out is limited even without levels.
   await map.setScale(1e12)
   expect(map.getScale()).toBeLessThan(1e10)
-  // Graphics come in whatever system their makers have.
+  // Graphics can be in any coordinate system.
   const place = new Point([9, 50])
   const graphic = map.graphics.add(new Graphic(place, new SimpleMarkerSymbol()))
   expect(map._graphicsAt(map.toScreen(place))).toEqual([graphic])
 })
 
-it('draws its layers in the order of their ids', async () => {
+it('draws its layers in the order of `layerIds`', async () => {
   makeMap()
   const upper = map.addLayer(new NamedTiles('upper'))
   const lower = map.addLayer(new NamedTiles('lower'), 0)
@@ -636,13 +636,13 @@ it('draws its layers in the order of their ids', async () => {
   await expect.poll(() => isAbove(lower, upper)).toBe(true)
 })
 
-it('lets go of the page when it is destroyed, while other maps go on', async () => {
+it('cleans up when it is destroyed, and other maps keep working', async () => {
   makeMap()
   const first = map
   makeMap()
   const log = record('before-unload', 'unload', 'extent-change')
   const refused = expect(map.setLevel(5)).rejects.toThrow()
-  // Nobody waits for this one, and nobody has to.
+  // Nothing handles this rejection, and nothing has to.
   void map.panBy(1, 0)
   map.destroy()
   map.destroy()

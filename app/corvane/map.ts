@@ -28,48 +28,48 @@ export type { Delta, ExtentChange, MapEvents, MapPointerEvent } from './map/even
 export type { MapOptions } from './map/options'
 export type { LevelOfDetail } from './map/Scales'
 
-/** Milliseconds for which the other layers wait for the lowest one to say what the map is like. */
+/** Milliseconds that other layers wait for the lowest one, which determines the coordinate system and levels. */
 const patience = 5000
 
-/** What the map follows as its time: a time slider. */
+/** A time slider, or anything else that controls the map's time. */
 export interface TimeSource {
   getCurrentTimeExtent?(): TimeExtent | null
   on(type: 'time-extent-change', listener: (event: unknown) => void): Handle
 }
 
 /**
- * One map in one element of the page. It is there at once; "load" tells that its lowest layer was read, and
- * with it the coordinate system and the levels.
+ * A map in an element of the page. It is usable at once. "load" fires when its lowest layer has loaded, which
+ * determines the coordinate system and levels.
  */
 export default class CorvaneMap extends NavigableMap {
   readonly declaredClass = 'corvane.Map'
   loaded = false
-  /** The map's own layer, above all others. */
+  /** The map's own graphics layer, above all others. */
   readonly graphics: GraphicsLayer
-  /** What stands around something that people look at, above it all; part of the picture, but in no list of layers. */
+  /** Highlights around features, above everything else. They are printed, but aren't in any list of layers. */
   readonly _marks = new Set<GraphicsLayer>()
   infoWindow: InfoWindowBase
-  /** Whether a click opens the pop-up of what it hits. */
+  /** Whether a click opens a pop-up for what it hits. */
   showInfoWindowOnClick: boolean
   timeExtent: TimeExtent | null = null
   timeSlider: TimeSource | null = null
   destroyed = false
-  /** Without it clicks open no pop-ups. */
+  /** Removing this handle turns off pop-ups on click. */
   readonly popupsOnClick = openPopupsOnClick(this)
-  /** The line that names whose data the map shows. */
+  /** The line that credits the sources of the map's data. */
   readonly attribution: AttributionLine | null
-  /** There while snapping is on. */
+  /** Only set while snapping is on. */
   snappingManager: SnappingManager | null = null
 
-  /** Set by whoever made the map from a web map. */
+  /** Set by the code that creates the map from a web map. */
   declare itemId?: string
   declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
-  /** What somebody has put in the place of the web map's own base map. */
+  /** The basemap that the user has selected instead of the web map's own. */
   chosenBase: BaseLayerEntry[] | null = null
-  /** Names of the web map's layers that should show, but aren't there. */
+  /** Names of the web map's layers that should be visible, but haven't been added. */
   _missingLayers: () => string[] = () => []
-  /** The directions that take clicks for new stops. */
+  /** The directions that add a stop at each click. */
   activeDirectionsWidget: { mapClickActive: boolean; deactivate(): void } | null = null
 
   #options: MapOptions
@@ -99,22 +99,22 @@ export default class CorvaneMap extends NavigableMap {
 
   // Layers
 
-  /** Ids of the image and tile layers, the bottom one first. */
+  /** IDs of the image and tile layers, from bottom to top. */
   get layerIds(): string[] {
     return this.#stacks.layerIds
   }
 
-  /** Ids of the graphics layers, which lie above all others, the bottom one first. */
+  /** IDs of the graphics layers, which are above all others, from bottom to top. */
   get graphicsLayerIds(): string[] {
     return this.#stacks.graphicsLayerIds
   }
 
-  /** All of them, the bottom one first. */
+  /** All layers, from bottom to top. */
   get layers(): Layer[] {
     return this.#stacks.all
   }
 
-  /** The same as they lie upon each other. */
+  /** All layers in drawing order. Reference layers, such as place names, come last. */
   get _drawnLayers(): Layer[] {
     return this.#stacks.drawn
   }
@@ -123,12 +123,12 @@ export default class CorvaneMap extends NavigableMap {
     return id === this.graphics.id ? this.graphics : this.#stacks.get(id)
   }
 
-  /** Whether layers are on their way to being drawn. */
+  /** Whether any layer is still updating. */
   get updating(): boolean {
     return this.#updates.isBusy
   }
 
-  /** Puts a layer on top of its stack, or at an index of it. It shows once both have loaded. */
+  /** Adds a layer on top of its stack, or at an index. It appears once the layer and the map have loaded. */
   addLayer(layer: Layer, index?: number): Layer {
     if (layer.id && this.getLayer(layer.id) === layer) return layer
     this.#stacks.add(
@@ -157,7 +157,7 @@ export default class CorvaneMap extends NavigableMap {
     this.onLayerRemove(layer)
   }
 
-  /** Moves a layer to an index of its stack, 0 being the bottom. */
+  /** Moves a layer to an index in its stack. 0 is the bottom. */
   reorderLayer(layer: Layer | string, index: number): void {
     const found = typeof layer === 'string' ? this.getLayer(layer) : layer
     const at = found ? this.#stacks.reorder(found, index) : -1
@@ -166,7 +166,7 @@ export default class CorvaneMap extends NavigableMap {
     this.onLayersReordered([...(found.isGraphicsLayer ? this.graphicsLayerIds : this.layerIds)])
   }
 
-  /** The name of the base map that the map was made with. */
+  /** The name of the basemap that the map was created with. */
   getBasemap(): string | undefined {
     return this.#options.basemap
   }
@@ -189,18 +189,18 @@ export default class CorvaneMap extends NavigableMap {
     this.onLayerAddResult(layer)
   }
 
-  /** Waits for no layer any more: the map takes its place by those that are there, or by its options. */
+  /** Stops waiting for layers. The map starts with those that have loaded, or else with its options. */
   loadNow(): void {
     if (!this.loaded) this.#load(this.#stacks.all.find((layer) => layer.loaded && !layer.isGraphicsLayer))
   }
 
-  /** Has the levels of a base map that joined when the map stood already. */
+  /** Adopts the levels of a basemap that was added after the map had loaded. */
   _takeLevelsOf(layer: Layer): void {
     const levels = layer.getMap() === this && levelsOf(layer, this.spatialReference)
     if (levels) this.takeLevels(levels)
   }
 
-  /** The lowest layer that can be read decides; without any the options do. */
+  /** The lowest layer that can be read determines the coordinate system and levels. Without one, the options do. */
   #loadWhenReady(): void {
     const bases = this.#stacks.all.filter((layer) => !layer.isGraphicsLayer || layer.url)
     const base = bases.find((layer) => !layer.loadError)
@@ -209,7 +209,7 @@ export default class CorvaneMap extends NavigableMap {
       this.#load(base)
       return
     }
-    // A server that doesn't answer can't hold up the rest for long.
+    // A server that doesn't respond must not delay the other layers for long.
     const next = bases.find((layer) => layer.loaded)
     if (next) this.#patience ||= window.setTimeout(() => this.loaded || this.#load(next), patience)
   }
@@ -231,7 +231,7 @@ export default class CorvaneMap extends NavigableMap {
       this.#loaded()
     }
     const done = whenProjectable([reference, ...others], start)
-    // An option in a system that nobody knows is passed over.
+    // Ignore options in an unknown coordinate system.
     if (done instanceof Promise)
       done
         .catch((error) => console.error('The map has no such place.', error))
@@ -255,7 +255,7 @@ export default class CorvaneMap extends NavigableMap {
     return this.infoWindow.isShowing ? this.infoWindow.mapCoords : null
   }
 
-  /** All graphics under a pixel, the topmost first. */
+  /** All graphics at a pixel, from top to bottom. */
   _graphicsAt(pixel: ScreenPoint): Graphic[] {
     const layers = [this.graphics, ...this.graphicsLayerIds.map((id) => this.getLayer(id)!).reverse()]
     return layers.flatMap((layer) => (layer._isShownAt(pixel) ? layer._graphicsAt(pixel) : []))
@@ -263,7 +263,7 @@ export default class CorvaneMap extends NavigableMap {
 
   // Info window
 
-  /** Makes a pop-up window the map's own in place of the one it has. */
+  /** Replaces the map's pop-up window. */
   setInfoWindow(infoWindow: InfoWindowBase): void {
     if (infoWindow === this.infoWindow) return
     this.infoWindow.unsetMap(this)
@@ -275,7 +275,7 @@ export default class CorvaneMap extends NavigableMap {
     this.showInfoWindowOnClick = enabled
   }
 
-  /** The side of a pixel on which there is more room. */
+  /** The side of a pixel where a pop-up has more room. */
   getInfoWindowAnchor({ x, y }: { x: number; y: number }): string {
     const { left, top, width, height } = this.seenBox
     return (y < top + height / 2 ? 'lower' : 'upper') + (x < left + width / 2 ? 'right' : 'left')
@@ -283,7 +283,7 @@ export default class CorvaneMap extends NavigableMap {
 
   // Snapping
 
-  /** Has toolbars hold the pointer to what lies near it, while the snapping key is held. */
+  /** Lets drawing tools snap to nearby features while the user holds the snapping key. */
   enableSnapping(options: SnappingOptions = {}): SnappingManager {
     this.disableSnapping()
     this.snappingManager = new SnappingManager(this, options)
@@ -302,20 +302,20 @@ export default class CorvaneMap extends NavigableMap {
     this.onTimeExtentChange(timeExtent)
   }
 
-  /** From now on the map's time is the slider's; null lets go of it. */
+  /** Lets a slider control the map's time. Null removes it. */
   setTimeSlider(slider: TimeSource | null): void {
     this.#timeHandle?.remove()
     this.timeSlider = slider
     this.#timeHandle =
       slider?.on('time-extent-change', (event) => {
-        // Sliders tell the extent itself, or a record with it.
+        // The event of a slider is the extent itself, or a record that contains it.
         const told = event instanceof TimeExtent ? event : (event as { timeExtent?: TimeExtent }).timeExtent
         this.setTimeExtent(told ?? null)
       }) ?? null
     this.setTimeExtent(slider?.getCurrentTimeExtent?.() ?? null)
   }
 
-  // What lies over the map
+  // Controls on the map
 
   showZoomSlider(): void {
     this.#slider.domNode.hidden = false
@@ -338,7 +338,7 @@ export default class CorvaneMap extends NavigableMap {
     return !this.#slider.domNode.hidden
   }
 
-  /** Lets go of the page and of all layers. */
+  /** Removes the map from the page, and all layers from the map. */
   destroy(): void {
     if (this.destroyed) return
     this.onBeforeUnload(this)

@@ -14,24 +14,24 @@ it.each([
   expect(getDigits(value)).toEqual({ integer, fractional })
 })
 
-it('finds the short numbers around a value', () => {
+it('finds the short numbers just below and above a value', () => {
   expect(getFixedNumbers(1.23, 2)).toEqual([1.22, 1.23])
   expect(getFixedNumbers(1.23, 1)).toEqual([1.2, 1.3])
 })
 
-it('rounds a series only as far as its neighbours allow', () => {
+it('rounds a series only as far as the neighbors of each value allow', () => {
   expect(round([1.23, 1.24])).toEqual([1.23, 1.24])
   expect(round([0.4, 250.3712, 1000.9])).toEqual([0, 250, 1000])
   expect(round([0.4, 250.3712, 1000.9], { strictBounds: true })).toEqual([1, 250, 1000])
   expect(round([5.5, 5.5])).toEqual([5.5, 5.5])
 })
 
-it('writes numbers without zeros at their end', () => {
+it('formats numbers without trailing zeros', () => {
   expect([5, 0.1, 1000, 1234.5].map((value) => format(value))).toEqual(['5', '0.1', '1,000', '1,234.5'])
   expect(format(100, { places: 0 })).toBe('100')
 })
 
-it('waits for every entry, and leaves errors in their places', async () => {
+it('`promiseList` waits for all entries, and returns errors in their places', async () => {
   const error = new Error('gone')
   const heard: unknown[] = []
   const late = new Promise((resolve) => setTimeout(resolve, 5, 'late'))

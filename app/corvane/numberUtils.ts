@@ -1,17 +1,17 @@
 import { numberFormat } from 'toolkit/formats'
 
 export interface RoundOptions {
-  /** Percent by which the gap to a neighbour may change. */
+  /** The percentage by which the gap to a neighbor may change. */
   tolerance?: number
-  /** The places to round, in whatever order; all without it. */
+  /** The indexes to round, in any order. All by default. */
   indexes?: number[]
-  /** The first value is rounded up, so that none leaves the range. */
+  /** Rounds the first value up, so that it stays in the range. */
   strictBounds?: boolean
 }
 
 export interface FormatOptions {
   places?: number
-  /** -1: what is too long is cut off. */
+  /** -1 cuts off extra decimals instead of rounding. */
   round?: number
 }
 
@@ -27,21 +27,21 @@ function getDigits(value: number | string): { integer: number; fractional: numbe
   return { integer: integer < 0 ? 1 : integer, fractional: Math.max(0, fractional) }
 }
 
-/** The two numbers of so many decimals that a value lies between; it may be the upper one itself. */
+/** The nearest numbers with this many decimals below and above a value. The upper one can be the value itself. */
 function getFixedNumbers(value: number, places: number): [lower: number, upper: number] {
   const fix = (number: number) => Number(number.toFixed(places))
   const [rounded, step] = [fix(value), 10 ** -places]
   return rounded < value ? [rounded, fix(rounded + step)] : [fix(rounded - step), rounded]
 }
 
-/** By how many percent the gaps to a value's neighbours change with it. */
+/** By how many percent the gaps to the neighbors of a value change. */
 function getPctChange(value: number, newValue: number, previous?: Neighbour, next?: Neighbour) {
   const change = (neighbour: Neighbour) =>
     neighbour == null ? null : Math.floor(Math.abs((100 * (newValue - value)) / (value - neighbour)))
   return { prev: change(previous), next: change(next) }
 }
 
-/** Each gap by itself, or both together. */
+/** Checks each gap on its own, or both together. */
 function hasMinimalChange(
   value: number,
   newValue: number,
@@ -53,7 +53,7 @@ function hasMinimalChange(
   return changes.every((change) => change <= tolerance) || changes[0]! + changes[1]! <= 2 * tolerance
 }
 
-/** Gives the values of a sorted list, such as the breaks of classes, as few decimals as their neighbours allow. */
+/** Rounds the values of a sorted list, such as class breaks, to as few decimals as their neighbors allow. */
 function round(values: number[], { tolerance = 2, indexes, strictBounds = false }: RoundOptions = {}) {
   const rounded = [...values]
   const places = indexes?.sort((a, b) => a - b) ?? [...values.keys()]
@@ -71,7 +71,7 @@ function round(values: number[], { tolerance = 2, indexes, strictBounds = false 
   return rounded
 }
 
-/** In the page's locale, without zeros at the end. */
+/** Formats a number for the page's language, without trailing zeros. */
 function format(value: number, { places = 20, round = 0 }: FormatOptions = { round: -1 }): string {
   const roundingMode = round < 0 ? 'trunc' : 'halfExpand'
   return numberFormat({ maximumFractionDigits: places, roundingMode } as Intl.NumberFormatOptions).format(

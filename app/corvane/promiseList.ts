@@ -1,8 +1,8 @@
 type Outcomes<T> = { -readonly [Key in keyof T]: Awaited<T[Key]> | Error }
 
 /**
- * Waits for all entries of a list or record, and resolves with their outcomes in its shape: the value of one that
- * succeeded, the error of one that failed. `onProgress` hears of each as it comes.
+ * Waits for all entries of a list or record, and resolves with a list or record of their values. Failed entries are
+ * replaced with their errors. `onProgress` is called for each entry as it settles.
  */
 export default async function promiseList<T extends object>(
   entries: T,

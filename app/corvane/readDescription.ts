@@ -1,7 +1,7 @@
 import request, { type CancellablePromise, type RequestOptions } from './request'
 import { rememberDescription } from './tasks/ownWords'
 
-/** What a service, a layer or a portal says of itself. */
+/** Requests the description of a service, layer, or portal. */
 export default function readDescription<T>(
   url: string,
   options?: Omit<RequestOptions<T>, 'url' | 'content' | 'load'>,

@@ -11,11 +11,11 @@ const { publisher, viewer } = inject('accounts')
 const portal = `${services}/portal/sharing/rest`
 const geometry = '/server/rest/services/Utilities/Geometry/GeometryServer'
 
-/** The geometry service, disturbed. */
+/** The geometry service with a simulated problem. */
 const disturbed = (how: string) => ({ url: `${services}/switch/${how}${geometry}`, content: { f: 'json' } })
 
 describe('a request', () => {
-  it('encodes its parameters and posts long ones', () => {
+  it('encodes its parameters, and posts long ones', () => {
     const content = {
       f: 'json',
       none: null,
@@ -49,26 +49,29 @@ describe('a request', () => {
   it.each([
     ['http://safe.example/trees/0', 'https://safe.example/trees/0'],
     ['http://moved.example/trees/0', 'http://moved.example/city/trees/0'],
-  ])('posts to where the server has moved, as its form would get lost on the way: %s', async (url, moved) => {
-    const asked: string[] = []
-    const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
-      asked.push(`${init?.method ?? 'GET'} ${address}`)
-      const response = Response.json({})
-      const to = String(address).replace(url, moved)
-      return Object.defineProperties(response, { redirected: { value: true }, url: { value: to } })
-    })
-    onTestFinished(() => fetched.mockRestore())
-    await request({ url })
-    await request({ url: `${url}/query`, usePost: true })
-    expect(asked).toEqual([`GET ${url}`, `POST ${moved}/query`])
-  })
+  ])(
+    'posts to the new URL of a server that has moved, because a redirect would lose the form: %s',
+    async (url, moved) => {
+      const asked: string[] = []
+      const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+        asked.push(`${init?.method ?? 'GET'} ${address}`)
+        const response = Response.json({})
+        const to = String(address).replace(url, moved)
+        return Object.defineProperties(response, { redirected: { value: true }, url: { value: to } })
+      })
+      onTestFinished(() => fetched.mockRestore())
+      await request({ url })
+      await request({ url: `${url}/query`, usePost: true })
+      expect(asked).toEqual([`GET ${url}`, `POST ${moved}/query`])
+    },
+  )
 
-  it('posts nothing for the sake of an address, and nothing that came with one', () => {
+  it('is never posted because of a long URL, and posts no parameters that came with the URL', () => {
     const [layer, long] = ['http://a.example/items/1/delete', 'x'.repeat(3000)]
     for (const url of [`${layer}?pad=${long}`, `${layer}?pad=/query`, `${layer}#/query`])
       for (const content of [{ f: 'json' }, { f: 'json', token: long }])
         expect(describeRequest({ url, content })[1].method, url.slice(0, 60)).toBeUndefined()
-    // Where something else than the layer would be asked, no question is so long that it is posted.
+    // The operation in the path isn't the intended one here, so even long parameters are never posted.
     for (const url of [`${layer}?pad=/query`, `${layer}#/query`])
       expect(describeRequest({ url, content: { where: long } })[1].method).toBeUndefined()
     const [url, { body }] = describeRequest({
@@ -86,7 +89,7 @@ describe('a request', () => {
     expect([tool, String(form)]).toEqual(['http://a.example/execute?key=a%2Fb', 'name=hers&f=json'])
   })
 
-  it('sends through a proxy what a rule names', () => {
+  it('goes through a proxy if a rule matches its URL', () => {
     const { io } = config.defaults
     addProxyRule({ urlPrefix: 'http://far.example/data', proxyUrl: '/proxy' })
     addProxyRule({ urlPrefix: 'https://far.example/data/deep', proxyUrl: '/other' })
@@ -98,7 +101,7 @@ describe('a request', () => {
     io.proxyRules = []
   })
 
-  it('fails with what the service says, whatever its status', async () => {
+  it('fails with the error of the service, whatever the HTTP status', async () => {
     const failed = vi.fn()
     await expect(request({ ...disturbed('error:400'), error: failed })).rejects.toMatchObject({
       name: 'ServiceError',
@@ -113,7 +116,7 @@ describe('a request', () => {
     )
   })
 
-  it('ends by its time-out, by cancel and by a signal', async () => {
+  it('ends when it times out, is canceled, or its signal is aborted', async () => {
     await expect(request({ ...disturbed('never'), timeout: 100 })).rejects.toMatchObject({
       name: 'TimeoutError',
     })
@@ -126,7 +129,7 @@ describe('a request', () => {
     await expect(other).rejects.toThrow('no longer wanted')
   })
 
-  it('passes the page’s rule first and takes options from a second record', async () => {
+  it('applies the page’s callback first, and accepts options in a second record', async () => {
     setRequestPreCallback((options) => ({ ...options, url: options.url.replace('/nowhere', geometry) }))
     try {
       const load = vi.fn()
@@ -157,7 +160,7 @@ describe('signed in', () => {
     IdentityManager.destroyCredentials()
   })
 
-  it('asks once for requests that fail together, and repeats them', async () => {
+  it('asks the user only once if several requests fail together, and repeats them', async () => {
     const prompt = vi.fn(() => signIn())
     IdentityManager.signInPrompt = prompt
     const created = vi.fn()
@@ -169,7 +172,7 @@ describe('signed in', () => {
     expect(created).toHaveBeenCalledTimes(1)
   })
 
-  it('does not ask again after the user declined, nor when it may not', async () => {
+  it('does not ask again after the user declined, nor if asking is turned off', async () => {
     const prompt = vi.fn().mockRejectedValue(new SignInCancelled())
     IdentityManager.signInPrompt = prompt
     await expect(
@@ -185,7 +188,7 @@ describe('signed in', () => {
     expect(prompt).toHaveBeenCalledTimes(2)
   })
 
-  it('goes on when the user signs in elsewhere on the page while it asks', async () => {
+  it('continues when the user signs in elsewhere on the page', async () => {
     const prompt = vi.fn(() => new Promise<never>(() => {}))
     IdentityManager.signInPrompt = prompt
     const answer = self()
@@ -194,7 +197,7 @@ describe('signed in', () => {
     expect((await answer).username).toBe(publisher.username)
   })
 
-  it('signs out whoever lets their session end', async () => {
+  it('signs out users who let their session expire', async () => {
     IdentityManager.signInPrompt = () => Promise.reject(new SignInCancelled())
     const server = `${services}/portal/sharing`
     IdentityManager.registerToken({ server, token: 'old', userId: publisher.username, expires: 1 })
@@ -207,7 +210,7 @@ describe('signed in', () => {
     expect(IdentityManager.credentials).toEqual([])
   })
 
-  it('replaces a token that does not hold any more', async () => {
+  it('replaces a token that is no longer valid', async () => {
     IdentityManager.signInPrompt = () => signIn()
     IdentityManager.registerToken({
       server: `${services}/portal/sharing`,
@@ -219,7 +222,7 @@ describe('signed in', () => {
     expect(IdentityManager.findCredential(portal)?.token).not.toBe('old')
   })
 
-  it('replaces it also where others are to ask with it', async () => {
+  it('also replaces an expired token in parameters that another server will use', async () => {
     const { userId, ...grant } = await signIn()
     IdentityManager.registerToken({ server: `${services}/portal/sharing`, userId, ...grant })
     IdentityManager.registerToken({ server: `${services}/server`, userId, token: 'run out' })
@@ -232,7 +235,7 @@ describe('signed in', () => {
     expect(layer.token).toBe(IdentityManager.findCredential(url)!.token)
   })
 
-  it('sends what is stored under a name under no other', async () => {
+  it('does not repeat a signed request under the name of another user', async () => {
     const server = `${services}/portal/sharing`
     const content = { f: 'json' }
     const sends = async (account: typeof viewer) => {
@@ -245,7 +248,7 @@ describe('signed in', () => {
     expect(await sends(publisher)).toMatchObject({ username: publisher.username })
   })
 
-  it('gets a server of the portal a token of its own, without asking again', async () => {
+  it('gets a separate token for a server of the portal, without asking again', async () => {
     const prompt = vi.fn(() => signIn())
     IdentityManager.signInPrompt = prompt
     await self()
@@ -257,7 +260,7 @@ describe('signed in', () => {
     expect(prompt).toHaveBeenCalledTimes(1)
     const [own, exchanged] = IdentityManager.credentials
     expect(exchanged).toMatchObject({ server: `${services}/server`, userId: publisher.username })
-    // A stranger may claim to belong to the portal; the portal knows better.
+    // Any server may claim to belong to the portal, but the portal only issues tokens for its own.
     const content = {
       f: 'json',
       token: own!.token,
@@ -267,7 +270,7 @@ describe('signed in', () => {
     await expect(request({ url: `${portal}/generateToken`, content })).rejects.toMatchObject({ code: 400 })
   })
 
-  it('tells servers that want to know who is signed in at their portal, and no others', async () => {
+  it('tells the portal’s own servers who is signed in, and no others', async () => {
     const manager = new IdentityManagerClass()
     const open = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
     const stranger = 'https://evil.example/server/rest/services/Trap/FeatureServer/0'
@@ -280,7 +283,7 @@ describe('signed in', () => {
     }
     expect(await introduced()).toEqual([undefined, undefined])
     manager.registerToken({ server: `${services}/portal/sharing`, ...(await signIn()) })
-    // Nobody has to ask again.
+    // This doesn't take another call.
     await expect.poll(() => manager.findCredential(open)?.userId).toBe(publisher.username)
     expect(await introduced()).toEqual([publisher.username, undefined])
     vi.restoreAllMocks()
@@ -289,7 +292,7 @@ describe('signed in', () => {
   it.each([
     ['the portal', `${portal}/generateToken`],
     ['another server', 'https://gis.example/server/tokens/'],
-  ])('gives a server no token of %s that it names as its token service', async (_, tokenServicesUrl) => {
+  ])('gives a server no token of %s that it claims as its token service', async (_, tokenServicesUrl) => {
     const stranger = 'https://evil.example/server'
     const realFetch = globalThis.fetch
     const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
@@ -307,7 +310,7 @@ describe('signed in', () => {
     expect(JSON.stringify(sent)).not.toContain('token=')
   })
 
-  it('gives a token to no server but its own', () => {
+  it('sends a token only to its own server', () => {
     IdentityManager.registerToken({ server: 'https://gis.example/portal/sharing', token: 'secret' })
     const has = (url: string) => !!IdentityManager.findCredential(url)
     expect(has('https://gis.example/portal')).toBe(true)
@@ -332,12 +335,12 @@ describe('signed in', () => {
     ['\t/\\gis.example/a', 'https://gis.example/a'],
     ['ws://gis.example/a', 'wss://gis.example/a'],
     ['/portal/sharing', '/portal/sharing'],
-  ])('sends a token that came over https nowhere else: %j', (url, secured) => {
+  ])('sends a token that was issued over HTTPS only over secure connections: %j', (url, secured) => {
     const server = 'https://gis.example/portal/sharing'
     expect(IdentityManager.registerToken({ server, token: 'secret' }).secure(url)).toBe(secured)
   })
 
-  it('signs a framed page in and out with the one around it', () => {
+  it('signs users in and out of a framed page and the page around it together', () => {
     const [outer, inner] = [new IdentityManagerClass(), new IdentityManagerClass()]
     inner.adopt(outer)
     const heard: string[] = []
@@ -354,7 +357,7 @@ describe('signed in', () => {
     expect(heard.sort()).toEqual(['inner in', 'inner out', 'outer in', 'outer out'])
   })
 
-  it('takes OAuth answers only for a sign-in that it began', async () => {
+  it('accepts OAuth responses only for a sign-in that it started', async () => {
     const popup = { closed: false, focus: vi.fn() }
     const open = vi.spyOn(window, 'open').mockReturnValue(popup as unknown as Window)
     const warn = vi.spyOn(console, 'warn').mockReturnValue()
@@ -363,7 +366,7 @@ describe('signed in', () => {
     ])
     const signedIn = IdentityManager.getCredential('https://gis.example/portal/sharing')
     await vi.waitFor(() => expect(open).toHaveBeenCalled())
-    // Whoever wants to sign in once more doesn't see the window, which lies behind the page.
+    // A second attempt brings the window to the front, because it may be behind the page.
     void IdentityManager.getCredential('https://gis.example/portal/sharing')
     expect([popup.focus.mock.calls, open.mock.calls].map((calls) => calls.length)).toEqual([1, 1])
     const address = new URL(String(open.mock.calls[0]![0]))
@@ -385,7 +388,7 @@ describe('signed in', () => {
     await expect(closed).rejects.toBeInstanceOf(SignInCancelled)
   })
 
-  it('asks in a dialog that a keyboard can use', async () => {
+  it('asks in a dialog that works with the keyboard', async () => {
     const answer = self()
     const dialog = await vi.waitFor(() => {
       const found = document.querySelector<HTMLDialogElement>('dialog[open]')

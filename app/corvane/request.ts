@@ -9,37 +9,39 @@ import { absolute } from './urlUtils'
 export { type RequestPreCallback, setRequestPreCallback } from './io/send'
 export { ServiceError }
 
-/** One request to a service: parameters, time-out, cancel, proxy rules, tokens. */
+/** The options of a request to a service. */
 export interface RequestOptions<T = unknown> {
   url: string
   /**
-   * Parameters by name; those that are null or undefined are left out, records go as their JSON text, lists of
-   * plain values joined by commas.
+   * Parameters by name. Null and undefined are left out, records are sent as JSON, and lists of simple values are
+   * joined with commas.
    */
   content?: Record<string, unknown> | null
-  /** What of `content` came with a configured address: it never travels in a form. */
+  /** The parameters in `content` that come from a configured URL. They are never sent in a form. */
   addressQuery?: Record<string, string> | null
-  /** Files and fields to post as they are. */
+  /** Files and fields to post unchanged. */
   form?: HTMLFormElement | FormData | null
-  /** Without it the answer is read as JSON. */
+  /** How to read the response. JSON by default. */
   handleAs?: AnswerKind
-  /** Named by callers of script requests; every request is a plain one with CORS now. */
+  /** Some callers still specify this for JSONP. It is ignored, because all requests use CORS now. */
   callbackParamName?: string
-  /** Milliseconds; without it `io.timeout` of the defaults. */
+  /** Milliseconds. By default, `config.defaults.io.timeout`. */
   timeout?: number
-  /** Without it GET, or POST for a long `content`. What changes something names POST. */
+  /** By default GET, or POST if `content` is long. Requests that change something have to specify POST. */
   method?: 'GET' | 'POST'
   usePost?: boolean
-  /** False: never; true: through the general proxy even when no rule asks for it. */
+  /** False never uses a proxy. True uses the general one even if no rule requires it. */
   useProxy?: boolean
   withCredentials?: boolean
   headers?: Record<string, string>
   signal?: AbortSignal
-  /** A short one that arrives even if the page is closed meanwhile. */
+  /** For a short request that has to arrive even if the page closes in the meantime. */
   keepalive?: boolean
-  /** It is stored under the name of whoever is signed in now: no other will do, should they be asked to sign in. */
+  /**
+   * The request stores something in the name of the current user. If a sign-in is needed, no other user is accepted.
+   */
   isSigned?: boolean
-  /** The user isn't asked to sign in for this one. */
+  /** Don't ask the user to sign in for this request. */
   disableIdentityLookup?: boolean
   load?: (answer: T) => void
   error?: (error: Error) => void
@@ -49,7 +51,7 @@ export interface CancellablePromise<T> extends Promise<T> {
   cancel(reason?: Error): void
 }
 
-/** Options may also come in a second record, whose entries win. */
+/** `more` can contain further options, which override the first ones. */
 export default function request<T = unknown>(
   options: RequestOptions<T>,
   more?: Partial<RequestOptions<T>>,
@@ -63,14 +65,14 @@ export default function request<T = unknown>(
       return value
     },
     (error) => {
-      // Servers say in a word of their own that nobody has signed in.
+      // Servers use a technical message if nobody is signed in.
       if (error instanceof ServiceError && error.code === 499)
         error.message = jsapi.identity.explanation.replace('${host}', absolute(all.url)?.host ?? '')
       callBack(all.error, error)
       throw error
     },
   )
-  // Who gave an error callback has dealt with the failure.
+  // A caller with an error callback doesn't have to handle the rejection, too.
   if (all.error) answer.catch(() => undefined)
   return Object.assign(answer, {
     cancel: (reason?: Error) =>
@@ -82,7 +84,7 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
   const options = prepare(given)
   const credential = kernel.id.findCredential(options.url)
   const token = options.content?.['token'] ?? new URLSearchParams(options.url.split('?')[1]).get('token')
-  // A token that the caller brought itself is the caller's business, and asking for one needs none.
+  // Callers that add their own token are responsible for it, and requests for a token need none.
   if ((token && token !== credential?.token) || /\/generateToken\b/i.test(options.url))
     return send(options, signal)
   const failedToken = credential?.token
@@ -97,13 +99,13 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
     })
     if (!renewed && !credential) throw error
     if (options.isSigned && credential?.userId && renewed?.userId !== credential.userId) throw error
-    // What everybody may see is refused to those who come with a token that has run out.
+    // Servers reject expired tokens even for public data, so try without one.
     if (!renewed) credential?.destroy()
     return send(replaceToken(withToken(options, renewed), failedToken, renewed?.token), signal)
   }
 }
 
-/** The same token stands in what others are to read for the server, such as the layers of a print. */
+/** Replaces the token in parameters, too. Print services, for example, read layers with the tokens listed there. */
 function replaceToken<T>(options: RequestOptions<T>, old?: string, token = ''): RequestOptions<T> {
   if (!old) return options
   const content = Object.entries(options.content ?? {}).map(([name, value]) => [

@@ -29,7 +29,7 @@ function make(maxOperations?: number, count = 0) {
   return { manager, log, add, state, labels }
 }
 
-it('undoes and redoes in turn, and what was undone goes with the next operation', () => {
+it('undoes and redoes in order, and a new operation discards those undone before', () => {
   const { manager, log, add, state, labels } = make()
   expect(state()).toEqual([0, 0, false, false])
   expect([manager.undo(), manager.redo()]).toEqual([null, null])
@@ -50,7 +50,7 @@ it.each([
   ['drops the oldest and what was undone', undefined, 3, '234567', 7],
   ['takes 0 for no wish', 0, 0, '234567890', 10],
   ['keeps all', -1, 0, '1234567890', 11],
-])('at its bound it %s', (_, maxOperations, undone, kept, position) => {
+])('at its limit, it %s', (_, maxOperations, undone, kept, position) => {
   const { manager, add, state, labels } = make(maxOperations, 10)
   for (let i = 0; i < undone; i++) manager.undo()
   add('x')
@@ -58,7 +58,7 @@ it.each([
   expect(state()).toEqual([position, position, true, false])
 })
 
-it('forgets single operations, and tells of every change after it', () => {
+it('removes single operations, and reports every change after it has happened', () => {
   const { manager, add, state } = make(undefined, 3)
   const events: string[] = []
   for (const type of ['add', 'undo', 'redo', 'change'] as const)
@@ -77,7 +77,7 @@ it('forgets single operations, and tells of every change after it', () => {
   expect(events).toEqual(['change false', 'add false', 'change false'])
 })
 
-it('says on the console what an operation does not do', () => {
+it('logs which methods an operation has not implemented', () => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {})
   const manager = new UndoManager()
   manager.add(new OperationBase())

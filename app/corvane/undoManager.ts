@@ -2,7 +2,7 @@ import Evented from 'toolkit/Evented'
 import type OperationBase from './OperationBase'
 
 export interface UndoManagerOptions {
-  /** How many operations are remembered: 10 without it or with 0, all of them when it is below 0. */
+  /** How many operations are remembered. 10 by default or for 0, all if it is negative. */
   maxOperations?: number
 }
 
@@ -10,15 +10,15 @@ interface UndoEvents {
   add: object
   undo: object
   redo: object
-  /** What can be undone or redone may be something else now. */
+  /** The operations that can be undone or redone may have changed. */
   change: object
 }
 
-/** Remembers what was done, the oldest first, and what of it was undone. */
+/** Stores operations, the oldest first, and which of them were undone. */
 export default class UndoManager extends Evented<UndoEvents> {
   readonly declaredClass = 'corvane.UndoManager'
   maxOperations = 10
-  /** So many of the operations are done; those after them were undone. */
+  /** How many of the operations are done. Those after them were undone. */
   position = 0
   length = 0
   canUndo = false
@@ -35,7 +35,7 @@ export default class UndoManager extends Evented<UndoEvents> {
     if (maxOperations) this.maxOperations = maxOperations
   }
 
-  /** What was undone before can't be redone any more. */
+  /** Adds an operation. Operations that were undone before can no longer be redone. */
   add(operation: OperationBase): void {
     const { _historyStack: stack, maxOperations } = this
     while (maxOperations > 0 && stack.length >= maxOperations) {
@@ -48,7 +48,7 @@ export default class UndoManager extends Evented<UndoEvents> {
     this.#refresh()
   }
 
-  /** Null when there is nothing to undo. */
+  /** Returns null if there is nothing to undo. */
   undo(): null | undefined {
     const operation = this.peekUndo()
     if (!operation) return null
@@ -59,7 +59,7 @@ export default class UndoManager extends Evented<UndoEvents> {
     return
   }
 
-  /** Null when there is nothing to redo. */
+  /** Returns null if there is nothing to redo. */
   redo(): null | undefined {
     const operation = this.peekRedo()
     if (!operation) return null

@@ -5,9 +5,9 @@ import config, { type ProxyRule } from './config'
 export { absolute }
 
 export interface UrlParts {
-  /** The address without its query. */
+  /** The URL without its query. */
   path: string
-  /** The query's parameters, decoded; null without any. */
+  /** The query's parameters, decoded. Null if there are none. */
   query: Record<string, string> | null
 }
 
@@ -19,29 +19,31 @@ export function urlToObject(address: string): UrlParts {
   return { path: url.slice(0, at), query: Object.keys(query).length ? query : null }
 }
 
-/** For messages, which people copy and logs keep: a query may hold a token. */
+/** For messages, which users copy and logs store: the query may contain a token. */
 export function withoutQuery(url: string | null): string {
   return url?.replace(/\?.*$/s, '') ?? ''
 }
 
-/** What is put behind it would never be asked for. */
+/** Anything appended after the hash would never reach the server. */
 function withoutHash(url: string): string {
   return url.replace(/#.*$/s, '')
 }
 
-/** The address of something below a service's own, whose parameters stay with it. */
+/** Appends a part to the path of a service's URL, and keeps the URL's parameters. */
 export function appendPath(url: string, part: string | number): string {
   const { path, query } = /^(?<path>.*?)\/*(?<query>\?.*)?$/s.exec(withoutHash(url))!.groups!
   return `${path}/${part}${query ?? ''}`
 }
 
-/** Adds a rule; its place in the list, which is that of an equal one that was there already. */
+/**
+ * Adds a rule, and returns its index. If there is a rule for the same prefix, returns the index of that one instead.
+ */
 export function addProxyRule(rule: ProxyRule): number {
   const { proxyRules } = config.defaults.io
   const prefix = comparable(rule.urlPrefix)
   const known = proxyRules.findIndex((entry) => comparable(entry.urlPrefix) === prefix)
   if (known >= 0) return known
-  // The longer prefix is the more precise rule and has to be asked first.
+  // A longer prefix is more specific, so it has to be checked first.
   const next = proxyRules.findIndex((entry) => comparable(entry.urlPrefix).length < prefix.length)
   const index = next < 0 ? proxyRules.length : next
   proxyRules.splice(index, 0, rule)
@@ -60,7 +62,7 @@ export function getProxyRule(url: string): ProxyRule | undefined {
   })
 }
 
-/** The proxy that an address has to pass; none for most. */
+/** The proxy that requests to a URL have to use, or null. */
 export function findProxy(url: string, isAsked = false): string | null {
   const { alwaysUseProxy, proxyUrl } = config.defaults.io
   if (/^(data|blob):/i.test(url)) return null
@@ -69,20 +71,20 @@ export function findProxy(url: string, isAsked = false): string | null {
   return proxy && mayRead(proxy, url) ? proxy : null
 }
 
-/** Tokens and passwords pass no other proxy than the page's own, or one of the server that they are for. */
+/** Tokens and passwords may only pass the page's own proxy, or one on the server that they are for. */
 function mayRead(proxy: string, url: string): boolean {
   return !/[?&](token|password)=/i.test(url) || isSameOrigin(proxy) || isSameHost(proxy, url)
 }
 
-/** The address as it has to be asked for under the page's proxy rules. */
+/** The URL to request, including the proxy if the page's rules require one. */
 export function addProxy(url: string): string {
   const proxy = findProxy(url)
   return proxy && !url.startsWith(`${proxy}?`) ? `${proxy}?${url}` : url
 }
 
-/** Whether the page may ask this server directly: its own, or one of the cross-origin list. */
+/** Whether the page may contact a server directly: its own, or one in the cross-origin list. */
 export function canUseXhr(url: string): boolean
-/** The server's place in the cross-origin list, -1 when it isn't there. */
+/** The server's index in the cross-origin list, or -1. */
 export function canUseXhr(url: string, givesIndex: true): number
 export function canUseXhr(url: string, givesIndex = false): boolean | number {
   const index = config.defaults.io.corsEnabledServers.findIndex((entry) =>
@@ -97,15 +99,15 @@ export function isSameHost(server: string, url: string): boolean {
   return !!host && host === absolute(url)?.host
 }
 
-/** The address of a server, which may be named without its scheme; null for what the web doesn't lead to. */
+/** The URL of a server, whose scheme may be missing. Null if it isn't a web address. */
 export function serverAt(address?: string): URL | null {
-  // Browsers pass over breaks, and take either stroke.
+  // Browsers ignore line breaks and tabs in URLs, and accept backslashes.
   const text = (address ?? '').replace(/[\t\n\r]/g, '').trim()
   const url = absolute(/^(https?:|([a-z][a-z\d+.-]*:)?[/\\])/i.test(text) ? text : `//${text}`)
   return url && /^https?:$/.test(url.protocol) ? url : null
 }
 
-/** Whether two addresses lead to the same, in whatever letters, by whatever scheme and with whatever parameters. */
+/** Whether two URLs lead to the same resource, ignoring upper and lower case, the scheme, and parameters. */
 export function isSameAddress(a: string | null | undefined, b: string | null | undefined): boolean {
   const bare = (url: string) => comparable(urlToObject(url).path).replace(/\/+$/, '')
   return !!a && !!b && bare(a) === bare(b)

@@ -49,7 +49,7 @@ export default class Extent extends Geometry {
     return new Extent(this.xmin + dx, this.ymin + dy, this.xmax + dx, this.ymax + dy, this.spatialReference)
   }
 
-  /** The same centre at `factor` times the width and height. */
+  /** An extent with the same center, and `factor` times the width and height. */
   expand(factor: number): Extent {
     const dx = (this.getWidth() * (factor - 1)) / 2
     const dy = (this.getHeight() * (factor - 1)) / 2
@@ -80,7 +80,7 @@ export default class Extent extends Geometry {
     )
   }
 
-  /** The part that both cover; null when they don't meet. */
+  /** The part that both extents cover, or null if they don't meet. */
   intersection(other: Extent): Extent | null {
     if (!this.intersects(other)) return null
     return new Extent(
@@ -97,7 +97,7 @@ export default class Extent extends Geometry {
     return spatialReference ? this.setSpatialReference(spatialReference) : this
   }
 
-  /** One extent for each side of the date line that it lies on, each within the one world. */
+  /** Splits the extent at the date line, and moves the parts into the normal range of coordinates. */
   normalize(): Extent[] {
     const width = worldWidth(this.spatialReference)
     if (!width) return [this.getExtent()]

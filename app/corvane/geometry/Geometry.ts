@@ -16,7 +16,7 @@ export interface MultipointJSON {
 }
 export interface PolylineJSON {
   paths: Position[][]
-  /** Each position goes on with a height, and then with a measure. */
+  /** Whether positions include a height, and after that a measure. */
   hasZ?: boolean
   hasM?: boolean
   spatialReference?: SpatialReferenceJSON
@@ -36,7 +36,7 @@ export type GeometryJSON = PointJSON | MultipointJSON | PolylineJSON | PolygonJS
 
 export type GeometryKind = 'point' | 'multipoint' | 'polyline' | 'polygon' | 'extent'
 
-/** What points, lines, areas and extents share. Coordinates are those of `spatialReference`. */
+/** Base class of points, lines, polygons, and extents. Coordinates are in `spatialReference`. */
 export default abstract class Geometry {
   abstract readonly type: GeometryKind
   abstract readonly declaredClass: string
@@ -51,7 +51,7 @@ export default abstract class Geometry {
     return this
   }
 
-  /** The smallest extent around it; none for an empty geometry. */
+  /** The smallest extent around the geometry, or null if the geometry is empty. */
   abstract getExtent(): Extent | null
 
   abstract toJson(): GeometryJSON

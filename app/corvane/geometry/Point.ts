@@ -14,7 +14,7 @@ export default class Point extends Geometry {
   z?: number
   m?: number
 
-  /** From two numbers, a pair, or the record form. */
+  /** Accepts two numbers, a pair, or JSON. */
   constructor(
     x: number | Position | PointJSON,
     y?: number | SpatialReference | SpatialReferenceJSON | null,
@@ -48,7 +48,7 @@ export default class Point extends Geometry {
     return this
   }
 
-  /** Brings the point of a geographic or web Mercator map into the world's one longitude range. */
+  /** Moves the longitude of a geographic or web Mercator point into the normal range. */
   normalize(): Point {
     const world = worldWidth(this.spatialReference)
     if (!world || Math.abs(this.x) <= world / 2) return new Point(this.x, this.y, this.spatialReference)
@@ -56,7 +56,7 @@ export default class Point extends Geometry {
     return new Point(x, this.y, this.spatialReference)
   }
 
-  /** Degrees, for a geographic or web Mercator point. */
+  /** In degrees, for geographic and web Mercator points. */
   getLongitude(): number {
     return this.spatialReference.isWebMercator() ? longitudeOf(this.x) : this.x
   }

@@ -36,7 +36,7 @@ export default class Polygon extends Geometry {
     return liesWithin([point.x, point.y], this.rings)
   }
 
-  /** The middle of the area, which may lie outside of a bent shape; null without any corner. */
+  /** The centroid, which may be outside a concave polygon. Null if the polygon has no corners. */
   getCentroid(): Point | null {
     const place = centroidOf(this.rings)
     return place && new Point(place, this.spatialReference)
@@ -53,12 +53,12 @@ export default class Polygon extends Geometry {
     }
   }
 
-  /** A circle of `r` pixels. */
+  /** A circle with a radius of `r` pixels. */
   static createCircle({ r, ...shape }: RoundShape & { r: number }): Polygon {
     return Polygon.createEllipse({ ...shape, longAxis: r, shortAxis: r })
   }
 
-  /** An ellipse with its half axes in pixels, the long one lying flat. */
+  /** An ellipse. `longAxis` and `shortAxis` are half its width and half its height in pixels. */
   static createEllipse({
     center,
     longAxis,
@@ -93,7 +93,7 @@ export default class Polygon extends Geometry {
   }
 }
 
-/** A round shape on the screen, drawn through `numberOfPoints` corners. */
+/** A round shape on the screen, approximated by `numberOfPoints` corners. */
 interface RoundShape {
   center: ScreenPoint
   numberOfPoints?: number

@@ -15,7 +15,7 @@ export default class Rect {
     public spatialReference?: SpatialReference,
   ) {}
 
-  /** On the map, where y grows upward. */
+  /** Only for a box in map coordinates, where y increases upward. */
   getExtent(): Extent {
     const { x, y, width, height } = this
     return new Extent(x, y - height, x + width, y, this.spatialReference)

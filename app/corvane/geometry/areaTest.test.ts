@@ -17,7 +17,7 @@ test.each([
   [4, 5, true],
   [25, 25, true],
   [15, 15, false],
-])('an area of two parts with a hole holds %d, %d: %s', (x, y, isWithin) => {
+])('a polygon of two parts with a hole contains %d, %d: %s', (x, y, isWithin) => {
   const area = new Polygon({ rings: [square(0, 10), square(4, 6), square(20, 30)] })
   expect(areaTest(area)({ x, y })).toBe(isWithin)
 })

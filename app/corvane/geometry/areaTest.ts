@@ -9,7 +9,7 @@ interface Place {
   y: number
 }
 
-/** Tells of many places whether they lie within an area or on its outline, sooner than a question for each. */
+/** Returns a function that tests whether a point is inside a polygon or on its outline. It is fast for many points. */
 export default function areaTest(area: Polygon): (place: Place) => boolean {
   const extent = area.getExtent()
   if (!extent) return () => false

@@ -21,10 +21,10 @@ const lineAt = (x: number) =>
     spatialReference: reference,
   })
 
-it('has the halves of an island on both sides of the date line as one, beside what is drawn there', () => {
+it('joins the halves of an island that the date line divides, next to what is drawn there', () => {
   const stored = normalize(island) as Polygon
   expect(stored.rings).toHaveLength(2)
-  // Services may round what they hand out.
+  // Services may round coordinates.
   for (const ring of stored.rings) for (const place of ring) place[0] = Math.round(place[0]! * 1000) / 1000
   for (const [x, west] of [
     [edge - 10, edge - 100],
@@ -38,7 +38,7 @@ it('has the halves of an island on both sides of the date line as one, beside wh
   expect(besideOf(island, lineAt(edge))).toBe(island)
 })
 
-it('has the hole of an area that is wider than half the world stay in it, wherever a line is drawn', () => {
+it('keeps the hole of a polygon that is wider than half the world inside it, wherever a line is drawn', () => {
   const [outline] = Polygon.fromExtent(new Extent(-edge, -1000, edge, 1000, reference)).rings
   const [hole] = Polygon.fromExtent(new Extent(edge - 900, 0, edge - 400, 500, reference)).rings
   const allBut = new Polygon({ rings: [outline!, hole!.toReversed()] })

@@ -7,15 +7,15 @@ import Polyline from './Polyline'
 import { worldWidth } from './worlds'
 
 /**
- * A line or an area as it lies beside another shape on the map: services end it at the date line and have the rest on
- * the other side of the world. The geometry itself when there is nothing to do.
+ * Moves the parts of a line or polygon next to another shape on the map, and joins them. Services cut geometries at the
+ * date line and store the rest on the other side of the world. Returns the geometry itself if nothing has to move.
  */
 export default function besideOf<T extends Geometry>(geometry: T, other: Geometry): T {
   const { spatialReference } = geometry
   const width = worldWidth(spatialReference)
   const middle = other.getExtent()?.getCenter().x
   if (!width || middle === undefined) return geometry
-  /** Both parts end at the very same place there, though features come rounded. */
+  /** Snaps coordinates to the date line, so that both parts meet exactly there even if a service has rounded them. */
   const onEdge = (x: number) => {
     const edge = (Math.floor(x / width) + 0.5) * width
     return Math.abs(x - edge) < width * 1e-9 ? edge : x
@@ -34,7 +34,7 @@ export default function besideOf<T extends Geometry>(geometry: T, other: Geometr
       : geometry
   }
   if (!(geometry instanceof Polygon)) return geometry
-  // Holes move with their outline.
+  // Holes move with their outer ring.
   const rings = groupRings(geometry.rings).flatMap((rings) => rings.map((ring) => move(ring, rings[0])))
   return isMoved
     ? (simplify(new Polygon({ rings }).setSpatialReference(spatialReference)) as Geometry as T)

@@ -2,7 +2,7 @@ import type SpatialReference from '../SpatialReference'
 import Extent from './Extent'
 import type { Position } from './Geometry'
 
-/** The extent of any number of parts; none when there isn't a single position. */
+/** The extent around all parts, or null if they have no positions. */
 export function extentOf(parts: Position[][], spatialReference: SpatialReference): Extent | null {
   let [xmin, ymin, xmax, ymax] = [
     Number.POSITIVE_INFINITY,

@@ -4,10 +4,10 @@ import { geodesicBuffer } from './geometryEngine'
 import Polygon from './Polygon'
 import type { Unit } from './unitCodes'
 
-/** Milliseconds in which somebody may still want another distance. */
+/** Milliseconds to wait first, in case the user changes the distance again. */
 const rest = 100
 
-/** The ground within a distance of a geometry whose outline is long, computed while the page goes on. */
+/** Like `geodesicBuffer`, but runs in a worker, so that long outlines don't block the page. */
 export default async function bufferAside(
   place: Geometry,
   distance: number,
@@ -27,7 +27,7 @@ export default async function bufferAside(
     return json && new Polygon(json)
   } catch (error) {
     signal.throwIfAborted()
-    // Some pages may start no workers.
+    // Some pages aren't allowed to start workers.
     console.warn(error)
     return geodesicBuffer(place, distance, unit)
   } finally {

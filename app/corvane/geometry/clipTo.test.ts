@@ -26,7 +26,7 @@ test.each([
   ['a round area', round],
   ['an area with a hole', bent],
   ['an area with a notch', difference(square(-50, -50, 100), square(-10, -60, 20)) as Polygon],
-])('what %s leaves of others is what they have in common', (_, area) => {
+])('clipping to %s gives the same result as an intersection', (_, area) => {
   const clip = clipTo(area)
   for (const place of [-80, -60, -40, -20, 0, 20])
     for (const size of [5, 45, 200]) {

@@ -6,7 +6,7 @@ import Point from './Point'
 import Polygon from './Polygon'
 import { clipRing, liesWithin } from './rings'
 
-/** Cuts many lines and areas to one area. What its outline doesn't come near lies inside or outside as a whole. */
+/** Clips many lines and polygons to one area. If its outline isn't near them, they are completely inside or outside. */
 export default function clipTo(area: Polygon): (geometry: Geometry) => Geometry | null {
   const { rings } = area
   return (geometry) => {
@@ -24,7 +24,7 @@ export default function clipTo(area: Polygon): (geometry: Geometry) => Geometry 
   }
 }
 
-/** What there is of an area around a box: an overlay takes its time with every corner, also of those far away. */
+/** The part of an area around a box. An overlay takes time for each corner, even for those far away. */
 function partAround({ rings, spatialReference }: Polygon, box: Extent): Polygon {
   const rim = Math.max(box.getWidth(), box.getHeight()) / 10
   const parts = rings.map((ring) => {

@@ -25,11 +25,11 @@ test.each([
   ['beside the date line', [177, -180], [177, 181]],
   ['from Attu to Maine', [172, -160, -70], [172, 291]],
   ['around the world', [-180, -0.5, 179], [-180, 180]],
-])('the extent of what a service has %s', async (_, places, [west = 0, east = 0]) => {
+])('the extent of a service’s features %s', async (_, places, [west = 0, east = 0]) => {
   const hasAny = vi.fn(async ({ xmin, xmax }: Extent) => places.some((x) => x <= xmax && x + 1 >= xmin))
   const found = await narrowed(new Extent(-180, -10, 180, 10, 4326), hasAny)
   expect([found.ymin, found.ymax]).toEqual([-10, 10])
-  // It holds all, and little more.
+  // It contains everything, and little more.
   const slack = (east - west) / 8
   expect(west - found.xmin).toBeGreaterThanOrEqual(0)
   expect(west - found.xmin).toBeLessThan(slack + 1)
@@ -38,7 +38,7 @@ test.each([
   expect(hasAny.mock.calls.length).toBeLessThan(30)
 })
 
-test('nobody is asked about an extent that has a shorter way nowhere', async () => {
+test('if no narrower extent is possible, no requests are sent', async () => {
   const extent = new Extent(-20, 0, 60, 1, 4326)
   expect(await narrowed(extent, () => Promise.reject(new Error('Asked')))).toBe(extent)
 })

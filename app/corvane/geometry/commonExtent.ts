@@ -4,7 +4,7 @@ import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { copyOf, worldWidth } from './worlds'
 
-/** The narrowest extent around all; for places on both sides of the date line it goes on beyond it. */
+/** The narrowest extent around all shapes. If they are on both sides of the date line, it continues across it. */
 export default function commonExtent(shapes: (Geometry | null | undefined)[]): Extent | null {
   const extents = shapes.flatMap(extentsOf)
   if (!extents.length) return null
@@ -14,7 +14,7 @@ export default function commonExtent(shapes: (Geometry | null | undefined)[]): E
   const inWorld = extents
     .map((extent) => extent.offset(-copyOf(extent.xmin, world) * world, 0))
     .sort((a, b) => a.xmin - b.xmin)
-  // What lies west of the widest gap is shown east of the rest.
+  // Everything west of the widest gap is moved east of the rest.
   let [widest, beginning, end] = [0, 0, inWorld[0]!.xmax]
   for (const [index, { xmin, xmax }] of inWorld.entries()) {
     if (xmin - end > widest) [widest, beginning] = [xmin - end, index]
@@ -24,15 +24,15 @@ export default function commonExtent(shapes: (Geometry | null | undefined)[]): E
   return moved.getWidth() < plain.getWidth() ? moved : plain
 }
 
-/** Whether there may be a shorter way around what an extent holds: over the date line. */
+/** Whether an extent is so wide that one across the date line may be narrower. */
 export function isWide(extent: Extent): boolean {
   const world = worldWidth(extent.spatialReference)
   return !!world && extent.getWidth() > world / 2
 }
 
 /**
- * The same for what only a service knows, which gives what lies on both sides of the date line an extent around the
- * world. `hasAny` tells whether there is something in a part of it.
+ * Like `commonExtent`, but for features that only a service knows. If they are on both sides of the date line, the
+ * service returns an extent around the whole world. `hasAny` checks whether there are features in a part of it.
  */
 export async function narrowed(extent: Extent, hasAny: (part: Extent) => Promise<boolean>): Promise<Extent> {
   const { ymin, ymax, spatialReference } = extent
@@ -40,9 +40,9 @@ export async function narrowed(extent: Extent, hasAny: (part: Extent) => Promise
   const half = worldWidth(spatialReference) / 2
   const part = (xmin: number, xmax: number) => new Extent(xmin, ymin, xmax, ymax, spatialReference)
   const least = half / 10_000
-  // Whatever fits into the other half of the world leaves this meridian free.
+  // Features that fit into the other half of the world don't touch this meridian.
   if (await hasAny(part(-least, least))) return extent
-  /** How far from there nothing lies, about as exactly as the rest is wide. */
+  /** How far from the meridian there are no features. The wider the rest, the less precise this is. */
   const freeTo = async (side: 1 | -1): Promise<number> => {
     let [free, end] = [0, half]
     while (end - free > Math.max(least, (half - free) / 16)) {
@@ -59,7 +59,10 @@ export async function narrowed(extent: Extent, hasAny: (part: Extent) => Promise
 
 const union = (extents: Extent[]) => extents.reduce((whole, extent) => whole.union(extent))
 
-/** What reaches around half the world may lie on both sides of the date line: then each part counts. */
+/**
+ * The extents of a shape. If it is wider than half the world, its parts may be on both sides of the date line, so each
+ * part has its own extent.
+ */
 function extentsOf(shape: Geometry | null | undefined): Extent[] {
   const extent = shape?.getExtent()
   if (!shape || !extent) return []

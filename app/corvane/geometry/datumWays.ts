@@ -1,16 +1,16 @@
 import proj4 from 'proj4'
 
-/** How places on an old datum come to WGS 84 in one region. */
+/** How to convert locations from an old datum to WGS 84 in one region. */
 export interface DatumWay {
   west: number
   south: number
   east: number
   north: number
-  /** Three or seven numbers as definitions write them, or the name of a grid of shifts. */
+  /** Three or seven `towgs84` parameters, or the name of a grid shift file. */
   shift: string
 }
 
-/** Reads the table of all datums; systems on the same one share their list. */
+/** Reads the table of all datums. Systems with the same datum share one list. */
 export function readDatumWays(text: string): Map<number, DatumWay[]> {
   const table = new Map<number, DatumWay[]>()
   for (const line of text.trim().split(/\r?\n/)) {
@@ -37,7 +37,7 @@ const grids = import.meta.glob<string>('./grids/*.gsb', { query: '?url', import:
 
 const loading = new Map<string, Promise<void>>()
 
-/** Reads the grids that some ways need. Without one the next best way is taken. */
+/** Loads the grids that some of the conversions need. If a grid is missing, the next best conversion is used. */
 export async function loadGrids(ways: DatumWay[]): Promise<void> {
   for (const way of ways.filter(isGrid)) {
     const { shift } = way
@@ -50,7 +50,7 @@ export async function loadGrids(ways: DatumWay[]): Promise<void> {
 }
 
 async function loadGrid(name: string): Promise<void> {
-  // No map waits longer for it.
+  // A map doesn't wait longer than this for a grid.
   const signal = AbortSignal.timeout(60_000)
   const answer = await fetch(await grids[`./grids/${name}.gsb`]!(), { signal })
   if (!answer.ok) throw new Error(`The server returned status ${answer.status}.`)
@@ -61,9 +61,9 @@ function isGrid({ shift }: DatumWay): boolean {
   return /^[A-Z]/.test(shift)
 }
 
-/** The best way at a place; none where the datum was never used. */
+/** The best conversion for a location, or undefined if the datum was never used there. */
 export function wayAt(ways: DatumWay[], [longitude, y]: [number, number]): DatumWay | undefined {
-  // A map that goes round counts on over the date line.
+  // On a map that repeats the world, longitudes continue beyond the date line.
   const x = longitude - 360 * Math.round(longitude / 360)
   return ways.find(({ west, south, east, north }) => {
     const isBetween = west <= east ? x >= west && x <= east : x >= west || x <= east
@@ -71,7 +71,7 @@ export function wayAt(ways: DatumWay[], [longitude, y]: [number, number]): Datum
   })
 }
 
-/** A definition that goes one way everywhere; without any it keeps longitudes and latitudes as they are. */
+/** A definition that uses this conversion everywhere. Without one, it leaves longitudes and latitudes unchanged. */
 export function goingBy(definition: string, way: DatumWay | undefined): string {
   const { a, b } = proj4.Proj(definition) as unknown as { a: number; b: number }
   const ellipsoid = a === b ? `+a=${a} +b=${b}` : `+a=${a} +rf=${a / (a - b)}`

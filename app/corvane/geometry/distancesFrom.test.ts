@@ -17,7 +17,7 @@ const corners = (x: number, y: number, size: number) => [
   [x, y],
 ]
 const square = (x: number, y: number, size: number) => new Polygon(mercator).addRing(corners(x, y, size))
-/** A ring of land around a lake. */
+/** A square of land around a lake. */
 const area = square(0, 6_000_000, 90_000).addRing(corners(30_000, 6_030_000, 30_000).toReversed())
 const road = new Polyline(mercator).addPath(corners(0, 6_000_000, 90_000).slice(0, 4))
 
@@ -25,7 +25,7 @@ test.each<[string, Geometry]>([
   ['an area with a hole', area],
   ['a line', road],
   ['a point', new Point([45_000, 6_045_000], mercator)],
-])('many distances from %s are those that are measured one by one', (_, place) => {
+])('distances from %s to many geometries are the same as if measured one by one', (_, place) => {
   const from = distancesFrom(place, 9036)
   for (const [x, y] of [
     [10_000, 6_010_000],
@@ -38,12 +38,12 @@ test.each<[string, Geometry]>([
       expect(from(other)).toBeCloseTo(distance(place, other, 9036), 1)
 })
 
-test('from the other side of the date line it isn’t far', () => {
+test('distances across the date line are short', () => {
   const land = square(19_900_000, 0, 100_000)
   expect(distancesFrom(land, 9036)(new Point([-20_000_000, 50_000], mercator))).toBeLessThan(100)
 })
 
-test('in a system that nobody can explain, distances are those on the map', () => {
+test('in an unknown coordinate system, distances are those on the map', () => {
   const wkid = 999_999
   const [place, other] = [new Point([0, 0], { wkid }), new Point([3000, 0], { wkid })]
   const around = geodesicBuffer(place, 1, 9036)!
@@ -58,7 +58,7 @@ test.each([
   [6933, [25, 61]],
   [102003, [-149.9, 61.2]],
   [3338, [179.995, 52]],
-])('a thousand metres are that on the ground in system %i', async (wkid, position) => {
+])('buffers and distances are correct on the ground in system %i', async (wkid, position) => {
   await load({ wkid })
   const place = project(new Point(position), { wkid })
   const corners = (area: Polygon) => area.rings[0]!.map((corner) => new Point(corner, { wkid }))
@@ -85,7 +85,7 @@ test.each([
   expect(distancesFrom(field, 9001)(place)).toBe(0)
 })
 
-test('on the plan of a house, of which nobody knows where it stands, the plane counts', () => {
+test('on a floor plan without a known location, distances are those on the plan', () => {
   const plan = { wkt: 'LOCAL_CS["Ground floor"]' }
   const [door, desk] = [new Point([0, 0], plan), new Point([3, 4], plan)]
   const wall = new Polyline({

@@ -13,10 +13,12 @@ import transform from './transform'
 import { metresOf, type Unit } from './unitCodes'
 import { worldWidth } from './worlds'
 
-/** On its plane what lies nearest is also the nearest on the ground. */
+/** On this plane, the nearest point is also the nearest one on the ground. */
 const mercator = { wkid: 102100 }
 
-/** Measures how far many geometries are from one, whose outline may have thousands of corners, on the ground. */
+/**
+ * Measures distances on the ground from one geometry to many others. It is fast even for outlines with many corners.
+ */
 export default function distancesFrom(place: Geometry, unit: Unit): (other: Geometry) => number {
   const hasSides = place instanceof Polygon || place instanceof Polyline
   if (!hasSides || !hasGround(place.spatialReference)) return (other) => distance(place, other, unit)
@@ -42,7 +44,7 @@ function onMercator<T extends Geometry>(geometry: T): T {
   return geometry.spatialReference.isWebMercator() ? geometry : project(onGround(geometry), mercator)
 }
 
-/** Whether a geometry begins within an area. */
+/** Whether a geometry starts inside an area. */
 function holds(area: Geometry, other: Geometry): boolean {
   if (!(area instanceof Polygon)) return false
   const { x, y } = other.getExtent()!.getCenter()

@@ -8,7 +8,7 @@ import Polyline from './Polyline'
 import { getExtentForScale, getScale } from './scaleUtils'
 import { geographicToWebMercator } from './webMercatorUtils'
 
-it('measures and follows the ground', () => {
+it('measures lengths and areas on the ground, and finds the shortest path', () => {
   const flight = new Polyline({
     paths: [
       [
@@ -22,7 +22,7 @@ it('measures and follows the ground', () => {
   expect(geodesicLengths([geographicToWebMercator(flight)], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
   const way = geodesicDensify(flight, 100_000).paths[0]!
   expect(way.length).toBeGreaterThan(100)
-  // Near the pole, and on over the date line without a leap.
+  // The path passes near the pole, and continues across the date line without a jump.
   expect(Math.max(...way.map(([, latitude]) => latitude!))).toBeGreaterThan(65)
   expect(way.every(([x], index) => !index || Math.abs(x! - way[index - 1]![0]!) < 20)).toBe(true)
   expect(geodesicLengths([new Polyline({ paths: [way] })], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
@@ -38,16 +38,19 @@ it.each([
   [[-100, -60, 100, 60], 0.4811],
   [[-170, -80, 170, 80], 0.9301],
   [[-180, -85, 180, 85], 0.9962],
-  // Runs on over the date line.
+  // This one continues across the date line.
   [[100, -60, 460, 85], 0.9311],
-])('of an area as large as %j the inside counts, not the rest of the earth', ([x1, y1, x2, y2], share) => {
-  const extent = new Extent(x1!, y1!, x2!, y2!)
-  const shown = densify(Polygon.fromExtent(extent), 1)
-  const earth = 510_065_621.7
-  expect(geodesicArea(shown, 'corvaneSquareKilometers') / earth).toBeCloseTo(share!, 2)
-})
+])(
+  'the area of a polygon as large as %j is that of its inside, not that of the rest of the earth',
+  ([x1, y1, x2, y2], share) => {
+    const extent = new Extent(x1!, y1!, x2!, y2!)
+    const shown = densify(Polygon.fromExtent(extent), 1)
+    const earth = 510_065_621.7
+    expect(geodesicArea(shown, 'corvaneSquareKilometers') / earth).toBeCloseTo(share!, 2)
+  },
+)
 
-it('relates scales to extents', () => {
+it('converts between scales and extents', () => {
   const extent = new Extent(0, 0, 1000, 500, { wkid: 102100 })
   const map = { extent, width: 500, spatialReference: extent.spatialReference }
   expect(getScale(map)).toBeCloseTo(7559.06, 1)
@@ -56,7 +59,7 @@ it('relates scales to extents', () => {
   expect(near.getCenter()).toMatchObject({ x: 500, y: 250 })
 })
 
-it('knows middles and draws round shapes', () => {
+it('finds centroids and draws circles', () => {
   const ring = [
     [0, 0],
     [0, 4],

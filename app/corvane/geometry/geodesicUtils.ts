@@ -5,12 +5,12 @@ import Polygon from './Polygon'
 import Polyline from './Polyline'
 import { metresOf, squareMetresOf, type Unit } from './unitCodes'
 
-/** Lengths on the ground, one for each line. */
+/** The length of each line on the ground. */
 export function geodesicLengths(lines: Polyline[], unit: Unit): number[] {
   return lines.map((line) => lengthOf(onGround(line).paths) / factor(metresOf(unit), unit))
 }
 
-/** Areas on the ground, one for each polygon: negative where the outline runs anticlockwise. */
+/** The area of each polygon on the ground. It is negative if the outline is counterclockwise. */
 export function geodesicAreas(polygons: Polygon[], unit: Unit): number[] {
   return polygons.map((polygon) => {
     const area = onGround(polygon).rings.reduce((sum, ring) => sum - ringSquareMetres(ring), 0)
@@ -18,13 +18,13 @@ export function geodesicAreas(polygons: Polygon[], unit: Unit): number[] {
   })
 }
 
-/** Metres between two points. */
+/** The distance between two points in meters. */
 export function geodesicDistance(from: Point, to: Point): number {
   const [a, b] = [onGround(from), onGround(to)]
   return metresBetween([a.x, a.y], [b.x, b.y])
 }
 
-/** Lines and areas whose sides take the shortest way on the ground, in steps of at most so many metres. */
+/** Makes all sides follow the shortest path on the ground, in steps of at most `maxSegmentLength` meters. */
 export function geodesicDensify<T extends Geometry>(geometry: T, maxSegmentLength = 10_000): T {
   const ground = onGround(geometry)
   const follow = (path: number[][]) => shortestWay(path, maxSegmentLength)

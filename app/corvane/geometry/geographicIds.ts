@@ -1,5 +1,5 @@
 import text from './generated/geographic.txt?raw'
 import idRanges from './idRanges'
 
-/** Whether the system of this id has longitudes and latitudes for coordinates. */
+/** Whether the coordinates of the system with this ID are longitudes and latitudes. */
 export const isGeographicId = idRanges(text)

@@ -18,7 +18,7 @@ function line(...path: number[][]): Polyline {
 }
 
 describe('planar operations', () => {
-  it('reads rings by what lies within what, whichever way they run', () => {
+  it('recognizes holes by their location, whatever the direction of the rings', () => {
     const hole = box(2, 2, 4, 4).rings[0]!
     for (const ring of [hole, hole.toReversed()]) {
       const holed = new Polygon({ rings: [ring, ...box(0, 0, 10, 10).rings], spatialReference: plane })
@@ -29,7 +29,7 @@ describe('planar operations', () => {
     }
   })
 
-  it('takes outlines that cross themselves', () => {
+  it('accepts outlines that cross themselves', () => {
     const bow = new Polygon({
       rings: [
         [
@@ -88,7 +88,7 @@ describe('planar operations', () => {
       128,
     ],
     ['a hole that was pulled over the outline', [large, pulled], 87.6],
-  ])('takes for ground what %s covers', (_, rings, size) => {
+  ])('repairs a polygon with %s', (_, rings, size) => {
     const sound = engine.simplify(new Polygon({ rings, spatialReference: plane }))!
     expect(engine.planarArea(sound)).toBeCloseTo(size)
   })
@@ -114,7 +114,7 @@ describe('planar operations', () => {
     expect(engine.union([new Point(1, 1, plane), new Point(2, 2, plane)])).toBeInstanceOf(Multipoint)
   })
 
-  it('knows how geometries stand to each other', () => {
+  it('tests the spatial relations between geometries', () => {
     const area = box(0, 0, 10, 10)
     const cases: [keyof typeof geometryEngine, Polygon | Polyline | Point, boolean][] = [
       ['contains', box(1, 1, 2, 2), true],
@@ -134,7 +134,7 @@ describe('planar operations', () => {
     expect(engine.equals(null, area)).toBe(false)
   })
 
-  it('changes shapes', () => {
+  it('buffers and densifies geometries, and finds the nearest point', () => {
     expect(engine.planarArea(engine.buffer(new Point(0, 0, plane), 100, 9002)!)).toBeCloseTo(
       Math.PI * 30.48 ** 2,
       -1,
@@ -151,7 +151,7 @@ describe('planar operations', () => {
 })
 
 describe('on the ground', () => {
-  it('draws buffers that are round at every latitude', () => {
+  it('creates buffers that are round at every latitude', () => {
     for (const latitude of [0, 45, 70, -85]) {
       const centre = geographicToWebMercator(new Point(20, latitude))
       const ring = engine.geodesicBuffer(centre, 50, 9036)!
@@ -163,7 +163,7 @@ describe('on the ground', () => {
     }
   })
 
-  it('keeps a buffer whole over the date line and over a pole', () => {
+  it('keeps a buffer in one piece across the date line and over a pole', () => {
     const buffer = engine.geodesicBuffer(new Point(179.9, 60), 100, 9036)!
     expect(buffer.getExtent()!.getWidth()).toBeLessThan(5)
     expect(engine.geodesicArea(buffer, 109414)).toBeCloseTo(31400, -2)
@@ -175,7 +175,7 @@ describe('on the ground', () => {
     expect(engine.geodesicArea(polar, 109414) / (Math.PI * 500 ** 2)).toBeCloseTo(1, 2)
   })
 
-  it('buffers lines and areas, small and wide', () => {
+  it('buffers lines and areas, both small and large', () => {
     const cases = [
       [
         [10, 69.9],
@@ -205,7 +205,7 @@ describe('on the ground', () => {
     expect((area - shrunk) / (border * 10)).toBeCloseTo(1, 1)
   })
 
-  it.each([4326, 32633])('leaves no hole around a small round trip in system %i', (wkid) => {
+  it.each([4326, 32633])('leaves no hole around a small closed line in system %i', (wkid) => {
     const size = wkid === 4326 ? 1e-5 : 1
     for (const corners of [3, 4, 6, 9, 11, 13]) {
       const turn = Array.from(
@@ -221,7 +221,7 @@ describe('on the ground', () => {
     }
   })
 
-  it('measures lengths and areas as they are known', () => {
+  it('returns the known values for lengths and areas', () => {
     const [london, newYork] = [new Point(-0.1278, 51.5074), new Point(-74.006, 40.7128)]
     expect(engine.distance(london, newYork, 9036)).toBeCloseTo(5585.2, 0)
     // A degree of the equator, and a degree of longitude at 60° north.
@@ -244,7 +244,7 @@ describe('on the ground', () => {
     expect(() => engine.geodesicArea(cell, 9001)).toThrow('no unit')
   })
 
-  it('changes between web Mercator and degrees', () => {
+  it('converts between web Mercator and degrees', () => {
     const place = geographicToWebMercator(new Point(180, 85.05112878))
     expect(place.x).toBeCloseTo(20037508.3428, 3)
     expect(place.y).toBeCloseTo(20037508.34, 1)

@@ -23,19 +23,19 @@ import { worldWidth } from './worlds'
 
 const degrees = new SpatialReference(4326)
 
-/** The area within a distance on the map's plane; in degrees, on the ground. A negative distance takes from areas. */
+/** The area within a distance on the map's plane, or on the ground for degrees. Negative distances shrink areas. */
 export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polygon | null {
   const { spatialReference } = geometry
   if (spatialReference.isGeographic()) return geodesicBuffer(geometry, distance, unit)
-  // Whatever is no unit's code means metres.
+  // Unknown unit codes mean meters.
   const size = unit == null ? 1 : (metresOf(unit) ?? 1) / metresPerUnit(spatialReference)
   const shape = geometry instanceof Polyline ? toOpenLines(geometry.paths) : toShape(geometry)
   return fromShape(BufferOp.bufferOp(shape, distance * size, 24), 2, spatialReference) as Polygon | null
 }
 
 /**
- * The area within a distance on the ground: round at every latitude, and whole over the date line. In a system that
- * nobody can explain, the plane is the ground.
+ * The area within a distance on the ground. It is round at every latitude, and in one piece across the date line. In an
+ * unknown coordinate system, distances are those on the plane.
  */
 export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit = 9001): Polygon | null {
   const { spatialReference } = geometry
@@ -46,7 +46,7 @@ export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit 
   return project(result, spatialReference)
 }
 
-/** All geometries as one, of the highest kind among them. */
+/** Merges all geometries into one, which has the highest dimension among them. */
 export function union(geometries: Geometry | Geometry[], other?: Geometry): Geometry | null {
   const all = [geometries, other ?? []].flat()
   const first = all[0]
@@ -55,17 +55,17 @@ export function union(geometries: Geometry | Geometry[], other?: Geometry): Geom
   return fromShape(unionOf(shapes), Math.max(...shapes.map(dimension)), first.spatialReference)
 }
 
-/** What `geometry` has beyond `subtractor`; null when nothing is left. */
+/** The part of `geometry` outside `subtractor`, or null if nothing is left. */
 export function difference(geometry: Geometry, subtractor: Geometry): Geometry | null {
   return combine(geometry, subtractor, OverlayOp.DIFFERENCE)
 }
 
-/** What both have in common, of the lower kind of the two; null when they don't meet or only touch. */
+/** What both have in common, in the lower dimension of the two. Null if they don't meet, or only touch. */
 export function intersect(geometry: Geometry, other: Geometry): Geometry | null {
   return combine(geometry, other, OverlayOp.INTERSECTION)
 }
 
-/** The same ground with outlines that don't cross and run the right way. */
+/** The same shape with valid outlines, which don't cross and have the right direction. */
 export function simplify<T extends Geometry>(geometry: T): T | null {
   const shape = toShape(geometry)
   const sound = geometry instanceof Polyline ? unionOf([shape]) : shape
@@ -96,15 +96,15 @@ export function overlaps(first: Geometry, second: Geometry): boolean {
   return relate(first, second, 'overlaps')
 }
 
-/** Whether both cover the same ground, whatever the order of their corners. */
+/** Whether both cover the same locations, whatever the order of their corners. */
 export function equals(first: Geometry | null, second: Geometry | null): boolean {
   if (!first || !second) return first === second
   return relate(first, second, 'equalsTopo')
 }
 
 /**
- * How far two geometries lie apart on the ground, whatever the map's plane makes of it. Without a unit: in metres for
- * degrees and web Mercator, else on the plane, in its own units. A system that nobody can explain is taken for metres.
+ * The distance between two geometries on the ground. Without a unit, it is in meters for degrees and web Mercator, and
+ * in other systems on the plane, in map units. Unknown coordinate systems are assumed to be in meters.
  */
 export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
   const { spatialReference } = first
@@ -129,7 +129,7 @@ export function planarLength(geometry: Geometry, unit?: Unit): number {
   return unit == null ? length : (length * metresPerUnit(geometry.spatialReference)) / size(metresOf, unit)
 }
 
-/** The area on the ground, never negative; holes are taken off, whichever way they run. */
+/** The area on the ground, without holes. It is never negative, whatever the direction of the rings. */
 export function geodesicArea(geometry: Polygon | Extent, unit: Unit = 109404): number {
   const area = groupRings(onGround(asPolygon(geometry)).rings).reduce((sum, [outer, ...holes]) => {
     const [whole, ...gaps] = [outer!, ...holes].map((ring) => Math.abs(ringSquareMetres(ring)))
@@ -138,7 +138,7 @@ export function geodesicArea(geometry: Polygon | Extent, unit: Unit = 109404): n
   return area / size(squareMetresOf, unit)
 }
 
-/** The length on the ground; of an area, that of its outlines. */
+/** The length on the ground. For an area, the length of its outlines. */
 export function geodesicLength(geometry: Polyline | Polygon | Extent, unit: Unit = 9001): number {
   const ground = onGround(geometry instanceof Polyline ? geometry : asPolygon(geometry))
   const paths = ground instanceof Polyline ? ground.paths : ground.rings
@@ -158,12 +158,12 @@ export function densify<T extends Geometry>(geometry: T, maxSegmentLength: numbe
 export interface NearestPoint {
   coordinate: Point
   distance: number
-  /** The place of the side's first corner in its path or ring. */
+  /** The index of the side's first corner in its path or ring. */
   vertexIndex: number
   isEmpty: boolean
 }
 
-/** The place on a geometry's lines or outline that lies nearest to a point, and how far, in map units. */
+/** The point on a geometry's lines or outline that is nearest to another point, and the distance in map units. */
 export function nearestCoordinate(geometry: Geometry, point: Point): NearestPoint {
   const { spatialReference } = geometry
   const from = sameSystem(point, spatialReference)
@@ -203,7 +203,9 @@ function combine(first: Geometry, second: Geometry, operation: number): Geometry
   return fromShape(overlay(a!, b!, operation), lower, first.spatialReference)
 }
 
-/** Geometries in the system of the first, and in one world when one of them reaches over the date line. */
+/**
+ * Converts geometries to the system of the first one. If one crosses the date line, moves all into the normal range.
+ */
 function together(geometries: Geometry[]): Geometry[] {
   const reference = geometries[0]?.spatialReference
   const all = geometries.map((geometry) => sameSystem(geometry, reference!))
@@ -215,11 +217,11 @@ function sameSystem<T extends Geometry>(geometry: T, reference: SpatialReference
   return geometry.spatialReference.equals(reference) ? geometry : project(geometry, reference)
 }
 
-/** The places at which two geometries in degrees come nearest, also the other way around the world. */
+/** The positions where two geometries in degrees are closest to each other, possibly across the date line. */
 function nearest(first: Geometry, second: Geometry): [Position, Position] {
   const middle = (geometry: Geometry) => geometry.getExtent()!.getCenter()
   const [a, b] = [middle(first), middle(second)]
-  // Degrees of longitude shrink towards the poles; the plane on which the nearest places are sought does too.
+  // Degrees of longitude get shorter toward the poles. Scale the plane for this search accordingly.
   const narrow = Math.max(0.01, Math.cos((((a.y + b.y) / 2) * Math.PI) / 180))
   const shift = 360 * Math.round((a.x - b.x) / 360)
   const [from, to] = [scaled(first, 0, narrow), scaled(second, shift, narrow)].map(toShape)
@@ -252,7 +254,7 @@ function asPolygon(geometry: Polygon | Extent): Polygon {
   return geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry)
 }
 
-/** A length as one of the map's plane; of degrees, those along the equator. */
+/** Converts a length to map units. For degrees, it is measured along the equator. */
 function onPlane(length: number, unit: Unit | undefined, reference: SpatialReference): number {
   return unit == null ? length : (length * size(metresOf, unit)) / metresPerUnit(reference)
 }

@@ -1,4 +1,4 @@
-/** Reads a list such as "4001-4999 20004", and tells whether an id is among it. */
+/** Reads a list such as "4001-4999 20004", and returns a function that checks whether an ID is in it. */
 export default function idRanges(text: string): (id: number) => boolean {
   const ranges = text
     .trim()

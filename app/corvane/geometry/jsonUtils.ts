@@ -15,14 +15,14 @@ const names = {
   extent: 'corvaneGeometryEnvelope',
 } as const satisfies Record<GeometryKind, string>
 
-/** The services' name of a geometry's type, such as "corvaneGeometryPoint". */
+/** The name that services use for a type of geometry, such as "corvaneGeometryPoint". */
 export type GeometryTypeName = (typeof names)[GeometryKind]
 
 export function getJsonType(geometry: Pick<Geometry, 'type'>): GeometryTypeName {
   return names[geometry.type]
 }
 
-/** A feature's geometry, in the system of its set unless it names its own. An empty one is none. */
+/** A feature's geometry, or null if it is empty. `reference` is used if the geometry specifies no coordinate system. */
 export function featureGeometry(
   json: GeometryJSON | null | undefined,
   reference?: SpatialReference | null,

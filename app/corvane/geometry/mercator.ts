@@ -1,7 +1,7 @@
-/** The sphere's radius of web Mercator, in metres. */
+/** The radius of web Mercator's sphere in meters. */
 export const radius = 6378137
 
-/** Beyond it web Mercator runs to infinity; descriptions often say 90. */
+/** In web Mercator, the poles are infinitely far away, but descriptions often specify a latitude of 90. */
 export const maxLatitude = 89.99999
 
 export function longitudeOf(x: number): number {

@@ -10,8 +10,8 @@ import transform from './transform'
 import { copyOf, worldWidth } from './worlds'
 
 /**
- * A geometry with all of it in the one world: what lies beyond the date line comes in on the other side, cut there
- * where it lies across. The geometry itself when there is nothing to do.
+ * Moves a geometry into the normal range of coordinates. Whatever is beyond the date line continues on the other side,
+ * and shapes that cross the line are cut there. Returns the geometry itself if nothing has to change.
  */
 export function normalize(geometry: Geometry): Geometry {
   const width = worldWidth(geometry.spatialReference)
@@ -20,7 +20,7 @@ export function normalize(geometry: Geometry): Geometry {
   if (geometry instanceof Point) return geometry.normalize()
   if (geometry instanceof Multipoint)
     return transform(geometry, ([x, y]) => [x - copyOf(x, width) * width, y])
-  // More than the whole world is the whole world.
+  // An extent that is wider than the world covers all of it.
   if (geometry instanceof Extent && extent.getWidth() >= width)
     return new Extent(-width / 2, extent.ymin, width / 2, extent.ymax, extent.spatialReference)
 
@@ -62,7 +62,7 @@ function clipPath(path: Position[], west: number, east: number): Position[][] {
   path.forEach((to, index) => {
     const from = path[index - 1]
     if (from) {
-      // In the order in which the segment meets them.
+      // In the order in which the segment crosses them.
       const meetings = [west, east]
         .filter((meridian) => (from[0]! - meridian) * (to[0]! - meridian) < 0)
         .sort((a, b) => Math.abs(a - from[0]!) - Math.abs(b - from[0]!))

@@ -11,7 +11,7 @@ import Polygon from './Polygon'
 import Polyline from './Polyline'
 import { isLoaded, load, project } from './projection'
 
-it('tells geographic systems and web Mercator by id and by text', () => {
+it('recognizes geographic systems and web Mercator by ID and by text', () => {
   for (const wkid of [4326, 4269, 4258, 104115, 7844, 4617])
     expect(new SpatialReference(wkid).isGeographic(), String(wkid)).toBe(true)
   for (const wkid of [102100, 3857, 25832, 2263, 102003])
@@ -21,7 +21,7 @@ it('tells geographic systems and web Mercator by id and by text', () => {
   expect(new SpatialReference(text).equals({ wkid: 3857 })).toBe(true)
 })
 
-it('projects as the geometry service does', async () => {
+it('projects like the geometry service', async () => {
   const service = new GeometryService(
     `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`,
   )
@@ -32,7 +32,7 @@ it('projects as the geometry service does', async () => {
     [27700, -1, 52],
     [2193, 174, -41],
     [3413, 20, 80],
-    // Old datums, of which each region has its own way to the new one, and none beyond.
+    // Old datums, which each region converts differently. Outside these regions, there is no conversion.
     [23030, -3, 40],
     [23030, -1, 53.5],
     [31467, 9, 50],
@@ -57,7 +57,7 @@ it('projects as the geometry service does', async () => {
   }
 })
 
-it('goes the next best way where a grid is missing', async () => {
+it('uses the next best conversion if a grid is missing', async () => {
   vi.spyOn(console, 'warn').mockReturnValueOnce()
   const box = { west: 5, south: 47, east: 15, north: 55 }
   const ways = [
@@ -69,7 +69,7 @@ it('goes the next best way where a grid is missing', async () => {
   expect(wayAt(ways, [-9, 50])).toBeUndefined()
 })
 
-it('takes a text, refuses what nobody knows, and says what is missing', async () => {
+it("accepts a definition as text, rejects unknown systems, and reports which system isn't loaded", async () => {
   expect(isLoaded({ wkid: 31466 })).toBe(false)
   expect(() => project(new Point(9, 50), { wkid: 31466 })).toThrow('31466 is not loaded')
   await expect(load({ wkid: 999999 })).rejects.toThrow('no coordinate system 999999')
@@ -98,7 +98,7 @@ it.each([
     [55_131, 2_537_827],
     'PROJCS["Hartebeesthoek94_Lo15",GEOGCS["GCS_Hartebeesthoek_1994",DATUM["D_Hartebeesthoek_1994",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator_South_Orientated"],PARAMETER["latitude_of_origin",0.0],PARAMETER["central_meridian",15.0],PARAMETER["scale_factor",1.0],PARAMETER["false_easting",0.0],PARAMETER["false_northing",0.0],UNIT["Meter",1.0]]',
   ],
-])('finds a place by a text where it is by number: %s', async (_, wkid, [x, y], wkt) => {
+])('a system leads to the same location by text as by ID: %s', async (_, wkid, [x, y], wkt) => {
   await load({ wkt }, { wkid })
   const [byText, byNumber] = [{ wkt }, { wkid }].map((system) =>
     project(new Point(x!, y!, new SpatialReference(system)), { wkid: 4326 }),
@@ -108,14 +108,14 @@ it.each([
   expect(project(byText!, { wkt }).x).toBeCloseTo(x!, 2)
 })
 
-it('keeps the extent of a country whole that lies on both sides of the date line', async () => {
+it('keeps the extent of a country on both sides of the date line in one piece', async () => {
   await load({ wkid: 2193 })
   // New Zealand with the Chatham Islands.
   const { xmin, xmax } = project(new Extent(1_090_000, 4_740_000, 2_460_000, 6_200_000, 2193), { wkid: 4326 })
   expect([xmin > 160, xmax > 180, xmax < 190]).toEqual([true, true, true])
 })
 
-it('brings what lies beyond the date line into the one world', () => {
+it('moves coordinates beyond the date line into the normal range', () => {
   expect(normalize(new Point(190, 5))).toMatchObject({ x: -170, y: 5 })
   expect(
     normalize(

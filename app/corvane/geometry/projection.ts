@@ -7,15 +7,15 @@ import { standardWkid } from './systems'
 import transform, { type Mapping } from './transform'
 import { worldWidth } from './worlds'
 
-/** Geographic systems whose places are those of WGS 84 to within a few decimetres. */
+/** Geographic systems that match WGS 84 to within a few decimeters. */
 const worldwide = [4326, 4269, 4258, 4283, 4490, 4167, 4617, 4612, 4674, 7844]
 
 let engine: typeof import('./projectionEngine') | null = null
 let loading: Promise<typeof import('./projectionEngine')> | null = null
 
 /**
- * Makes a coordinate system known, so that `project` can compute with it at once. Needed for others than web
- * Mercator and plain longitude and latitude; fails for one that nobody knows.
+ * Loads coordinate systems, so that `project` can use them synchronously. Web Mercator and the common geographic
+ * systems don't need this. Rejects if a system is unknown.
  */
 export async function load(...references: (SpatialReference | SpatialReferenceJSON)[]): Promise<void> {
   const unknown = references.filter((reference) => !isSimple(SpatialReference.from(reference)))
@@ -32,12 +32,12 @@ export function isLoaded(reference: SpatialReference | SpatialReferenceJSON): bo
   return isSimple(SpatialReference.from(reference)) || !!engine?.definitionOf(reference)
 }
 
-/** The definition of a loaded system, as the drawing engine takes it. */
+/** The definition of a loaded system, in the format of the drawing engine. */
 export function definitionOf(reference: SpatialReference | SpatialReferenceJSON): string | undefined {
   return engine?.definitionOf(reference)
 }
 
-/** Metres of one map unit; for degrees, those along the equator. */
+/** Meters per map unit. For degrees, this is measured along the equator. */
 export function metresPerUnit(reference: SpatialReference | SpatialReferenceJSON): number {
   const system = SpatialReference.from(reference)
   if (system.isWebMercator()) return 1
@@ -45,7 +45,7 @@ export function metresPerUnit(reference: SpatialReference | SpatialReferenceJSON
   return engine?.metresPerUnit(system) ?? 1
 }
 
-/** How positions get from one system to the other; null while one of them isn't loaded. */
+/** Converts positions from one system to another. Null if one of the two isn't loaded. */
 export function mappingBetween(
   from: SpatialReference | SpatialReferenceJSON,
   to: SpatialReference | SpatialReferenceJSON,
@@ -61,7 +61,7 @@ export function mappingBetween(
   return projector
 }
 
-/** A copy in another system, at once; throws when one of the two isn't loaded. */
+/** A copy of the geometry in another system. Throws if one of the two systems isn't loaded. */
 export function project<T extends Geometry>(geometry: T, target: SpatialReference | SpatialReferenceJSON): T {
   const mapping = mappingBetween(geometry.spatialReference, target)
   if (!mapping) {
@@ -73,10 +73,10 @@ export function project<T extends Geometry>(geometry: T, target: SpatialReferenc
   return transform(geometry, mapping, target)
 }
 
-/** The extent around an extent's own sides, which bend on their way. */
+/** The extent around the projected sides of an extent, which may be curved. */
 function projectExtent(extent: Extent, mapping: Mapping, target: SpatialReference): Extent {
   const { xmin, ymin, xmax, ymax } = extent
-  // What a country's own system has in one piece stays so over the date line.
+  // If an extent is in one piece in a country's own system, keep it that way across the date line.
   const world = worldWidth(extent.spatialReference) ? 0 : worldWidth(target)
   const [middle] = mapping([(xmin + xmax) / 2, (ymin + ymax) / 2])
   const steps = 16

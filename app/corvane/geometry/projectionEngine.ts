@@ -9,13 +9,13 @@ export type Projector = Mapping
 
 const definitions = new Map<number | string, string>()
 const projectors = new Map<string, Projector>()
-/** By systems that lie on an old datum. */
+/** Conversions to WGS 84, by the IDs of systems with an old datum. */
 let datumWays = new Map<number, DatumWay[]>()
 let all: Promise<Map<number, string>> | null = null
-/** What the names in texts mean. */
+/** The IDs that were found for names in text definitions. */
 const named = new Map<number | string, Named>()
 
-/** Learns the definition of a system, from its text, by the rule of its family, or from the table of all. */
+/** Finds the definition of a system: by the rule for its family, in the table of all systems, or in its text. */
 export async function define(reference: SpatialReferenceJSON): Promise<void> {
   if (definitionOf(reference)) return
   const wkid = standardWkid(reference)
@@ -40,7 +40,7 @@ async function defineText(text: string, key: number | string) {
   const { default: table } = await import('./generated/systemNames.txt?raw')
   const names = systemNames(table)(text)
   if (names.system) await define({ wkid: names.system })
-  // Throws when the text says nothing that can be computed.
+  // Throws if the text isn't a usable definition.
   else proj4(text)
   if (names.datum) await define({ wkid: names.datum })
   named.set(key, names)
@@ -65,7 +65,7 @@ export function projectorBetween(from: SpatialReferenceJSON, to: SpatialReferenc
   const [namesFrom, namesTo] = [namesIn(from), namesIn(to)]
   const [ownFrom, ownTo] = [namesFrom.datum, namesTo.datum]
   if (ownFrom || ownTo) {
-    // A text's degrees go on as those of the geographic system that has the same datum.
+    // If a text only names its datum, convert through the geographic system that has the same datum.
     const between = projectorBetween(ownFrom ? { wkid: ownFrom } : from, ownTo ? { wkid: ownTo } : to)!
     const back: Projector = ownFrom ? convert(source, degrees) : (position) => position
     const there: Projector = ownTo ? convert(degrees, target) : (position) => position
@@ -76,9 +76,9 @@ export function projectorBetween(from: SpatialReferenceJSON, to: SpatialReferenc
     namesTo.system ?? standardWkid(to) ?? 0,
   ]
   const [waysFrom, waysTo] = [datumWays.get(idFrom), datumWays.get(idTo)]
-  // On the same datum nothing moves.
+  // Systems with the same datum need no conversion between datums.
   if (waysFrom === waysTo) return convert(source, target)
-  // Systems on different datums may have the same definition.
+  // The key contains the IDs, because systems on different datums may have the same definition.
   return known(`${idFrom} ${source} ⇒ ${idTo} ${target}`, () => {
     const back = waysFrom ? fromDatum(source, waysFrom) : convert(source, degrees)
     const there = waysTo ? toDatum(target, waysTo) : convert(degrees, target)
@@ -97,7 +97,7 @@ function toDatum(definition: string, ways: DatumWay[]): Projector {
   return (position) => by(wayAt(ways, position))(position)
 }
 
-/** Makes each way's projector once. */
+/** Creates the projector for each conversion only once. */
 function everyWay(make: (way: DatumWay | undefined) => Projector) {
   const made = new Map<DatumWay | undefined, Projector>()
   return (way: DatumWay | undefined): Projector => {
@@ -111,7 +111,7 @@ function convert(source: string, target: string): Projector {
   return known(`${source} → ${target}`, () => {
     const converter = proj4(source, target)
     return (position) => {
-      // What lies outside a projection's reach has no place in it.
+      // Locations outside the range of a projection have no coordinates in it.
       if (!Number.isFinite(position[0]) || !Number.isFinite(position[1])) return [Number.NaN, Number.NaN]
       const [x, y] = converter.forward([position[0], position[1]], true)
       return [x!, y!]
@@ -125,7 +125,7 @@ function known(key: string, make: () => Projector): Projector {
   return projector
 }
 
-/** Metres of one unit of a loaded system that isn't geographic. */
+/** Meters per unit of a loaded system that isn't geographic. */
 export function metresPerUnit(reference: SpatialReferenceJSON): number | undefined {
   const definition = definitionOf(reference)
   return definition ? ((proj4.Proj(definition) as { to_meter?: number }).to_meter ?? 1) : undefined
@@ -140,7 +140,7 @@ const common: Record<number, string> = {
   4258: '+proj=longlat +ellps=GRS80 +no_defs',
 }
 
-/** The numbered zones of the universal transverse Mercator systems. */
+/** The definition of a universal transverse Mercator zone, whose number is part of its ID. */
 function zone(wkid: number): string | undefined {
   const number = wkid % 100
   if (number < 1 || number > 60) return

@@ -4,7 +4,7 @@ import type Multipoint from './Multipoint'
 import Point from './Point'
 import { placeWithin } from './rings'
 
-/** A point on a geometry that stands for all of it; none for an empty one. */
+/** A point on a geometry that represents it, or null if the geometry is empty. */
 export default function representativePoint(geometry: Geometry | null): Point | null {
   if (geometry instanceof Point) return Number.isFinite(geometry.x + geometry.y) ? geometry : null
   if (geometry?.type === 'multipoint') return (geometry as Multipoint).getPoint(0) ?? null

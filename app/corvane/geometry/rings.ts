@@ -3,7 +3,7 @@ import type { Position } from './Geometry'
 
 export { signedArea }
 
-/** The middle of the area; holes count against it. Null without any position. */
+/** The centroid of the area without its holes. Null if there are no positions. */
 export function centroidOf(rings: Position[][]): [number, number] | null {
   const origin = rings.find((ring) => ring.length)?.[0]
   if (!origin) return null
@@ -24,7 +24,7 @@ export function centroidOf(rings: Position[][]): [number, number] | null {
   return [mean(0), mean(1)]
 }
 
-/** Whether a place lies within the rings, which may be holes of one another. */
+/** Whether a point is inside the area that the rings enclose. Rings inside others are holes. */
 export function liesWithin(place: [number, number], rings: Position[][]): boolean {
   let isIn = false
   for (const ring of rings) {
@@ -34,7 +34,7 @@ export function liesWithin(place: [number, number], rings: Position[][]): boolea
   return isIn
 }
 
-/** How often a ring goes around a place, anticlockwise. */
+/** How often a ring runs counterclockwise around a point. */
 export function windings(place: [number, number], ring: Position[]): number {
   let count = 0
   for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
@@ -43,8 +43,8 @@ export function windings(place: [number, number], ring: Position[]): number {
 }
 
 /**
- * A place within the area that stands for it: the middle of its largest part, or if that lies outside of a bent
- * shape, beside it where the area is widest.
+ * A point inside the area that represents it: the centroid of its largest part. If that is outside a concave shape, the
+ * point moves sideways to where the area is widest.
  */
 export function placeWithin(rings: Position[][]): [number, number] | null {
   const sizeOf = (ring: Position[]) => Math.abs(signedArea(ring))
@@ -65,7 +65,10 @@ export function placeWithin(rings: Position[][]): [number, number] | null {
   return [x, y]
 }
 
-/** The part of a ring on one side of a line along an axis: above its value for `side` 1, below for -1. */
+/**
+ * The part of a ring on one side of a horizontal or vertical line: where the coordinate on `axis` is above `value` for
+ * `side` 1, and below it for -1.
+ */
 export function clipRing(ring: Position[], axis: 0 | 1, value: number, side: 1 | -1): Position[] {
   const result: Position[] = []
   const isIn = (place: Position) => (place[axis]! - value) * side >= 0
@@ -78,7 +81,7 @@ export function clipRing(ring: Position[], axis: 0 | 1, value: number, side: 1 |
   return result
 }
 
-/** Where a side meets a line along an axis. */
+/** The point where a side meets a horizontal or vertical line. */
 export function crossing(from: Position, to: Position, axis: 0 | 1, value: number): Position {
   const part = (value - from[axis]!) / (to[axis]! - from[axis]!)
   const other = from[1 - axis]! + part * (to[1 - axis]! - from[1 - axis]!)

@@ -1,4 +1,4 @@
-/** The parts of an angle as they are read aloud; only the seconds have decimals. */
+/** An angle in degrees, minutes, and seconds. Only the seconds have decimals. */
 export interface Sexagesimal {
   isNegative: boolean
   degrees: number
@@ -6,9 +6,9 @@ export interface Sexagesimal {
   seconds: number
 }
 
-/** Splits degrees so that the seconds have so many decimals, and never come out as 60. */
+/** Splits an angle. The seconds are rounded to this many decimals, and are never 60. */
 export default function sexagesimal(angle: number, places: number): Sexagesimal {
-  // Rounded once, in the smallest part that is shown.
+  // Round only once, in the smallest unit that is shown.
   const parts = 10 ** places
   const total = Math.round(Math.abs(angle) * 3600 * parts)
   const minutes = Math.floor(total / (60 * parts))

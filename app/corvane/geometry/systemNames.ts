@@ -1,11 +1,11 @@
 export interface Named {
-  /** The id of a system whose text can't be computed with. */
+  /** The ID of a system whose text can't be used for calculations. */
   system?: number
-  /** That of the geographic system below any other: a text calls its datum by name and doesn't say where that is. */
+  /** The ID of the underlying geographic system. Texts only name their datum, and don't say where it is. */
   datum?: number
 }
 
-/** Reads the table of the names in texts, and finds by it what a text speaks of. */
+/** Reads the table of names in text definitions, and returns a function that finds the IDs for a text. */
 export default function systemNames(table: string): (text: string) => Named {
   const ids = new Map<string, number>()
   for (const line of table.trim().split(/\r?\n/)) {
@@ -19,7 +19,7 @@ export default function systemNames(table: string): (text: string) => Named {
   return (text) => {
     const system = idOf(text, '^\\s*PROJCR?S', '*')
     if (system) return { system }
-    // Some tell the way themselves.
+    // Some texts contain the conversion themselves.
     if (/TOWGS84/i.test(text)) return {}
     return { datum: idOf(text, 'GEO[A-Z]*CR?S') ?? idOf(text, 'DATUM') }
   }

@@ -1,13 +1,13 @@
 import type { SpatialReferenceJSON } from '../SpatialReference'
 
-/** Ids that name the same coordinate system, by the one that stands for all. */
+/** IDs of systems that have several, with the ID that stands for all of them. */
 const synonyms: Record<number, number> = {
   102100: 3857,
   102113: 3857,
   900913: 3857,
   3785: 3857,
   104115: 4326,
-  // The register has another name for this datum today, and the way from there only by that.
+  // The official register has renamed this datum, and only has a conversion under the new name.
   4317: 4179,
   31700: 3844,
 }
@@ -23,7 +23,7 @@ export function isSameSystem(a: SpatialReferenceJSON, b: SpatialReferenceJSON): 
   return !!a.wkt && a.wkt === b.wkt
 }
 
-/** The id of a system given as text: the one that it names itself, or that of the two everybody uses. */
+/** The ID of a system that is defined by text: the one in the text, or that of web Mercator or WGS 84. */
 function idInText(wkt: string | undefined): number | undefined {
   if (!wkt) return
   const [, id] = /(?:AUTHORITY|ID)\s*\[\s*"\w+"\s*,\s*"?(\d+)"?\s*\]\s*\]\s*$/i.exec(wkt) ?? []

@@ -9,7 +9,7 @@ import Polyline from './Polyline'
 
 export type Mapping = (position: [x: number, y: number]) => [x: number, y: number]
 
-/** A copy with every position mapped, in the given system; heights and measures stay as they are. */
+/** Copies a geometry to another system, and converts each position with `map`. Heights and measures stay the same. */
 export default function transform<T extends Geometry>(
   geometry: T,
   map: Mapping,

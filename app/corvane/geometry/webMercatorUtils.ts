@@ -6,7 +6,9 @@ import transform, { type Mapping } from './transform'
 
 const webMercator = { wkid: 102100, latestWkid: 3857 }
 
-/** Metres of web Mercator as [longitude, latitude], the longitude within ±180 unless `isLinear`. */
+/**
+ * Converts web Mercator coordinates to [longitude, latitude]. The longitude is within ±180 unless `isLinear` is set.
+ */
 export function xyToLngLat(x: number, y: number, isLinear = false): [number, number] {
   const longitude = longitudeOf(x)
   return [isLinear ? longitude : longitude - 360 * Math.floor((longitude + 180) / 360), latitudeOf(y)]
@@ -20,9 +22,9 @@ export function geographicToWebMercator<T extends Geometry>(geometry: T): T {
   return transform(geometry, ([x, y]) => lngLatToXY(x, y), webMercator)
 }
 
-/** Without `isLinear`, longitudes come within ±180; lines and areas over the date line need it set. */
+/** Without `isLinear`, longitudes are within ±180. Lines and areas across the date line need it. */
 export function webMercatorToGeographic<T extends Geometry>(geometry: T, isLinear = false): T {
-  // An extent's ends wrapped one by one would turn it inside out.
+  // Wrapping the ends of an extent separately would turn it inside out.
   const keeps = isLinear || geometry instanceof Extent
   return transform(geometry, ([x, y]) => xyToLngLat(x, y, keeps), { wkid: 4326 })
 }
@@ -30,7 +32,7 @@ export function webMercatorToGeographic<T extends Geometry>(geometry: T, isLinea
 /** A coordinate system, or something that has one, such as a map. */
 type Place = { spatialReference: SpatialReference } | SpatialReference | SpatialReferenceJSON
 
-/** Between geographic coordinates and web Mercator; null for other systems. */
+/** Converts between geographic coordinates and web Mercator. Null for other systems. */
 export function project<T extends Geometry>(geometry: T, target: Place): T | null {
   const reference = referenceOf(target)
   const mapping = mappingBetween(geometry.spatialReference, reference)

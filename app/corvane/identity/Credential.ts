@@ -1,13 +1,13 @@
-/** What a token is and where it holds; the form in which it is handed over. */
+/** A token and what it is valid for, in the format for passing it on. */
 export interface TokenRecord {
   server: string
   token: string
   userId?: string
-  /** The server is only spoken to over https. */
+  /** Whether requests to the server have to use HTTPS. */
   ssl?: boolean
   /** Milliseconds since 1970 UTC. */
   expires?: number
-  /** Further addresses that the token was issued for. */
+  /** Other URLs that the token was issued for. */
   resources?: string[]
 }
 
@@ -34,17 +34,17 @@ export default class Credential implements TokenRecord {
     return this.expires != null && this.expires <= Date.now()
   }
 
-  /** The address as the token may travel there: what came over https goes over nothing less. */
+  /** The URL to send the token to. If the token was issued over HTTPS, it is only sent over secure connections. */
   secure(url: string): string {
     const isSecure = this.ssl || this.server.startsWith('https:')
     const { protocol, host, href } = new URL(url, 'http://page.invalid')
-    // A path stays with the page.
+    // A relative URL stays on the page's own server.
     return isSecure && /^(http|ws):$/.test(protocol) && host !== 'page.invalid'
       ? href.replace(':', 's:')
       : url
   }
 
-  /** Forgets the token; no later request carries it. */
+  /** Removes the token, so that no later request contains it. */
   destroy(): void {
     this.#remove(this)
   }

@@ -1,4 +1,4 @@
-/** Nobody signed in: asked and declined, or not to be asked. */
+/** Nobody signed in: the user declined, or wasn't asked. */
 export class SignInCancelled extends Error {
   override name = 'SignInCancelled'
 

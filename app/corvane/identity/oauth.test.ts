@@ -4,7 +4,7 @@ import { acceptAnswer, endSession } from './oauth'
 
 afterEach(() => vi.restoreAllMocks())
 
-test('signing out of a portal on another site posts to a window of its own, which then closes', async () => {
+test('signing out of a portal on another site posts to a separate window, and then closes it', async () => {
   const popup = { name: '', close: vi.fn() }
   vi.spyOn(window, 'open').mockImplementation(
     (_, name) => Object.assign(popup, { name }) as unknown as Window,
@@ -22,7 +22,7 @@ test('signing out of a portal on another site posts to a window of its own, whic
 
   const [form] = posted
   expect([form!.method, form!.target]).toEqual(['post', popup.name])
-  // The token came over https.
+  // The token was issued over HTTPS.
   expect(form!.action).toBe('https://gis.example/portal/sharing/rest/oauth2/signout')
   const { redirect_uri, token } = Object.fromEntries(new FormData(form)) as Record<string, string>
   expect(token).toBe('good')

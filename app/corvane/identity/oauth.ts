@@ -8,19 +8,19 @@ import type Credential from './Credential'
 import { SignInCancelled } from './SignInCancelled'
 import { rootUrl } from './servers'
 
-/** An application that a portal knows, and how it lets its users sign in there. */
+/** An application that is registered with a portal, and how its users sign in there. */
 export interface OAuthInfo {
   appId: string
   portalUrl: string
-  /** Minutes that the token shall live. */
+  /** Minutes until the token expires. */
   expiration?: number
   authNamespace?: string
   popup?: boolean
-  /** The page that the portal leads back to; it hands its fragment to `setOAuthResponseHash`. */
+  /** The page that the portal redirects to. It passes its fragment to `setOAuthResponseHash`. */
   popupCallbackUrl?: string
 }
 
-/** What the portal answers in the fragment of the callback page. */
+/** The portal's response, from the fragment of the callback page. */
 export interface Grant {
   token: string
   userId?: string
@@ -28,15 +28,15 @@ export interface Grant {
   expires?: number
 }
 
-/** What this page asked of a portal's pages and has no answer to yet, by the secret that comes back with it. */
+/** Requests to a portal's pages without a response so far, by the secret that the response will contain. */
 const pending = new Map<string, (answer: URLSearchParams) => void>()
 
-/** Milliseconds for a portal to answer without anybody's doing. */
+/** Milliseconds for a portal to respond without user input. */
 const patience = 5000
 
 let asking: Window | null = null
 
-/** Opens the portal's sign-in page; null when the browser doesn't let a window open without a click. */
+/** Opens the portal's sign-in page. Null if the browser doesn't open a window without a click. */
 export function openSignIn(info: OAuthInfo): Promise<Grant> | null {
   const state = secret()
   const popup = openWindow(signInPage(info, state), state)
@@ -44,12 +44,12 @@ export function openSignIn(info: OAuthInfo): Promise<Grant> | null {
   return popup && answerTo(state, (giveUp) => whenClosed(popup, giveUp)).then(grantIn)
 }
 
-/** Whoever clicks on the page meanwhile has the window behind it. */
+/** Brings the sign-in window to the front, because a click on the page puts it in the background. */
 export function showSignIn(): void {
   if (!asking?.closed) asking?.focus()
 }
 
-/** Asks the portal out of sight whether it knows the user from before; fails when not. */
+/** Asks the portal in a hidden frame whether it recognizes the user. Rejects if it doesn't. */
 export async function signInQuietly(info: OAuthInfo): Promise<Grant> {
   const state = secret()
   const frame = document.createElement('iframe')
@@ -58,7 +58,7 @@ export async function signInQuietly(info: OAuthInfo): Promise<Grant> {
   document.body.append(frame)
   try {
     const answer = answerTo(state, (giveUp) => {
-      // A page that stands there and says nothing asks something, which nobody sees.
+      // A page that has loaded, but doesn't respond, is waiting for input. The user can't see it.
       frame.addEventListener('load', () => setTimeout(giveUp, 500))
       return whenTimeIsUp(giveUp)
     })
@@ -68,7 +68,7 @@ export async function signInQuietly(info: OAuthInfo): Promise<Grant> {
   }
 }
 
-/** Ends the user's sessions at the portal: its next sign-in asks for the password again. */
+/** Ends the user's session at the portal, so that the next sign-in requires the password again. */
 export async function endSession(info: OAuthInfo, credential: Credential): Promise<void> {
   const url = credential.secure(`${rootUrl(info.portalUrl)}/sharing/rest/oauth2/signout`)
   const { token } = credential
@@ -80,7 +80,7 @@ export async function endSession(info: OAuthInfo, credential: Credential): Promi
     await asked.catch(() => Promise.reject(new Error(message)))
     return
   }
-  // Browsers keep the session of another site to windows of its own.
+  // Browsers only allow access to another site's session in a separate window.
   const state = secret()
   const popup = openWindow('', state)
   if (!popup) throw new Error(message)
@@ -89,7 +89,7 @@ export async function endSession(info: OAuthInfo, credential: Credential): Promi
   popup.close()
 }
 
-/** Takes the portal's answer; one that this page doesn't wait for is thrown away. */
+/** Accepts a response from the portal. Returns false if this page isn't waiting for it. */
 export function acceptAnswer(hash: string): boolean {
   const answer = new URLSearchParams(hash.replace(/^#/, ''))
   const take = pending.get(answer.get('state') ?? '')
@@ -126,7 +126,7 @@ function postTo({ name }: Window, url: string, fields: Record<string, string>): 
   form.remove()
 }
 
-/** What comes back with `state`; `watch` may give up before, and gives what ends it. */
+/** Waits for the response with this `state`. `watch` can give up earlier, and returns a function that ends it. */
 function answerTo(state: string, watch: (giveUp: () => void) => () => void): Promise<URLSearchParams> {
   return new Promise((resolve, reject) => {
     const settle = (end: () => void) => {

@@ -1,8 +1,8 @@
 import { absolute } from '../urlUtils'
 
 /**
- * The server that an address belongs to, as its host and the path before the interface: tokens are good for one
- * server, and one host may carry several.
+ * The server that a URL belongs to: its host, and the path before the API. Tokens are only valid for one server, and a
+ * host can have several.
  */
 export function rootOf(url: string): string {
   const { host, pathname } = absolute(url) ?? { host: '', pathname: '' }
@@ -10,11 +10,11 @@ export function rootOf(url: string): string {
   return (host + root).replace(/\/+$/, '').toLowerCase()
 }
 
-/** Whether a token for `server` may travel to `url`. */
+/** Whether a token for `server` may be sent to `url`. */
 export function belongsTo(url: string, server: string): boolean {
   const root = rootOf(server)
   const asked = rootOf(url)
-  // A page or a picture of a portal lies below it; a bare host says nothing about what lies on it.
+  // Pages and images of a portal are below its path. If a server has no path, others may be on the same host.
   return asked === root || (root.includes('/') && !isInterface(url) && asked.startsWith(`${root}/`))
 }
 
@@ -26,7 +26,7 @@ function isInterface(url: string): boolean {
   return /\/(sharing|rest|services|tokens|admin)(\/|$)/i.test(absolute(url)?.pathname ?? '')
 }
 
-/** The server's address up to its interface, with the scheme of `url`. */
+/** The server's URL without the path of its API, with the scheme of `url`. */
 export function rootUrl(url: string): string {
   const { origin, pathname } = absolute(url)!
   const path = /^(.*?)\/(?:sharing|rest|services|tokens|admin)(?:\/|$)/i.exec(pathname)?.[1] ?? pathname

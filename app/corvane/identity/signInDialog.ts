@@ -7,17 +7,17 @@ import './signInDialog.css'
 
 const strings = { ...jsapi.identity, cancel: jsapi.common.cancel }
 
-/** What a sign-in dialog is told and may do. */
+/** What a sign-in dialog shows, and how it signs the user in. */
 export interface SignInQuestion {
-  /** The host that gets what is typed. */
+  /** The host that receives the user name and password. */
   host: string
-  /** Tries name and password; without it the portal's own page asks for them. */
+  /** Checks the user name and password. Without it, the portal's own page asks for them. */
   check?(userName: string, password: string): Promise<Grant>
-  /** Opens the portal's own page; has to be called from a click. */
+  /** Opens the portal's own page. Call this from a click, or the browser may block it. */
   open?(): Promise<Grant>
 }
 
-/** Settles with the grant, or with `SignInCancelled`. */
+/** Resolves with the grant, or rejects with `SignInCancelled`. */
 export type SignInPrompt = (question: SignInQuestion) => Promise<Grant>
 
 const names = `
@@ -67,7 +67,7 @@ class SignInDialog extends Control {
     this.focus()
   }
 
-  /** Where the next answer is given. */
+  /** Moves the focus to where the user continues. */
   private focus(): void {
     if (!this.question.check) this.submit.focus()
     else if (this.textIn('userName')) this.attached<HTMLInputElement>('password').select()
@@ -110,13 +110,13 @@ class SignInDialog extends Control {
   }
 }
 
-/** Services put what a user can read into the details. */
+/** Services put the text that users can understand into the details. */
 function reasonOf(error: unknown): string {
   const { message, details } = error as { message: string; details?: string[] }
   return details?.[0] || message
 }
 
-/** The plain sign-in dialog. */
+/** The standard sign-in dialog. */
 const askInDialog: SignInPrompt = (question) =>
   new Promise((resolve, reject) => {
     new SignInDialog(question, { resolve, reject }).placeAt(document.body as HTMLElement).startup()

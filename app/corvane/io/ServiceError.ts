@@ -1,4 +1,4 @@
-/** What a service said went wrong. */
+/** An error that a service has reported. */
 export default class ServiceError extends Error {
   override name = 'ServiceError'
 
@@ -6,14 +6,14 @@ export default class ServiceError extends Error {
     message: string,
     public code?: number | string,
     public details: string[] = [],
-    /** The status of the answer itself. */
+    /** The HTTP status of the response. */
     public httpCode?: number,
   ) {
     super(message)
   }
 }
 
-/** The failure that an answer holds, whatever its status says; none in a good one. */
+/** The error in a response, whatever its HTTP status. Null if there is none. */
 export function errorIn(answer: unknown, httpCode?: number): ServiceError | null {
   if (typeof answer !== 'object' || answer === null) return null
   const { error, error_description, status, messages, code } = answer as Record<string, unknown>
@@ -29,28 +29,28 @@ export function errorIn(answer: unknown, httpCode?: number): ServiceError | null
 
 const unnamed = 'The service could not complete the request.'
 
-/** With what a service adds to its general words, which often is the cause. */
+/** The error's message with its details, which often contain the cause. */
 export function reasonOf(error: Error): string {
   const { message } = error
   const details = error instanceof ServiceError && error.code !== undefined ? error.details : []
   return [message, ...details.filter((detail) => !message.includes(detail))].join(' ')
 }
 
-/** The services' codes for a token that doesn't hold any more and for one that is missing. */
+/** Whether a service has rejected a request because its token is missing or no longer valid. */
 export function needsToken(error: unknown): boolean {
   return error instanceof ServiceError && (error.code === 498 || error.code === 499)
 }
 
 /**
- * Null where a service says that it can't do what it was asked, or passes it over; whatever else went wrong may go well
- * another time. Some fail at what they can't do: they do so each time.
+ * Returns null if the service doesn't support the request, or ignores it. Other errors are thrown, because they may be
+ * temporary. Status 500 can mean either, so the request is repeated once: if it fails again, it isn't supported.
  */
 export async function ifAble<Answer>(ask: () => Promise<Answer>, hasFailed = false): Promise<Answer | null> {
   try {
     return await ask()
   } catch (error) {
     if (!(error instanceof ServiceError)) throw error
-    // Without a status the answer was sound, but had something else in it.
+    // Without a status, the response was valid, but contained something else.
     const status = Number(error.code ?? error.httpCode ?? 400)
     if (status === 500 && !hasFailed) return ifAble(ask, true)
     if ([400, 500, 501].includes(status)) return null

@@ -2,8 +2,8 @@ import IdentityManager from '../IdentityManager'
 import { withParameters } from './parameters'
 
 /**
- * For what the browser opens by itself: a picture or a link has nothing but its address to prove who asks. Only
- * the server that a token was made for gets it.
+ * Adds the token to the URL of an image or link. The browser opens these by itself, so the URL is the only way to send
+ * one. Only the server that the token was issued for receives it.
  */
 export default function addressWithToken(url: string): string {
   if (/^(data|blob):|[?&]token=/i.test(url)) return url

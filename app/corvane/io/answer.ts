@@ -3,7 +3,7 @@ import ServiceError, { errorIn } from './ServiceError'
 
 export type AnswerKind = 'json' | 'text' | 'xml' | 'blob' | 'arraybuffer'
 
-/** Reads an answer as what was asked for; an error that it holds, or anything else than data, is a failure. */
+/** Reads a response in the requested format. Throws if it contains an error, or no data. */
 export async function readAnswer(response: Response, kind: AnswerKind): Promise<unknown> {
   const { ok, status } = response
   const isJson = kind === 'json' || /\bjson\b/.test(response.headers.get('content-type') ?? '')
@@ -36,7 +36,7 @@ export const unreadable = 'The server’s response can’t be read. Part of it m
 
 export const pageInstead = 'The server returned a web page instead of data.'
 
-/** What came in the place of data. */
+/** Describes what the server has sent instead of data. */
 export function whyNoData(text: string): string {
   const start = text.trimStart()[0]
   if (!start) return 'The server returned an empty response.'

@@ -1,4 +1,4 @@
-/** What a service that speaks XML says of a request that it can't answer. */
+/** The error message in an XML response. */
 export default function exceptionIn(text: string): string | undefined {
   if (!/<(\w+:)?(ServiceException|ExceptionText)\b/.test(text)) return
   const page = new DOMParser().parseFromString(text.trim(), 'text/xml')

@@ -2,12 +2,12 @@ import withTimeout from 'toolkit/withTimeout'
 import IdentityManager from '../IdentityManager'
 import addressWithToken from './addressWithToken'
 
-/** Milliseconds that something to be shown waits for another token. */
+/** Milliseconds to wait for a new token. */
 const patience = 5000
 
 /**
- * For what can't ask for another token when its own is turned down, hours after the user signed in. One that has run
- * out is renewed before; where that takes the user, the address goes without.
+ * Opens a URL with a token for something that can't request a new one if the server rejects it, such as an image. An
+ * expired token is renewed first. If that requires the user, the URL is opened without a token.
  */
 export default function openWithToken(url: string, open: (address: string) => void): void {
   if (!IdentityManager.findCredential(url)?.isExpired) open(addressWithToken(url))

@@ -1,8 +1,8 @@
 type Parameters = Record<string, unknown>
 
 /**
- * A request's parameters as texts: what isn't set is left out, records go as JSON (in the form that their own
- * `toJson` gives), lists of plain values joined by commas.
+ * Converts a request's parameters to text. Null and undefined are left out, records are sent as JSON (created by their
+ * own `toJson` if they have one), and lists of simple values are joined with commas.
  */
 export function encodeParameters(content: Parameters | null | undefined): URLSearchParams {
   const encoded = new URLSearchParams()
@@ -19,7 +19,7 @@ export function textOf(value: unknown): string {
   return JSON.stringify(plain(value))
 }
 
-/** Objects within a record take the form of their `toJson` too. */
+/** Uses `toJson` for objects inside a record, too. */
 export function plain(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
   if (value instanceof Date) return value.getTime()
@@ -28,7 +28,7 @@ export function plain(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, plain(part)]))
 }
 
-/** The address with further parameters, which win over its own of the same names. */
+/** Adds parameters to a URL. They replace existing ones with the same names. */
 export function withParameters(url: string, content: Parameters | URLSearchParams): string {
   const added = content instanceof URLSearchParams ? content : encodeParameters(content)
   const { path, query } = ownQuery(url, added)
@@ -36,7 +36,7 @@ export function withParameters(url: string, content: Parameters | URLSearchParam
   return all ? `${path}?${all}` : path
 }
 
-/** The address's own parameters, but those that `content` gives anew. */
+/** Splits a URL into its path and query. Parameters that are also in `content` are left out. */
 export function ownQuery(url: string, content: URLSearchParams): { path: string; query: string } {
   const withoutHash = url.replace(/#.*$/s, '')
   const at = withoutHash.indexOf('?')

@@ -10,18 +10,18 @@ export type RequestPreCallback = (options: RequestOptions) => RequestOptions
 
 let preCallback: RequestPreCallback | null = null
 
-/** `callback` may change the options of every request before it leaves. */
+/** `callback` can change the options of every request before it is sent. */
 export function setRequestPreCallback(callback: RequestPreCallback | null): void {
   preCallback = callback
 }
 
-/** A copy of the options as the page's rule leaves them. */
+/** Copies the options, and lets the page's callback change them. */
 export function prepare<T>(options: RequestOptions<T>): RequestOptions<T> {
   const copy = { ...options, content: options.content && { ...options.content } }
   return preCallback ? (preCallback(copy as RequestOptions) as RequestOptions<T>) : copy
 }
 
-/** Sends one prepared request and reads its answer; ends with an error at the time-out or when `signal` says so. */
+/** Sends a prepared request and reads the response. Rejects when it times out, or when `signal` is aborted. */
 export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal): Promise<T> {
   const limit = options.timeout || config.defaults.io.timeout
   const stop = new AbortController()
@@ -37,7 +37,7 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
     return (await readAnswer(response, (options.handleAs ?? 'json') as AnswerKind)) as T
   } catch (error) {
     if (stop.signal.aborted) throw stop.signal.reason
-    // The browser only says that it failed, never why.
+    // The browser only reports that the request failed, not why.
     if (error instanceof TypeError) throw new Error(`${hostOf(options.url)} can’t be reached.`)
     throw error
   } finally {
@@ -46,7 +46,7 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
   }
 }
 
-/** Where servers lead to that have moved, to a secure address or another folder: a posted form gets lost on the way. */
+/** New URLs of servers that have moved to HTTPS or another folder, because a redirect loses a posted form. */
 const moves = new Map<string, string>()
 
 function noteMove(url: string, to: string): void {
@@ -61,7 +61,7 @@ function movedAddress(url: string): string {
   const before = absolute(url)
   if (!before) return url
   const place = `${placeOf(before)}/`
-  // What has moved took all below it along; who stands nearest knows best.
+  // Everything below a path has moved with it. The longest matching path is the most specific one.
   const known = [...moves.keys()].filter((from) => place.startsWith(`${from}/`))
   const from = known.sort().at(-1)
   return from ? moves.get(from) + before.href.slice(from.length) : url
@@ -70,9 +70,8 @@ function movedAddress(url: string): string {
 const placeOf = ({ origin, pathname }: URL) => origin + pathname
 
 /**
- * Address and form of a request: parameters travel in the address as long as they are short. A configured address may
- * come from anybody, with anything in it: however long it is, it makes no post of a request, and what it brings stays
- * out of the form.
+ * The URL and `fetch` options of a request. Short parameters are part of the URL. A configured URL can come from anyone
+ * and contain anything, so it never causes a POST request, however long it is, and its parameters stay out of the form.
  */
 export function describe(options: RequestOptions<never>): [url: string, init: RequestInit] {
   const content = encodeParameters(options.content)
@@ -100,10 +99,10 @@ export function describe(options: RequestOptions<never>): [url: string, init: Re
 }
 
 function isLong(url: string, content: URLSearchParams): boolean {
-  // An operation whose name was put behind somebody's "?" or "#" isn't the one that a post would reach.
+  // If the operation's name was appended after a "?" or "#" in the URL, a POST request would reach another operation.
   if (/[?#].*\/[\w%.-]+$/s.test(url)) return false
   const asked = new URLSearchParams(content)
-  // Some servers give long ones.
+  // Some servers issue long tokens.
   asked.delete('token')
   return asked.toString().length > config.defaults.io.postLength
 }
@@ -128,7 +127,7 @@ function timeoutError(url: string, limit: number): Error {
   return error
 }
 
-/** For messages: an address may hold a token, its host doesn't. */
+/** For messages: a URL may contain a token, but its host doesn't. */
 function hostOf(url: string): string {
   return absolute(url)?.host || 'The server'
 }

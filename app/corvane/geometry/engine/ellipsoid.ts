@@ -9,15 +9,17 @@ import { worldWidth } from '../worlds'
 
 const { WGS84 } = Geodesic
 const degrees = { wkid: 4326 }
-/** Square metres. */
+/** Square meters. */
 const earth = 510_065_621_724_088
 
-/** Whether it is known where on the ground a system's places are; else its plane is all there is. */
+/** Whether coordinates in this system can be converted to locations on the ground. If not, only its plane is known. */
 export function hasGround(reference: SpatialReference): boolean {
   return reference.isGeographic() || isLoaded(reference)
 }
 
-/** Longitude and latitude of whatever system; longitudes run on over 180 where the geometry does. */
+/**
+ * Converts a geometry in any system to longitude and latitude. Longitudes continue beyond 180° if the geometry does.
+ */
 export function onGround<T extends Geometry>(geometry: T): T {
   const { spatialReference, type } = geometry
   if (spatialReference.isGeographic()) return geometry
@@ -30,7 +32,7 @@ export function onGround<T extends Geometry>(geometry: T): T {
   })
 }
 
-/** Metres between two places. */
+/** The distance between two positions in meters. */
 export function metresBetween([x1, y1]: Position, [x2, y2]: Position): number {
   return WGS84.Inverse(y1!, x1!, y2!, x2!, Geodesic.DISTANCE).s12!
 }
@@ -39,34 +41,34 @@ export function pathMetres(path: Position[]): number {
   return path.slice(1).reduce((sum, place, index) => sum + metresBetween(path[index]!, place), 0)
 }
 
-/** Square metres within a ring, positive for an anticlockwise one. */
+/** The area inside a ring in square meters. It is positive for counterclockwise rings. */
 export function ringSquareMetres(ring: Position[]): number {
   const polygon = WGS84.Polygon(false)
   for (const [x, y] of ring.slice(0, isClosed(ring) ? -1 : undefined)) polygon.AddPoint(y!, x!)
   const area = polygon.Compute(false, true).area!
-  // On a globe, a ring has two insides, of which that is the smaller one. The map shows which one is meant.
+  // On a globe, a ring has two insides, and `area` is the smaller one. The ring on the map shows which one is meant.
   return area + earth * Math.round(shareOfEarth(ring) - area / earth)
 }
 
-/** How much of the earth lies within a ring on a map, roughly. */
+/** The approximate share of the earth's surface inside a ring on a map. */
 function shareOfEarth(ring: Position[]): number {
   const height = (latitude: number) => Math.sin((latitude * Math.PI) / 180) / 2
   return signedArea(ring.map(([x, y]) => [x! / 360, height(y!)]))
 }
 
-/** The place at a distance and a direction, in degrees clockwise from north. */
+/** The position at a distance and direction from another one. The direction is in degrees clockwise from north. */
 export function placeAt([x, y]: Position, azimuth: number, metres: number): Position {
   const { lon2, lat2 } = WGS84.Direct(y!, x!, azimuth, metres)
   return [lon2!, lat2!]
 }
 
-/** Distance and direction from one place to another. */
+/** The distance and direction from one position to another. */
 export function courseTo([x1, y1]: Position, [x2, y2]: Position): { metres: number; azimuth: number } {
   const { s12, azi1 } = WGS84.Inverse(y1!, x1!, y2!, x2!)
   return { metres: s12!, azimuth: azi1! }
 }
 
-/** The shortest way on the ground, with corners at most `step` metres apart. Longitudes run on over 180. */
+/** The shortest path on the ground, with corners at most `step` meters apart. Longitudes continue beyond 180°. */
 export function shortestWay(path: Position[], step: number): Position[] {
   const result: Position[] = path.slice(0, 1)
   for (let index = 1; index < path.length; index++) {
@@ -80,7 +82,7 @@ export function shortestWay(path: Position[], step: number): Position[] {
   return result
 }
 
-/** The same place with its longitude within half a turn of another. */
+/** The same position, with a longitude at most 180° from another one. */
 export function near([x, y, ...rest]: Position, longitude: number): Position {
   return [x! - 360 * Math.round((x! - longitude) / 360), y!, ...rest]
 }

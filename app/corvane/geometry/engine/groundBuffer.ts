@@ -12,16 +12,16 @@ import { courseTo, near, placeAt } from './ellipsoid'
 import { overlay, unionOf } from './overlay'
 import { fromShape, type Shape, toArea, toOpenLines } from './shapes'
 
-/** Corners in a quarter of a round end: they stay within a thousandth of the distance. */
+/** Corners per quarter of a circle. This keeps the error below a thousandth of the distance. */
 const quarter = 24
-/** Degrees; what reaches farther is buffered piece by piece, for a plane only fits near its middle. */
+/** Degrees. Larger geometries are buffered in pieces, because the plane is only accurate near its center. */
 const pieceSize = 4
-/** Degrees between the corners of a long side, whose course on the ground is bent. */
+/** Degrees between corners on long sides, which are curved on the ground. */
 const step = 0.5
 
 /**
- * The ground within a distance of a geometry in degrees: a round one, at every latitude. Longitudes run on over 180
- * and a shape around a pole reaches up to it.
+ * The area within a distance on the ground from a geometry in degrees. It is round at every latitude. Longitudes
+ * continue beyond 180°, and an area around a pole includes the pole.
  */
 export default function groundBuffer(geometry: Geometry, metres: number): Polygon | null {
   if (geometry instanceof Point) return metres > 0 ? circle([geometry.x, geometry.y], metres) : null
@@ -44,7 +44,7 @@ export default function groundBuffer(geometry: Geometry, metres: number): Polygo
     const outlines = rings.map(stepped)
     return around(outlines, (plane) => buffer(toArea(outlines.map(plane)), metres))
   }
-  // Of a large area only the outline needs a buffer, to be added or taken away.
+  // For a large area, only the outline is buffered, and then added or subtracted.
   const edge = groundBuffer(new Polyline({ paths: rings }), Math.abs(metres))
   const area = new Polygon({ rings })
   if (!edge) return area
@@ -63,7 +63,7 @@ function circle(centre: Position, metres: number): Polygon {
   return new Polygon({ rings: [unwrap([...ring, ring[0]!], centre[0]!)] })
 }
 
-/** Lays paths onto a plane whose distances from their middle are true, and brings the result back. */
+/** Converts paths to a plane with true distances from its center, and converts the result of `compute` back. */
 function around(
   paths: Position[][],
   compute: (plane: (path: Position[]) => Position[]) => Shape,
@@ -96,7 +96,7 @@ function merge(parts: (Polygon | null)[]): Polygon | null {
   return fromShape(unionOf(found.map(({ rings }) => toArea(rings))), 2, reference) as Polygon | null
 }
 
-/** Makes longitudes follow each other without a leap; a ring that goes around a pole is closed over it. */
+/** Makes longitudes continue without a jump, and extends a ring around a pole to include the pole. */
 function unwrap(ring: Position[], longitude: number): Position[] {
   const result = [near(ring[0]!, longitude)]
   for (const place of ring.slice(1)) result.push(near(place, result.at(-1)![0]!))
@@ -110,7 +110,7 @@ function unwrap(ring: Position[], longitude: number): Position[] {
   return signedArea(closed) < 0 ? closed : closed.toReversed()
 }
 
-/** Long sides get corners on the way, so that they keep their course. */
+/** Adds corners to long sides, so that they keep their course. */
 function stepped(path: Position[]): Position[] {
   return path.flatMap((to, index) => {
     const from = path[index - 1]
@@ -124,7 +124,7 @@ function stepped(path: Position[]): Position[] {
   })
 }
 
-/** Pieces small enough for a plane, each beginning where the last one ended. */
+/** Cuts a path into pieces that are small enough for a plane. Each starts where the last one ended. */
 function cut(path: Position[]): Position[][] {
   const pieces: Position[][] = []
   let piece: Position[] = []

@@ -5,13 +5,13 @@ import UnaryUnionOp from 'jsts/org/locationtech/jts/operation/union/UnaryUnionOp
 import GeometryPrecisionReducer from 'jsts/org/locationtech/jts/precision/GeometryPrecisionReducer.js'
 import { factory, type Shape } from './shapes'
 
-/** What two shapes have together, in common or apart; `operation` is one of `OverlayOp`. */
+/** The union, intersection, or difference of two shapes. `operation` is one of `OverlayOp`. */
 export function overlay(a: Shape, b: Shape, operation: number): Shape {
   if (a.isEmpty() || b.isEmpty()) return withEmpty(a, b, operation)
   try {
     return SnapIfNeededOverlayOp.overlayOp(a, b, operation)
   } catch {
-    // Nearly equal sides can defeat it; on a slightly coarser grid they become equal.
+    // Sides that are nearly equal can make this fail. On a slightly coarser grid, they become equal.
     const [first, second] = [coarser(a), coarser(b)]
     return SnapIfNeededOverlayOp.overlayOp(first, second, operation)
   }

@@ -15,7 +15,7 @@ import Polygon from '../Polygon'
 import Polyline from '../Polyline'
 import { signedArea, windings } from '../rings'
 
-/** A geometry as the planar library has it. */
+/** A geometry in the format of the planar geometry library. */
 export interface Shape {
   isEmpty(): boolean
   getDimension(): number
@@ -55,7 +55,9 @@ export function toLines(paths: Position[][]): Shape {
   return lines.length === 1 ? lines[0] : factory.createMultiLineString(lines)
 }
 
-/** Lines to be buffered. Around a small closed one the library leaves a hole, so it comes as two that are open. */
+/**
+ * Converts lines that will be buffered. The library leaves a hole around small closed lines, so these are split in two.
+ */
 export function toOpenLines(paths: Position[][]): Shape {
   return toLines(
     paths.flatMap((path) => {
@@ -65,7 +67,7 @@ export function toOpenLines(paths: Position[][]): Shape {
   )
 }
 
-/** A sound area from rings of any order and direction, crossing ones too. */
+/** Creates a valid area from rings in any order and direction, even if they cross. */
 export function toArea(rings: Position[][]): Shape {
   const nested = groupRings(rings.map(close).filter((ring) => ring.length > 3))
   const polygons = nested.map(([outer, ...holes]) =>
@@ -78,7 +80,7 @@ export function toArea(rings: Position[][]): Shape {
   return IsValidOp.isValid(shape) ? shape : repair(nested)
 }
 
-/** All ground that outlines go around, once or more often, without that of their holes. */
+/** Everything that is inside more outlines than holes. */
 function repair(polygons: Position[][][]): Shape {
   const isGround = (place: [number, number]) =>
     polygons
@@ -94,13 +96,13 @@ function repair(polygons: Position[][][]): Shape {
   return faces.length ? UnaryUnionOp.union(factory.createMultiPolygon(faces)) : factory.createPolygon()
 }
 
-/** A place well within an area. */
+/** A point inside an area, away from its edges. */
 export function insideArea(shape: Shape): [number, number] {
   const { x, y } = InteriorPointArea.getInteriorPoint(shape)
   return [x, y]
 }
 
-/** The parts of one dimension (0 points, 1 lines, 2 areas); null when there are none. */
+/** The parts with this dimension: 0 for points, 1 for lines, 2 for areas. Null if there are none. */
 export function fromShape(
   shape: Shape,
   dimension: number,
