@@ -37,7 +37,7 @@ const sizes = (...names: string[]) => ({
   codedValues: names.map((name, index) => ({ code: String(index + 1), name })),
 })
 
-/** A layer of the page alone. */
+/** A layer that exists only in the page. */
 async function layerOf(fields: FieldJSON[], records: Attributes[], more: object = {}) {
   const layerDefinition = {
     name: 'Trees',
@@ -77,7 +77,7 @@ async function enter(label: string, text: string): Promise<void> {
   box.blur()
 }
 
-it('gives each field the editor that suits it, and tells values in the field’s own type', async () => {
+it("gives each field a suitable editor, and reports values in the field's type", async () => {
   const fields = [
     field('NAME', 'String', { length: 5, nullable: false }),
     field('SIZE', 'SmallInteger', { domain: sizes('Small', 'Tall') }),
@@ -114,7 +114,7 @@ it('gives each field the editor that suits it, and tells values in the field’s
   expect(rowOf('FIXED').box.textContent).toBe('<i>')
   expect(told).toEqual([])
 
-  // A tool's colour alone is no change of the text.
+  // Events from the text editor's color picker aren't a change if the text is the same.
   const color = rowOf('Remark').row.querySelector('input')!
   for (const type of ['input', 'change', 'focusout']) color.dispatchEvent(new Event(type, { bubbles: true }))
   expect(told).toEqual([])
@@ -129,13 +129,13 @@ it('gives each field the editor that suits it, and tells values in the field’s
   await enter('Remark', 'New')
   await enter('NAME', ' Ash ')
   await enter('NAME', '')
-  // The same as before is no change.
+  // Entering the same value again isn't a change.
   await enter('SIZE', 'Small')
   expect(told).toEqual([
     ['SIZE', 1],
     ['AGE', 12],
     ['GIRTH', 9],
-    // The time of day stays as it was, though it isn't shown.
+    // The time of day is preserved, though it isn't shown.
     ['PLANTED', new Date(2021, 4, 18, 15, 20, 30).getTime()],
     ['SEEN', new Date(2021, 4, 18).getTime()],
     ['NOTE', expect.stringContaining('New')],
@@ -147,7 +147,7 @@ it('gives each field the editor that suits it, and tells values in the field’s
   rowOf('NAME').press('Reset')
   expect([rowOf('NAME').box.value, inspector.isValid()]).toEqual(['Lime', true])
 
-  // A control of the caller's own outlives the table.
+  // The table doesn't destroy a control that the caller supplied.
   inspector.destroy()
   open({ featureLayer: layer, fieldInfos: [{ fieldName: 'NAME', customField: own }] })
   inspector.showFeature(layer.graphics[0]!)
@@ -158,7 +158,7 @@ it('gives each field the editor that suits it, and tells values in the field’s
   expect(own.destroyed).toBe(false)
 })
 
-it('says what stands in the middle of a word, but no half number', async () => {
+it('reports unfinished text while the user types, but only complete numbers', async () => {
   const fields = [field('NAME', 'String', { length: 5 }), field('GIRTH', 'Double'), field('NOTE', 'String')]
   const layer = await layerOf(fields, [{ NAME: 'Lime', GIRTH: 7, NOTE: 'Old' }])
   open({ featureLayer: layer, htmlFields: ['NOTE'] })
@@ -183,7 +183,7 @@ it('says what stands in the middle of a word, but no half number', async () => {
   ])
 })
 
-it('empties a date together with its time, and takes a time alone for one of today', async () => {
+it("clearing a date also clears its time, and a time without a date counts as today's", async () => {
   const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date(2020, 4, 17, 15, 20).getTime() }])
   open({ featureLayer: layer, fieldInfos: [{ fieldName: 'SEEN', format: { time: true } }] })
   inspector.showFeature(layer.graphics[0]!)
@@ -196,7 +196,7 @@ it('empties a date together with its time, and takes a time alone for one of tod
   expect(told.at(-1)).toEqual(['SEEN', new Date().setHours(7, 30, 0, 0)])
 })
 
-it('takes a day for the same one everywhere where a field holds days', async () => {
+it('saves a date without a time so that it is the same day in every time zone', async () => {
   const days = field('SEEN', 'Date', { format: { dateFormat: 'shortDate' } })
   const layer = await layerOf([days], [{ SEEN: null }])
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
@@ -204,13 +204,13 @@ it('takes a day for the same one everywhere where a field holds days', async () 
   await expect.poll(() => told.at(-1)).toEqual(['SEEN', Date.UTC(2018, 6, 31, 10)])
 })
 
-it('tells a date that is too early to be entered as people read it', async () => {
+it('shows a date that is too early for the date input as text', async () => {
   const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date('0001-01-01T12:00').getTime() }])
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
   expect(rowOf('SEEN').note()).toBe('Current value: 1/1/1 12:00 PM')
 })
 
-it('offers each type of features its own choices', async () => {
+it('offers the choices of the selected feature type', async () => {
   const types = [
     { id: 1, name: 'Park' },
     { id: 2, name: 'Street', domains: { SIZE: sizes('Small') } },
@@ -225,17 +225,17 @@ it('offers each type of features its own choices', async () => {
   expect(layer.graphics[0]!.attributes).toMatchObject({ KIND: 1, SIZE: '2' })
   await enter('KIND', 'Park')
   expect(rowOf('SIZE').chosen()).toBe('Tall')
-  // Whoever undoes a change shows the feature anew.
+  // Callers refresh the inspector after they undo a change.
   await enter('KIND', 'Street')
   inspector.refresh()
   expect([rowOf('KIND').chosen(), rowOf('SIZE').chosen()]).toEqual(['Park', 'Tall'])
-  // What isn't among the choices can be taken away, too.
+  // A value that isn't among the choices can be cleared, too.
   await enter('KIND', 'Street')
   await enter('SIZE', 'None')
   expect(told.at(-1)).toEqual(['SIZE', null])
 })
 
-it('pages through what is selected, and keeps what was typed for each feature', async () => {
+it('pages through the selected features, and keeps unfinished input for each of them', async () => {
   const fields = [field('AGE', 'Integer', { domain: { type: 'range', range: [1, 99] } })]
   const layer = await layerOf(fields, [{ AGE: 1 }, { AGE: 2 }, { AGE: 3 }])
   open({ featureLayer: layer })
@@ -250,7 +250,7 @@ it('pages through what is selected, and keeps what was typed for each feature', 
   expect(rowOf('AGE').problem()).toBe('Enter a value between 1 and 99.')
   inspector.next()
   expect(rowOf('AGE').problem()).toBe('')
-  // Nobody left the field, and yet the value counts.
+  // The value counts, though its field never lost the focus.
   await userEvent.fill(box, '30')
   inspector.next()
   expect(told).toEqual([['AGE', 30]])
@@ -264,7 +264,7 @@ it('pages through what is selected, and keeps what was typed for each feature', 
   expect(nameShown()).toBe('No features selected')
 })
 
-/** Requests as the service has them, each change saved at once. */
+/** Opens citizen requests from the service, and saves each change immediately. */
 async function openRequests(prefix = '', name = 'CitizenRequests') {
   const address = `/demo/server/rest/services/${name}/FeatureServer/0`
   const { _json } = await whenLoaded(new FeatureLayer(inject('services') + address))
@@ -290,7 +290,7 @@ async function addRequest(layer: FeatureLayer): Promise<Graphic> {
   return feature!
 }
 
-it('keeps what the service refused, says why, and sends it again', async () => {
+it('keeps a value that the service rejected, says why, and can send it again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const layer = await openRequests()
   const feature = await addRequest(layer)
@@ -307,7 +307,7 @@ it('keeps what the service refused, says why, and sends it again', async () => {
   expect(inspector._currentFeature).toBeNull()
 })
 
-it('says that a line is down, also when another feature was shown meanwhile', async () => {
+it('shows a failed save beside its field, even after another feature was shown in the meantime', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const layer = await openRequests('/switch/status:503')
   const [one, two] = [1, 2].map(
@@ -325,7 +325,7 @@ it('says that a line is down, also when another feature was shown meanwhile', as
   expect(rowOf('Description').problem()).toMatch(/^Not saved\. .+/)
 })
 
-it('lets who may only add fill in the new feature, and reads the others', async () => {
+it('users who may only add features can fill in a new one, and read the others', async () => {
   const layer = await openRequests('', 'NewRequests')
   const drawn = new Graphic(new Point(20, -70, 4326), null, { KIND: 1, STATUS: 'new' })
   inspector.showFeature(drawn, layer)
@@ -334,7 +334,7 @@ it('lets who may only add fill in the new feature, and reads the others', async 
   const old = new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } })
   inspector.showFeature(old, layer)
   expect(rowOf('Description').box.textContent).toBe('Old')
-  // Also where it is the first.
+  // Also if it is the first feature that is shown.
   inspector.destroy()
   open({ featureLayer: layer }).showFeature(old)
   inspector.showFeature(old, layer)

@@ -17,11 +17,11 @@ export type { FieldInfo, LayerInfo, RollbackInfo }
 
 export interface AttributeInspectorOptions {
   layerInfos?: LayerInfo[]
-  /** The only layer, where there are no layer infos. */
+  /** The only layer, if there are no `layerInfos`. */
   featureLayer?: FeatureLayer
   hideNavButtons?: boolean
   _hideNavButtons?: boolean
-  /** Named by callers; dates are written in the page's own calendar. */
+  /** Ignored, but callers pass it. Dates are always shown in the page's own calendar. */
   datePackage?: unknown
 }
 
@@ -53,8 +53,8 @@ const template = `
 const deleteButton = '<button type="button" class="atiButton atiDeleteButton">${NLS_deleteFeature}</button>'
 
 /**
- * The values of one feature at a time, to read and to change: of those that are selected in its layers, or of one
- * that it is given. It tells of every change and of the wish to delete; its owner stores both.
+ * Shows the attributes of one feature at a time for reading and editing: one of the selected features in its layers, or
+ * one passed to `showFeature`. It only fires events for changes and for the Delete button; the owner saves them.
  */
 export default class AttributeInspector extends Control<AttributeInspectorEvents> {
   static readonly STRING_FIELD_OPTION_TEXTBOX = stringOptions.textBox
@@ -70,7 +70,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   onNext = this.hook<[feature: Graphic]>('next', 'feature')
   onDelete = this.hook<[feature: Graphic]>('delete', 'feature')
 
-  /** Others put their buttons after its element. */
+  /** Other code adds its buttons next to this one. */
   deleteBtn: Control
   attachmentEditor: AttachmentEditor
   _layerInfos: LayerInfo[]
@@ -80,14 +80,14 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   _currentLInfo: LayerInfo | null = null
   _canUpdate = false
   _canDelete = false
-  /** Who may only create a feature still fills in its values. */
+  /** Lets users without the right to update fill in a new feature, the first time that one is shown. */
   _createOnlyFirstTime = true
 
   #hideNavButtons: boolean
   #table = this.own(new AttributeTable())
   #layers = new WeakMap<Graphic, FeatureLayer | null>()
   #selected = new Map<LayerInfo, Graphic[]>()
-  /** By field, what was told of the feature shown; its owner needn't write it there. */
+  /** The last reported value of each field. The owner may not have written it to the feature. */
   #told = new Map<string, unknown>()
   #saves = new Saves()
 
@@ -111,7 +111,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.listen(this.attached('nextButton'), 'click', () => this.next())
 
     this.#update()
-    // A layer that never answers holds nobody up.
+    // A layer that never loads doesn't hold up the others.
     for (const info of this._layerInfos) {
       if (info.featureLayer.loaded) this.#begin(info)
       else this.own(info.featureLayer.once('load', () => this.#begin(info)))
@@ -123,8 +123,8 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   }
 
   /**
-   * Set by the owner within "attribute-change", for the save that follows; the value and the reason are shown
-   * beside the field if the service refuses it. Each save has its own.
+   * The owner sets this in "attribute-change" for the save that follows, separately for each save. If the service
+   * rejects it, the value and the reason are shown beside the field.
    */
   get _rollbackInfo(): RollbackInfo | null {
     return this.#saves.last
@@ -136,14 +136,14 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.#saves.add({ ...info, feature, value: info.field && this.#told.get(info.field.name) })
   }
 
-  /** The layer is needed for a feature that isn't in it yet. */
+  /** Pass the layer for a feature that isn't in it yet. */
   showFeature(feature: Graphic, featureLayer?: FeatureLayer | null): void {
     this.commit()
     this.#layers.set(feature, featureLayer ?? layerOf(feature))
     this.#list(this._selection.includes(feature) ? this._selection : [feature], feature)
   }
 
-  /** After the last comes the first. */
+  /** Continues with the first feature after the last. */
   next(): void {
     this.#page(1)
   }
@@ -159,12 +159,12 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.#showSummary()
   }
 
-  /** Tells of what is entered and not left yet. */
+  /** Reports what the user has entered in a field that still has the focus. */
   commit(): void {
     this.#table.commit()
   }
 
-  /** Before its field goes: says on the map what was entered there and can't be taken, so that no word is lost. */
+  /** Call this before the fields disappear: shows invalid input in a notice on the map, so that no text is lost. */
   tellProblem(): void {
     const layer = this._currentLInfo?.featureLayer
     const { problem } = this.#table
@@ -176,35 +176,34 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     )
   }
 
-  /** Whether the feature's field keeps something that isn't saved. */
+  /** Whether a field of the feature has unsaved input. */
   hasDraft(feature: Graphic, fieldName: string): boolean {
     return this.#table.hasDraft(feature, fieldName)
   }
 
   /**
-   * Within "attribute-change": what stood in the field when its user began to change it. The feature may have been
-   * read anew since.
+   * During "attribute-change": the field's value before the user changed it. The feature may have been reloaded since.
    */
   replacedIn(fieldName: string): unknown {
     return this.#table.replacedIn(fieldName)
   }
 
-  /** What is being typed for the feature shown, and isn't told of yet. */
+  /** What the user is entering for the current feature and hasn't been reported yet. */
   get entered(): Entered {
     return this.#table.entered
   }
 
-  /** Shows what is stored again, of every feature. */
+  /** Discards the unsaved input for all features, and shows the stored values again. */
   forgetDrafts(): void {
     this.#table.forgetDrafts()
   }
 
-  /** Whether all that was entered can be taken. */
+  /** Whether everything that was entered is valid. */
   isValid(): boolean {
     return this.#table.isValid()
   }
 
-  /** Whether also nothing is missing; says beside each field what is wrong, and leads to the first. */
+  /** Like `isValid`, but also checks for missing values. Shows each error beside its field, and focuses the first. */
   validate(): boolean {
     return this.#table.validate()
   }
@@ -292,12 +291,12 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     for (const feature of features) this.#layers.set(feature, layer)
     this.#selected.set(info, features)
     const [first, ...others] = this._layerInfos.flatMap((one) => this.#selected.get(one) ?? [])
-    // Whoever numbers the selected features begins with the first and goes on from the last.
+    // Callers number the selected features in this order: the first one, then the others from last to first.
     const list = first ? [first, ...others.reverse()] : []
     this.#list(list, isNew ? first : null)
   }
 
-  /** Pages through these from now on, and shows one of them; without a wish, the present one or the first. */
+  /** Pages through these features from now on, and shows `wanted`, or else the current one or the first. */
   #list(features: Graphic[], wanted?: Graphic | null): void {
     const current = this._currentFeature
     this._selection = features
@@ -332,7 +331,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
       this.refresh()
       return
     }
-    // What is entered belongs to the feature shown until now.
+    // Unreported input belongs to the previous feature.
     this.commit()
     this.tellProblem()
     this.#table.leave()
@@ -350,7 +349,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     if (this.domNode.parentElement) this.domNode.parentElement.scrollTop = 0
   }
 
-  /** Who made the feature, and who changed it last. */
+  /** Shows who created the feature, and who changed it last. */
   #showSummary(): void {
     const summary = this._currentLInfo!.featureLayer.getEditSummary(this._currentFeature!)
     const node = this.attached('editorTrackingInfoDiv')
@@ -358,7 +357,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     node.hidden = !summary
   }
 
-  /** What stands around the table. */
+  /** Updates everything around the table. */
   #update(): void {
     const { _currentLInfo: info, _numFeatures: numFeatures } = this
     const isShown = !!info && numFeatures > 0

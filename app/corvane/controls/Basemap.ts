@@ -8,11 +8,11 @@ export interface BasemapOptions {
   title?: string
   thumbnailUrl?: string
   layers?: BasemapLayer[]
-  /** A portal's web map that has the layers. */
+  /** The ID of a web map in the portal that contains the layers. */
   itemId?: string
 }
 
-/** A ground for the map: its name, its picture, and its layers from the bottom up. */
+/** A basemap: its name, its thumbnail, and its layers from the bottom up. */
 export default class Basemap {
   readonly declaredClass = 'corvane.controls.Basemap'
   id: string
@@ -23,7 +23,7 @@ export default class Basemap {
 
   constructor(
     { id = '', title = '', thumbnailUrl = '', layers, itemId }: BasemapOptions,
-    /** The gallery that shows it, and tells of its failures. */
+    /** The gallery that shows the basemap and reports its errors. */
     public basemapGallery?: { onError(message: string): void },
   ) {
     this.id = id
@@ -35,7 +35,7 @@ export default class Basemap {
       console.error(`${this.declaredClass}: unable to find the 'layers' property in parameters`)
   }
 
-  /** Read from the portal's item when they are first needed. */
+  /** Loads the layers from the portal's item when they are first needed. */
   getLayers(sharingUrl?: string): BasemapLayer[] | Promise<BasemapLayer[]> {
     if (this.layers || !this.itemId) return this.layers ?? []
     return this.#read(

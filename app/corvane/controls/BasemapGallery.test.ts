@@ -21,7 +21,7 @@ afterEach(() => {
   map.container.remove()
 })
 
-/** A map of Europe with its countries above a light ground. */
+/** A map of Europe with its countries above a light basemap. */
 async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<BasemapGalleryOptions> = {}) {
   const box = document.createElement('div')
   box.style.cssText = 'width: 500px; height: 400px'
@@ -63,7 +63,7 @@ const shown = () =>
     return `${url?.split('/').at(-2)} ${part ?? ''}`.trim()
   })
 
-it('puts the chosen base map in the place of the old one, below and above all else', async () => {
+it('replaces the previous basemap with the selected one, whose layers go below and above all others', async () => {
   const { gallery, errors, changes } = await open({
     Continents: [
       at('Dark', { opacity: 0 }),
@@ -83,13 +83,13 @@ it('puts the chosen base map in the place of the old one, below and above all el
     'galleryNode_Continents',
   )
 
-  // Only the last of quick choices counts.
+  // Of two quick selections, only the last one counts.
   await Promise.all([gallery.select('Continents'), gallery.select('Night')])
   expect(shown()).toEqual(['Night basemap', 'World'])
   expect([changes(), errors]).toEqual([2, []])
 })
 
-it('keeps the map as it is, and says why, when a base map can not be shown', async () => {
+it("keeps the map as it is, and says why, if a basemap can't be shown", async () => {
   const gone = { url: `${services}/switch/error:500/server/rest/services/Dark/MapServer` }
   const { gallery, errors, changes } = await open({
     gone: [gone],
@@ -113,7 +113,7 @@ it('keeps the map as it is, and says why, when a base map can not be shown', asy
   expect([changes(), gallery.getSelected(), gallery.isSelecting]).toEqual([0, null, false])
 })
 
-it('shows shapes that the page draws itself, with their names above all layers, and tiles for a key', async () => {
+it('shows vector tiles with their labels above all layers, and tiles that require a key', async () => {
   const styles = `${server}/Streets/VectorTileServer/resources/styles`
   const part = (name: string, more = {}) => ({
     type: 'VectorTileLayer',
@@ -142,7 +142,7 @@ it('shows shapes that the page draws itself, with their names above all layers, 
   expect([map.layerIds.length, errors]).toEqual([2, ['The labels of this basemap could not be loaded.']])
 })
 
-it('goes to where a far away base map lies', async () => {
+it('moves the map to a basemap that covers another area', async () => {
   const { gallery } = await open({ states: [at('UnitedStatesOnly')], near: [at('Dark')] })
   const [states, near] = gallery.basemaps
   const place = map.extent
@@ -154,7 +154,7 @@ it('goes to where a far away base map lies', async () => {
   expect(map.extent.getCenter().getLongitude()).toBeCloseTo(-119, 0)
 })
 
-it('offers the base maps of a portal by their names, before those that were given', async () => {
+it('lists the basemaps of a portal by name, before those that were passed to it', async () => {
   const { gallery, errors } = await open(
     { Own: [at('Dark')] },
     { showOrluneBasemaps: true, portalUrl: `${services}/portal` },

@@ -10,11 +10,11 @@ import transparent from './images/transparent.gif'
 export interface BasemapGalleryOptions {
   map?: CorvaneMap | null
   basemaps?: Basemap[]
-  /** False: the portal's own base maps aren't added. */
+  /** If false, the portal's own basemaps aren't added. */
   showOrluneBasemaps?: boolean
   bingMapsKey?: string
   portalUrl?: string
-  /** Ids of layers that form the current base map, and of those that lie above all others for it. */
+  /** IDs of the map's layers that form the current basemap, and of those that it shows above all other layers. */
   basemapIds?: string[]
   referenceIds?: string[]
   basemapsGroup?: GroupChoice | null
@@ -22,19 +22,19 @@ export interface BasemapGalleryOptions {
 
 let count = 0
 
-/** Base maps to choose from, with or without a display of its own. */
+/** Basemaps to select from. They are only displayed if a `node` is given. */
 export default class BasemapGallery extends BasemapSwitch {
   override readonly declaredClass = 'corvane.controls.BasemapGallery'
   basemaps: Basemap[]
-  /** The portal's sharing address. */
+  /** The portal's sharing URL. */
   orluneUrl: string
-  /** Whether all base maps are known. */
+  /** Whether all basemaps are known. */
   loaded = false
   #selected: Basemap | null = null
-  /** What the map shows while another one is on its way. */
+  /** The basemap that the map still shows while another one is loading. */
   #shown: Basemap | null = null
   #hasDisplay: boolean
-  /** Counts the choices: what arrives for an earlier one comes too late. */
+  /** Counts selections, so that late responses for an earlier one can be ignored. */
   #choice = 0
 
   constructor(options: BasemapGalleryOptions, node?: HTMLElement | string | null) {
@@ -52,7 +52,7 @@ export default class BasemapGallery extends BasemapSwitch {
     const { basemapsGroup: group } = options
     if (group?.id || (group?.owner && group.title)) void this._findCustomBasemapsGroup(group)
     else if (options.showOrluneBasemaps !== false) void this._findCustomBasemapsGroup(null)
-    // Whoever made the gallery has a chance to listen.
+    // Give the caller a chance to add event listeners.
     else queueMicrotask(() => this._finishStartup())
   }
 
@@ -64,7 +64,7 @@ export default class BasemapGallery extends BasemapSwitch {
     return this.#selected
   }
 
-  /** Takes the map to a base map; resolves when it is there or has told why not. */
+  /** Switches the map to a basemap. Resolves when the map shows it, or after an error was reported. */
   async select(id: string): Promise<void> {
     const basemap = this.get(id)
     if (!basemap) return
@@ -79,7 +79,7 @@ export default class BasemapGallery extends BasemapSwitch {
   }
 
   async #show(basemap: Basemap, isWanted: () => boolean): Promise<boolean> {
-    // A portal's base map tells itself why it has no layers.
+    // A basemap from a portal reports by itself why it has no layers.
     const layers = await Promise.resolve(basemap.getLayers(this.orluneUrl)).catch(() => [])
     try {
       if (layers.length) return await this._getServiceInfos(basemap, layers, isWanted)
@@ -91,7 +91,7 @@ export default class BasemapGallery extends BasemapSwitch {
     return false
   }
 
-  /** Shows a base map as the chosen one; the map stays as it is. */
+  /** Shows a basemap as selected, without changing the map. */
   markSelected(basemap: Basemap | null): void {
     this.#selected = basemap
     for (const node of this.domNode.querySelectorAll('.corvaneBasemapGalleryNode')) {
@@ -118,7 +118,7 @@ export default class BasemapGallery extends BasemapSwitch {
     return id
   }
 
-  /** The base maps of a group come before those that were given; without a group, the portal's own. */
+  /** Adds the basemaps of a group, or without one the portal's own, before those from the options. */
   async _findCustomBasemapsGroup(group: GroupChoice | null): Promise<void> {
     try {
       this._handleOrluneBasemapsResponse(
@@ -128,7 +128,7 @@ export default class BasemapGallery extends BasemapSwitch {
       console.warn(error)
       this.fail('could not find group for basemaps.')
     }
-    // Those that were given can be chosen all the same.
+    // If that failed, the basemaps from the options can still be selected.
     this._finishStartup()
   }
 

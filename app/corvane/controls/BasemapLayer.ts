@@ -4,11 +4,11 @@ import type { ImageServiceJSON } from '../layers/OrluneImageServiceLayer'
 import type { ExclusionArea } from '../layers/OrluneTiledMapServiceLayer'
 import type { TileInfoJSON } from '../layers/TileInfo'
 
-/** One layer as a web map's base map has it; services of a portal's own family have no type. */
+/** A basemap layer as stored in a web map. Map and image services have no `type`. */
 export interface BasemapLayerJSON {
   url?: string
   type?: string
-  /** Lies above all other layers. */
+  /** Whether the layer is above all others. */
   isReference?: boolean
   opacity?: number
   visibility?: boolean
@@ -44,7 +44,6 @@ const members = [
   'styleUrl',
 ] as const satisfies (keyof BasemapLayerJSON)[]
 
-/** One layer of a base map. */
 export default class BasemapLayer implements BasemapLayerJSON {
   readonly declaredClass = 'corvane.controls.BasemapLayer'
   declare url?: string
@@ -64,7 +63,7 @@ export default class BasemapLayer implements BasemapLayerJSON {
   declare tileServers?: string[]
   declare styleUrl?: string
   isReference: boolean
-  /** The service's own description, once it was asked. */
+  /** The service's own description, once it was requested. */
   serviceInfoResponse?: Partial<MapServiceJSON & ImageServiceJSON> & { pixelSizeX?: number }
 
   constructor(json: BasemapLayerJSON) {

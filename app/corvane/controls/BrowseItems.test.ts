@@ -28,11 +28,11 @@ test.each([
   [' Hex  bins', ' title:Hex* title:bins* '],
   ['" OR title:(x) -y:z*', ' title:OR* title:title* title:x* title:y* title:z* '],
   ['"*', ''],
-])('typed text stays the beginning of titles: %s', (text, clause) => {
+])('typed text only matches the beginnings of words in titles: %s', (text, clause) => {
   expect(titleClause(text)).toBe(clause)
 })
 
-test('an extent over the date line goes on beyond the nearer edge, and the given one stays', async () => {
+test("an extent across the date line continues beyond the nearer edge, and the original isn't changed", async () => {
   const edge = 20037508.342789244
   const given = new Extent(160, -90, -170, 90, 4326)
   const [east] = (await projectExtent(given, { wkid: 3857 })) as [Extent]
@@ -42,7 +42,7 @@ test('an extent over the date line goes on beyond the nearer edge, and the given
   expect([west.xmin < -edge, west.xmax < 0]).toEqual([true, true])
 })
 
-test('a gallery is searched by category and title together, and by nothing after it is reset', async () => {
+test('a gallery combines category and title in one search, and resetting it clears both', async () => {
   const browser = new BrowseItems({
     portalUrl,
     self: await readSelf(),
@@ -69,7 +69,7 @@ test('a gallery is searched by category and title together, and by nothing after
   browser.destroy()
 })
 
-test('names of items are no markup, and a failed search can be tried again', async () => {
+test('names of items are shown as text, and a failed search can be repeated', async () => {
   const browser = new BrowseItems({ portalUrl, fetchTimeout: 1 }).placeAt(document.body)
   const title = '<img src=x onerror="alert(1)">'
   const search = vi.spyOn(browser._portal, 'queryItems')
@@ -85,7 +85,7 @@ test('names of items are no markup, and a failed search can be tried again', asy
   expect(document.querySelector('[role=tooltip]')).toBeNull()
 })
 
-test('a ready-to-use layer joins those of a tool once, and the map if it is wanted there', async () => {
+test("a ready-to-use layer is added to a tool's layers once, and to the map only if the user wants it there", async () => {
   const node = document.createElement('div')
   node.style.cssText = 'width: 400px; height: 300px'
   document.body.append(node)

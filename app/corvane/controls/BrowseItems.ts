@@ -14,7 +14,7 @@ import SummaryPopup from './browseItems/SummaryPopup'
 import titleClause from './browseItems/titleClause'
 import '../css/BrowseItems.css'
 
-/** What finds the items that a browser begins with; it may also have asked for them when it was added. */
+/** Finds the items that are shown first. A plugin without `fetchData` requests them as soon as it is added. */
 export interface BrowsePlugin {
   fetchData?(): Promise<unknown>
 }
@@ -30,14 +30,14 @@ registry.add({
 
 export interface BrowseItemsOptions {
   portalUrl: string
-  /** The portal's description of itself. */
+  /** The response of the portal's `portals/self`. */
   self?: object | null
   /** The module that supplies the first query; without one, the owner calls `_fetchItems`. */
   plugin?: string
   categories?: { label: string; value: string }[]
   /** The search field that categories are looked up in. */
   categoryType?: string
-  /** What `reset` goes back to; the first one without it. */
+  /** The category that `reset` selects, by default the first one. */
   selectedCategory?: string
   /** The order of every search after the first. */
   sortAttribute?: string
@@ -48,7 +48,7 @@ export interface BrowseItemsOptions {
   useExtent?: boolean
   /** Closes an item's summary as soon as the pointer leaves its card. */
   closePopupPerRow?: boolean
-  /** Milliseconds from a query to its search, and from the last key to a search for a title. */
+  /** Milliseconds to wait before each search, and after the last key before a search for a title. */
   fetchTimeout?: number
   searchKeypressDelay?: number
   /** Markup of a card, filled by `fillCard`. */
@@ -74,7 +74,7 @@ const usualCard = '${item:_formatThumbnail}${item:_formatItemTitle}'
 
 let count = 0
 
-/** A portal's items as a gallery, by category, title and place. */
+/** A gallery of a portal's items, filtered by category, title, and extent. */
 export default class BrowseItems extends _EventedWidget<{
   'select-change': { selection: PortalItem | null }
 }> {
@@ -82,12 +82,12 @@ export default class BrowseItems extends _EventedWidget<{
   readonly id = `corvaneBrowseItems${count++}`
   readonly _portal: ItemPortal
   plugIn: BrowsePlugin | null = null
-  /** What is there after the first search. */
+  /** Null until the first search. */
   grid: CardGrid | null = null
   #options: BrowseItemsOptions
   #extent: Extent | null
   #useExtent: boolean
-  /** What the categories are added to. */
+  /** The query without category and title. */
   #base = ''
   #categories: HTMLSelectElement | null = null
   #searchBox = this.attached('search').querySelector('input')!
@@ -107,7 +107,7 @@ export default class BrowseItems extends _EventedWidget<{
     this.own({ remove: () => this._closePopup() })
   }
 
-  /** Looks for the first items. */
+  /** Starts the first search. */
   override startup(): void {
     if (this.started) return
     super.startup()
@@ -148,7 +148,7 @@ export default class BrowseItems extends _EventedWidget<{
     this.#look()
   }
 
-  /** Looks for what a query finds, and for a title if one is given; resolves with the grid. */
+  /** Searches for the items that match a query, and a title if one is given. Resolves with the grid. */
   _fetchItems(query: string, title?: string): Promise<CardGrid> {
     this.#base = query
     return this.#fetch(query, title)
@@ -203,7 +203,7 @@ export default class BrowseItems extends _EventedWidget<{
     this.#searchTimer = window.setTimeout(() => this.#search(), this.#options.searchKeypressDelay ?? 250)
   }
 
-  /** What the category and the typed text find together. */
+  /** Searches for the selected category and the typed title. */
   #search(): void {
     clearTimeout(this.#searchTimer)
     const { categoryType = 'tags' } = this.#options
@@ -212,7 +212,7 @@ export default class BrowseItems extends _EventedWidget<{
     void this.#fetch(this.#base + clause, this.#searchBox.value)
   }
 
-  /** Back to the usual category, and to all titles. */
+  /** Selects the default category again, and clears the title. */
   reset(): void {
     if (!this.grid) return
     const { selectedCategory, categories = [] } = this.#options
@@ -223,7 +223,7 @@ export default class BrowseItems extends _EventedWidget<{
     if (!isSame) this.#search()
   }
 
-  /** Ready for the next choice, which is seldom one with the same title. */
+  /** Clears the selection and the title. The next item that the user looks for rarely has the same one. */
   clear(): void {
     this._closePopup()
     this.grid?.clearSelection()

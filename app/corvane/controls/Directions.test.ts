@@ -56,7 +56,7 @@ const inputs = () => [...directions.domNode.querySelectorAll<HTMLInputElement>('
 const rows = () => [...directions.domNode.querySelectorAll<HTMLElement>('.corvaneRoute')]
 const button = (className: string) => directions.domNode.querySelector<HTMLElement>(`.${className}`)!
 const said = () => directions._errorNode.textContent
-/** All that shows the stops, side by side. */
+/** Checks that input boxes, markers, and labels all match the stops. */
 function expectAgreement(): void {
   const { stops, geocoders, stopGraphics, textGraphics } = directions
   expect(geocoders.map(({ value }) => value)).toEqual(stops.map(({ name }) => name))
@@ -92,7 +92,7 @@ async function drag(
       }),
     )
   vi.spyOn(surface, 'setPointerCapture').mockReturnValue()
-  // A finger is there when it presses, and not before.
+  // A mouse moves before the press. A finger can't.
   send('pointerenter', 0)
   if (pointerType === 'mouse') send('pointermove', 0)
   send('pointerdown', 0)
@@ -102,7 +102,7 @@ async function drag(
   send('pointerleave', 1)
 }
 
-it('shows the way between two typed places on the map and in words, and follows their order', async () => {
+it('shows the route between two typed addresses on the map and in words, and updates it when their order changes', async () => {
   await open()
   await userEvent.fill(inputs()[0]!, texts[0]!)
   await userEvent.fill(inputs()[1]!, texts[1]!)
@@ -124,7 +124,7 @@ it('shows the way between two typed places on the map and in words, and follows 
   expect(rows()[0]!.textContent).toContain('2600 Q Street')
   expectAgreement()
 
-  // By the keyboard, without dragging anything.
+  // With the keyboard instead of dragging.
   button('corvaneStopDnDHandle').querySelector('button')!.focus()
   await userEvent.keyboard('{ArrowDown}')
   await vi.waitUntil(() => finished.length === 3)
@@ -135,7 +135,7 @@ it('shows the way between two typed places on the map and in words, and follows 
   expectAgreement()
 })
 
-it('keeps stops, boxes, markers and labels together whatever becomes of them', async () => {
+it('input boxes, markers, and labels match the stops after every change', async () => {
   await open()
   await directions.addStops(places)
   expect(names()).toHaveLength(3)
@@ -154,7 +154,7 @@ it('keeps stops, boxes, markers and labels together whatever becomes of them', a
   await directions.updateStop(places[0]!, 0, true)
   expect(directions.stops[0]!.feature!.geometry).not.toEqual(first!.feature!.geometry)
   expectAgreement()
-  // Of two changes at once the last counts.
+  // Of two changes at once, the last one counts.
   const { geometry } = directions.stops[0]!.feature!
   await Promise.all([directions.updateStop(places[1]!, 0), directions.updateStop(places[0]!, 0)])
   expect(directions.stops[0]!.feature!.geometry).toEqual(geometry)
@@ -167,14 +167,14 @@ it('keeps stops, boxes, markers and labels together whatever becomes of them', a
   expect(names()).toHaveLength(3)
 })
 
-it('adds what it finds in its order, and names what it does not find', async () => {
+it("adds the addresses that it finds in their order, and names those that it doesn't find", async () => {
   await open()
   const values = [texts[0]!, 'Zzyzxqq 99999', texts[1]!, texts[2]!]
   expect(await directions.addStops(values)).toBe(values)
   expect(names().map((name) => name.slice(0, 4))).toEqual(['122 ', '2600', '1700'])
   expect(said()).toContain('“Zzyzxqq 99999” could not be found.')
   expect(rows().length).toBeGreaterThan(5)
-  // The best order comes from the service, and the list follows.
+  // The service returns the best order, and the list adopts it.
   await directions.addStop(places[0]!)
   await userEvent.click(button('corvaneStopsOptionsButton'))
   await userEvent.click(button('corvaneFindOptimalOrderOption'))
@@ -183,7 +183,7 @@ it('adds what it finds in its order, and names what it does not find', async () 
   expectAgreement()
 })
 
-it('takes clicks on the map for stops, in one control at a time', async () => {
+it('clicks on the map add stops, in one control at a time', async () => {
   await open({ mapClickActive: true })
   const active = vi.fn()
   directions.on('map-click-active', active)
@@ -210,7 +210,7 @@ it('takes clicks on the map for stops, in one control at a time', async () => {
   expect(map.activeDirectionsWidget).toBe(directions)
 })
 
-it('leads the route through where it is dragged to, and lets go of it with a click', async () => {
+it('dragging the route adds a waypoint, and clicking the waypoint removes it', async () => {
   await open({ mapClickActive: true })
   await directions.addStops(places.slice(0, 2))
   const before = rows().map(({ textContent }) => textContent)
@@ -233,7 +233,7 @@ it('leads the route through where it is dragged to, and lets go of it with a cli
   expect(inputs().filter((input) => input.checkVisibility())).toHaveLength(2)
   expectAgreement()
 
-  // Exactly sideways, too, and with the new place's own name.
+  // A stop can also be dragged exactly sideways, and gets the name of its new location.
   const last = directions.stops[2]!
   await drag(last.feature!.geometry as Point, 0, 0)
   await drag(directions.stops[2]!.feature!.geometry as Point, 90, 0)
@@ -246,7 +246,7 @@ it('leads the route through where it is dragged to, and lets go of it with a cli
   expect(names()).toHaveLength(2)
 })
 
-it('lets a finger beside a stop move it, and Escape put it back', async () => {
+it('a finger next to a stop can drag it, and Escape moves it back', async () => {
   await open({ mapClickActive: true })
   await directions.addStops(places.slice(0, 2))
   const finger = { pointerType: 'touch', beside: 18 }
@@ -263,13 +263,13 @@ it('lets a finger beside a stop move it, and Escape put it back', async () => {
   expectAgreement()
 })
 
-it('writes lengths in other units at once, and finds the way by car among others and on foot', async () => {
+it('changes the units of length immediately, and finds routes that consider traffic or are for walking', async () => {
   await open({ stops: places, directionsLengthUnits: units.KILOMETERS, routeTaskUrl: '' })
   expect(finished).toHaveLength(1)
   const summary = () => button('corvaneResultsSummary').textContent!
   const length = Number.parseFloat(summary())
   expect(summary()).toContain('kilometers')
-  // It is said, too, to whoever waits for it without seeing it.
+  // Screen readers announce it, too.
   expect(directions.domNode.querySelector('.toolkit-only-said[role=status]:not(:empty)')!.textContent).toBe(
     summary(),
   )
@@ -294,7 +294,7 @@ it('writes lengths in other units at once, and finds the way by car among others
   await expect(directions._setTravelMode('Flying')).rejects.toBe('Flying')
 })
 
-it('shows a maneuver on the map while the pointer or the keyboard is on it', async () => {
+it('highlights a maneuver on the map while the pointer or the keyboard focus is on it', async () => {
   await open({ stops: places.slice(0, 2), showSegmentPopup: true })
   const layer = directions.displayedRouteGraphics[0]!.getLayer()!
   const route = layer.graphics.length
@@ -316,7 +316,7 @@ it('shows a maneuver on the map while the pointer or the keyboard is on it', asy
   await expect(directions.zoomToSegment(1)).rejects.toThrow('No directions.')
 })
 
-it('prints in a window of its own, and says when the browser keeps it from opening', async () => {
+it('prints in a separate window, and says if the browser blocks it', async () => {
   await open({ stops: places.slice(0, 2) })
   const frame = document.body.appendChild(document.createElement('iframe'))
   const opened = vi.spyOn(window, 'open').mockReturnValue(frame.contentWindow)
@@ -339,21 +339,24 @@ it('prints in a window of its own, and says when the browser keeps it from openi
 it.each([
   ['', /\/server\/results\/.*png$/],
   ['/switch/error:500', /^data:image/],
-])('shows the map that a print service at "%s/..." draws, or its own', async (how, address) => {
-  const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
-  await open({ stops: places.slice(0, 2), printTaskUrl: services + how + task })
-  const frame = document.body.appendChild(document.createElement('iframe'))
-  const opened = vi.spyOn(window, 'open').mockReturnValue(frame.contentWindow)
-  await userEvent.click(button('corvaneResultsPrint'))
-  const picture = () => frame.contentDocument!.querySelector<HTMLImageElement>('#divMap img')
-  await vi.waitUntil(picture)
-  expect(picture()!.src).toMatch(address)
-  opened.mockRestore()
-  frame.remove()
-})
+])(
+  'prints the map image from a print service at "%s/...", or the page\'s own if that fails',
+  async (how, address) => {
+    const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
+    await open({ stops: places.slice(0, 2), printTaskUrl: services + how + task })
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    const opened = vi.spyOn(window, 'open').mockReturnValue(frame.contentWindow)
+    await userEvent.click(button('corvaneResultsPrint'))
+    const picture = () => frame.contentDocument!.querySelector<HTMLImageElement>('#divMap img')
+    await vi.waitUntil(picture)
+    expect(picture()!.src).toMatch(address)
+    opened.mockRestore()
+    frame.remove()
+  },
+)
 
 it.each(['error:500', 'status:503', 'html', 'cut'])(
-  'says that the route service answers with %s, and keeps the stops',
+  'keeps the stops, and reports the route service if it responds with %s',
   async (how) => {
     await open({ routeTaskUrl: `${services}/switch/${how}${routes}`, mapClickActive: true }, false)
     await vi.waitUntil(said)
@@ -366,7 +369,7 @@ it.each(['error:500', 'status:503', 'html', 'cut'])(
   },
 )
 
-it('names the stop that no street leads to, and has the way when the service is back', async () => {
+it("names a stop that isn't on any street, and finds the route once the service works again", async () => {
   await open({ stops: [texts[0]!, new Graphic(new Point(-97.5, 40.8, 4326))] })
   expect(finished[0]).toBeInstanceOf(Error)
   expect(directions.errors[1]).toMatch(/^The stop ".*" isn’t on any street\.$/)
@@ -383,7 +386,7 @@ it('names the stop that no street leads to, and has the way when the service is 
   expect([directions.loaded, said()]).toEqual([true, ''])
 })
 
-it('takes stops that come before the map is there', async () => {
+it('accepts stops before the map has loaded', async () => {
   const box = document.body.appendChild(document.createElement('div'))
   box.style.cssText = 'width: 300px; height: 300px'
   const late = new CorvaneMap(box, { center: [-96.7026, 40.8136], scale: 20_000 })
@@ -399,7 +402,7 @@ it('takes stops that come before the map is there', async () => {
   box.remove()
 })
 
-it('shows only the answer to what was asked last, and says which way could not be found', async () => {
+it('shows only the response to the last request, and reports if there is no route', async () => {
   await open({ stops: places.slice(0, 2) })
   const older = directions.getDirections()
   const newer = directions._changeStopOrder()

@@ -40,15 +40,15 @@ export type { DirectionsOptions, DirectionsStop, StopValue }
 const texts = jsapi.widgets.directions
 let count = 0
 
-/** The way from door to door: stops to type, click and drag, the route through them on the map and in words. */
+/** Finds a route. The user types, clicks, and drags stops, and sees the route on the map and in words. */
 export default class Directions extends StopEditor {
   override readonly declaredClass = 'corvane.controls.Directions'
   readonly id: string
-  /** What the caller gave, over what holds without it. */
+  /** The caller's options, merged with the default ones. */
   readonly defaults: DirectionsOptions
   loaded = false
   _solveInProgress = false
-  /** Moves stops and the route on the map; none where they can't be dragged. */
+  /** Moves stops and the route on the map. Null if they can't be dragged. */
   editToolbar: Edit | null = null
 
   onLoad = this.hook('load')
@@ -63,10 +63,10 @@ export default class Directions extends StopEditor {
   #service: RouteService | null = null
   #routeParams: Partial<RouteParameters> = {}
   #connecting: Promise<void> | null = null
-  /** Counts what asks for a route: only the answer to the last counts. */
+  /** Counts requests for a route, as only the response to the last one counts. */
   #turn = 0
   #newest: Promise<RouteSolveResult | Error> = Promise.resolve(new Error())
-  /** Whether stops were sent since the last clearing. */
+  /** Whether a route was requested since the last `clearDirections`. */
   #hasRoute = false
 
   constructor(options: DirectionsOptions, srcNodeRef: HTMLElement | string) {
@@ -103,9 +103,9 @@ export default class Directions extends StopEditor {
     super.destroy()
   }
 
-  // Set-up
+  // Setup
 
-  /** Makes ready to find stops and routes. Without the route service the stops can be entered all the same. */
+  /** Prepares the search for stops and routes. If the route service fails, stops can still be entered. */
   async _configure(): Promise<true> {
     await this.prepare()
     if (this.dragging) this.#dragging ??= this.own(new RouteDragging(this.#draggingHost()))
@@ -118,7 +118,7 @@ export default class Directions extends StopEditor {
     return true
   }
 
-  /** Reads what the route service can do; its failure stands where people look, with a way to try again. */
+  /** Reads what the route service can do. If that fails, the panel shows the error, with a button to try again. */
   #connect(): Promise<void> {
     this.#connecting ??= this.#readService().finally(() => (this.#connecting = null))
     return this.#connecting
@@ -171,7 +171,7 @@ export default class Directions extends StopEditor {
     this.onLoad()
   }
 
-  /** What each request says besides its stops; a field that is changed counts from the next one on. */
+  /** The parameters of each request besides its stops. Changes apply from the next request on. */
   get routeParams(): Partial<RouteParameters> {
     return this.#service?.parameters ?? this.#routeParams
   }
@@ -188,11 +188,11 @@ export default class Directions extends StopEditor {
     return this.#service?.description ?? null
   }
 
-  // The way
+  // The route
 
   /**
-   * Finds the way through the stops, and shows it. Resolves with what the service answered, or with its failure, which
-   * has been told then; rejects when there are too few stops or one can't be found. Of several calls the last counts.
+   * Finds the route through the stops, and shows it. Resolves with the service's response, or with an error that was
+   * already shown. Rejects if there are too few stops, or one can't be found. Earlier calls get the last one's result.
    */
   getDirections(): Promise<RouteSolveResult | Error> {
     return this._getDirections()
@@ -261,7 +261,7 @@ export default class Directions extends StopEditor {
   #failed(error: Error, sent: SentName[]): Error {
     this.clearRoute()
     this.stops = this.stops.map((stop) => withStatus(stop, 5))
-    // Who can't reach the service has read so already.
+    // If the service can't be reached, the user was already told.
     if (this.#service?.description) {
       console.error(error)
       for (const sentence of sentencesFor(error, sent)) this._resultError(sentence)
@@ -270,7 +270,9 @@ export default class Directions extends StopEditor {
     return error
   }
 
-  /** The best order leaves no sense in waypoints, nor does an end that is none. */
+  /**
+   * Leaves out waypoints that make no sense: all if the service may reorder the stops, else those after the last stop.
+   */
   #routable(): Stops {
     const stops = withoutEmpty(this.stops, this.minStops)
     if (this.optimalRoute) return withoutWaypoints(stops)
@@ -278,7 +280,7 @@ export default class Directions extends StopEditor {
     return stops.slice(0, end)
   }
 
-  /** What is on its way was asked for other stops. Who waits for it hears that it ended. */
+  /** Cancels the current request because the stops have changed. Its callers get an `AbortError`. */
   protected override abandon(): void {
     this.#turn++
     if (!this._solveInProgress) return
@@ -308,7 +310,7 @@ export default class Directions extends StopEditor {
     this.onDirectionsFinish(answer)
   }
 
-  /** Takes the route away; the stops stay. With no route there, all begins anew. */
+  /** Removes the route and keeps the stops. If there is no route, restores the initial stops. */
   clearDirections(): Promise<void> {
     return this._clearDirections()
   }
@@ -343,7 +345,7 @@ export default class Directions extends StopEditor {
     else map.removeLayer(trafficLayer)
   }
 
-  // Choices
+  // Options
 
   protected override optionChanged(): void {
     this.createRouteSymbols()
@@ -376,8 +378,8 @@ export default class Directions extends StopEditor {
   // Clicks on the map
 
   /**
-   * From now on a click on the map adds a stop, here and in no other directions of the map. Tools that were taken
-   * since the time go first.
+   * From now on, clicks on the map add stops here, and in no other `Directions` of the map. Tools that were activated
+   * after `time` take precedence.
    */
   activate(time?: number): void {
     this.mapClickActive = true

@@ -6,9 +6,9 @@ import jsapi from '../nls/jsapi'
 import _MapControl, { type MapControlOptions } from './_MapControl'
 
 export interface HomeButtonOptions extends MapControlOptions {
-  /** Where the map returns to; without it, what the map shows when both are ready. */
+  /** Where the map returns to. By default, the extent when the map and the button are ready. */
   extent?: Extent | null
-  /** Whether all of the extent is shown, rather than the level nearest to it. */
+  /** Whether to show the whole extent, rather than the level nearest to it. */
   fit?: boolean
 }
 
@@ -24,7 +24,7 @@ const template = `
   </div>
 </div>`
 
-/** Brings the map back to where it began. */
+/** Returns the map to its home extent. */
 export default class HomeButton extends _MapControl<{ load: object; home: HomeEvent }> {
   override readonly declaredClass = 'corvane.controls.HomeButton'
   extent: Extent | null
@@ -42,7 +42,7 @@ export default class HomeButton extends _MapControl<{ load: object; home: HomeEv
     this.extent ??= map.extent
   }
 
-  /** Resolves when the map is there; whoever listens to "home" hears the same, and of a failure, too. */
+  /** Resolves when the map has arrived. "home" also fires then, or if the move fails. */
   home(): Promise<HomeEvent> {
     return optional(this.#goHome())
   }
@@ -52,7 +52,7 @@ export default class HomeButton extends _MapControl<{ load: object; home: HomeEv
     this.#button.classList.add('loading')
     try {
       if (!extent) throw new Error('HomeButton::home extent is undefined')
-      // A map that is leaving still tells the extent where it last stood.
+      // While the map is moving away, `extent` is still the one before the move.
       if (map!.extent !== extent || !map!.isAt(extent, this.fit, true))
         await map!.setExtent(extent, this.fit, true)
     } catch (reason) {

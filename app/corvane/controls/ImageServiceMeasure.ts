@@ -26,18 +26,18 @@ import ImageServiceMeasureTool, {
 export interface ImageServiceMeasureOptions extends MeasureSymbols {
   map?: CorvaneMap | null
   layer?: ImageServiceLayerMixin | null
-  /** Results stand in the map's pop-up and not in the control. The text "false" is false. */
+  /** Shows results in the map's pop-up instead of in the control. The text "false" counts as false. */
   displayMeasureResultInPopup?: boolean | string
   layout?: 'toolbar' | 'dropDown'
   linearUnit?: string
   angularUnit?: string
   areaUnit?: string
-  /** The only operations to offer, by their values; all that the layer's service knows if none are named. */
+  /** The values of the operations to offer. By default, all that the layer's service supports. */
   displayOperations?: string[] | null
 }
 
 interface Events {
-  /** When the control takes the map's clicks for itself, and when it gives them back. */
+  /** Fires when the control takes the map's clicks, and when it gives them back. */
   'active-change': { active: boolean }
 }
 
@@ -53,7 +53,7 @@ const template = `
 
 const without3D = (name: string) => name.replace('_3D', '')
 
-/** Measures in the pictures of an image service: an operation is chosen, drawn on the map, and answered in words. */
+/** Measures in the images of an image service. The user selects an operation and draws on the map. */
 export default class ImageServiceMeasure extends Control<Events> {
   readonly declaredClass = 'corvane.controls.ImageServiceMeasure'
   map: CorvaneMap | null
@@ -67,7 +67,7 @@ export default class ImageServiceMeasure extends Control<Events> {
 
   _supportedMeasureOperations: string[] = []
   _has3DOperations = false
-  /** From an operation to its form in three dimensions. */
+  /** The 3D variant of each operation. */
   _map3DOperations: Record<string, string> = {}
   _enabled3DCheckbox = false
   _supportedUnits: MeasureUnits | null = null
@@ -112,7 +112,7 @@ export default class ImageServiceMeasure extends Control<Events> {
       names.filter((name) => name.endsWith('_3D')).map((name) => [without3D(name), name]),
     )
     this._has3DOperations = Object.keys(this._map3DOperations).length > 0
-    // Where nothing is offered in the plane, there is no choice.
+    // If there are only 3D operations, the user has no choice.
     this._enabled3DCheckbox = this._has3DOperations && names.every((name) => name.endsWith('_3D'))
     const units = (this._supportedUnits = tool.getSupportedUnits())
     const unitOf = (given: string | undefined, known: string[], usual: string) =>
@@ -308,7 +308,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     this.onActiveChange(isActive)
   }
 
-  /** Marks the current operation, which is the one that is on, unless another tool has the map's clicks. */
+  /** Highlights the current operation if it is active, and no other tool has the map's clicks. */
   #showCurrent(isAtWork = true): void {
     const isActive = this.#isActive && isAtWork
     const current = this._currentOperation && without3D(this._currentOperation)
@@ -343,7 +343,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     this.#measureAgain()
   }
 
-  /** Also when a unit has changed. */
+  /** Also called when a unit has changed. */
   #measureAgain(): void {
     const { measureToolbar: tool, _currentGraphic: graphic, _currentOperation: operation } = this
     if (!graphic || !tool) return
@@ -356,7 +356,7 @@ export default class ImageServiceMeasure extends Control<Events> {
           if (!Object.values(answer ?? {}).some(Boolean)) throw new Error()
           return answer
         } catch (error) {
-          // What the service says of it comes after the general.
+          // The service's own message follows the general one.
           const reason = (error as Error).message
           throw new Error(`${texts.measurementErrorGeneric} ${reason}`.trim(), { cause: error })
         }
@@ -368,11 +368,11 @@ export default class ImageServiceMeasure extends Control<Events> {
     )
   }
 
-  /** Opens the map's pop-up beside what was drawn; who closes it is done with that. */
+  /** Opens the map's pop-up at the drawing. When the user closes it, the drawing is removed, too. */
   #popupAt(graphic: Graphic): HTMLElement {
     const { infoWindow } = this.map!
     const content = make('div', 'corvaneMeasurementResultString', { ariaLive: 'polite' })
-    // What an earlier click found doesn't lie here.
+    // The features of an earlier click aren't at this location.
     if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
     infoWindow.setTitle(texts.infoWindowTitle)
     infoWindow.setContent(content)
@@ -380,14 +380,14 @@ export default class ImageServiceMeasure extends Control<Events> {
     const handle = infoWindow.on('hide', () => {
       handle.remove()
       if (this._currentGraphic !== graphic) return
-      // On a phone it goes on over the whole page.
+      // On a phone, opening the content over the whole page also hides the pop-up, but loading has to continue.
       if (!content.checkVisibility()) this.stopLoading(content)
       this._removeDraws()
     })
     return content
   }
 
-  /** What was measured, as markup in which all that the service says is text. */
+  /** The result as markup. Texts from the service are escaped. */
   _measureResultString(answer: MeasureAnswer | null): string {
     const labels = texts.measureDialog as Texts
     const number = numberFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 })
@@ -397,7 +397,7 @@ export default class ImageServiceMeasure extends Control<Events> {
       const capital = key.charAt(0).toUpperCase() + key.slice(1)
       const label = `<b>${escapeHTML(labels[capital] ?? capital)}</b>`
       if (name === 'point') {
-        // A height comes with the operations in three dimensions.
+        // Only 3D operations return a height.
         const place = ['x', 'y', 'z'].flatMap((axis) => {
           const at = (value as Record<string, number | undefined>)[axis]
           return at == null ? [] : `${labels[axis.toUpperCase()]} : ${number.format(at)}<br>`
@@ -413,9 +413,9 @@ export default class ImageServiceMeasure extends Control<Events> {
     return lines.join('') || escapeHTML(texts.measurementErrorGeneric)
   }
 
-  // The end
+  // Cleanup
 
-  /** Ends measuring and takes back what was drawn. */
+  /** Stops measuring and removes the drawing. */
   deactivate(): void {
     this.#clear()
     this.measureToolbar?.deactivate()
@@ -438,7 +438,7 @@ export default class ImageServiceMeasure extends Control<Events> {
   }
 }
 
-/** A point itself, the middle of a line's first part, or the centre of an area. */
+/** The point itself, the center of a line's first segment, or the center of an area. */
 function anchorOf(geometry: Geometry): Point {
   if (geometry instanceof Point) return geometry
   if (geometry instanceof Polyline) {

@@ -18,10 +18,10 @@ export interface InfoViewOptions {
   sections?: { title?: string }[]
 }
 
-/** Pixels that a key scrolls by. */
+/** Pixels that an arrow key scrolls by. */
 const line = 40
 
-/** A list of blocks that follows the finger, and glides on after a flick. */
+/** A list of blocks that scrolls with the finger, and keeps moving after a flick. */
 export default class InfoView extends Evented<InfoViewEvents> {
   readonly declaredClass = 'corvane.controls.InfoView'
   onCreate = this.hook<[items: TouchItem[]]>('create', 'items')
@@ -77,14 +77,14 @@ export default class InfoView extends Evented<InfoViewEvents> {
       this.#touch.on('touch-start', (event) => this.#started(event)),
       this.#touch.on('touch-move', (event) => this.#moved(event)),
       this.#touch.on('touch-end', (event) => this.#ended(event)),
-      // The browser brings what gets the focus into view in its own way.
+      // To show an element that gets the focus, the browser scrolls the container. Move the content instead.
       listen(this.container, 'scroll', () => {
         const { scrollTop } = this.container
         if (!scrollTop) return
         this.container.scrollTop = 0
         this.#scrollBy(-scrollTop)
       }),
-      // A narrow window may belong to a computer.
+      // A narrow window can also be on a desktop computer.
       listen(this.container, 'wheel', (event) => this.#scrollBy(-event.deltaY)),
       listen(this.container, 'keydown', (event) => {
         const page = this.container.clientHeight - line
@@ -106,7 +106,7 @@ export default class InfoView extends Evented<InfoViewEvents> {
     this.animateTo()
   }
 
-  /** Back to the top, at once. */
+  /** Scrolls to the top immediately, whatever the offset. */
   animateTo(_offset?: number): void {
     this.#scrollTo({ target: 0, duration: 0 })
   }

@@ -39,7 +39,7 @@ export interface InfoWindowOptions {
   title?: string
 }
 
-/** A framed window at one point of the map, which opens towards the map's middle. */
+/** A framed window at a point of the map, which opens toward the map's center. */
 export default class InfoWindow extends InfoWindowBase {
   static readonly ANCHOR_UPPERRIGHT = 'upperright'
   static readonly ANCHOR_LOWERRIGHT = 'lowerright'
@@ -48,7 +48,7 @@ export default class InfoWindow extends InfoWindowBase {
 
   override readonly declaredClass: string = 'corvane.controls.InfoWindow'
   override anchor = InfoWindow.ANCHOR_UPPERRIGHT
-  /** Holds whatever the point. */
+  /** If set, the window always opens to this side of its point. */
   fixedAnchor: string | null = null
   override isShowing = true
   isContentShowing = true
@@ -164,7 +164,7 @@ export default class InfoWindow extends InfoWindowBase {
     this.onResize(width, height)
   }
 
-  /** Each offset counts from where the window was put last. */
+  /** With `isDelta`, each offset counts from where the window was last placed. */
   move(point: { x: number; y: number }, isDelta = false): void {
     const { coords, map } = this
     let place = point
@@ -178,7 +178,7 @@ export default class InfoWindow extends InfoWindowBase {
     this.#standAt(place)
   }
 
-  /** Has the window open to one side whatever the point; without an argument the point decides again. */
+  /** Makes the window always open to one side. Without an argument, the point decides again. */
   setFixedAnchor(anchor?: string | null): void {
     if (anchor && !this.#anchors.includes(anchor)) return
     this.fixedAnchor = anchor || null
@@ -250,7 +250,7 @@ export default class InfoWindow extends InfoWindowBase {
   }
 }
 
-/** The copy of a place that lies nearest to the middle of a map which repeats the world. */
+/** On a map that repeats the world, returns the x of the copy nearest to the map's center. */
 function shownOn(x: number, map: CorvaneMap): number {
   const frame = map._getFrameWidth()
   if (frame === -1) return x

@@ -23,7 +23,7 @@ afterEach(() => {
   map.container.remove()
 })
 
-/** A map of 800 by 400 pixels with a point in its middle. */
+/** A map of 800 by 400 pixels with a point at its center. */
 async function open(options: LayerSwipeOptions = {}): Promise<LayerSwipe> {
   const box = document.createElement('div')
   box.style.cssText = 'position: relative; width: 800px; height: 400px'
@@ -45,7 +45,7 @@ async function open(options: LayerSwipeOptions = {}): Promise<LayerSwipe> {
 
 const handle = (swipe: LayerSwipe) => swipe.domNode.querySelector<HTMLElement>('[role="slider"]')!
 const numbers = () => last.map(({ left, right, top, bottom }) => [left, right, top, bottom])
-/** The box that a layer shows in, as its element has it; none when all of it shows. */
+/** The box that a layer is clipped to, according to its element's style. Undefined if it isn't clipped. */
 const shown = (layer: Layer) => {
   const path = layer
     .getNode()!
@@ -66,7 +66,7 @@ it.each([
   expect(numbers()).toEqual([box, [left, right - left, top, bottom - top]])
 })
 
-it('shows layers within the frame of a lens', async () => {
+it('shows layers only inside the frame of a lens', async () => {
   const swipe = await open({ type: 'scope', left: 50, top: 60 })
   handle(swipe).style.width = '100px'
   swipe.swipe()
@@ -77,7 +77,7 @@ it('shows layers within the frame of a lens', async () => {
   ])
 })
 
-it('follows a drag and the keys, and comes back when the map has shrunk', async () => {
+it('the bar follows drags and arrow keys, and returns to its first position if the map shrinks', async () => {
   const swipe = await open()
   expect(shown(marks)).toEqual([0, 198, 0, 400])
   await userEvent.dragAndDrop(handle(swipe), map.container, {
@@ -110,7 +110,7 @@ it('follows a drag and the keys, and comes back when the map has shrunk', async 
   expect(shown(marks)).toBeUndefined()
 })
 
-it('clicks through the lens on what shows there, and nowhere on what is hidden', async () => {
+it('a click through the lens hits what it shows, and a click elsewhere hits nothing that is hidden', async () => {
   const swipe = await open({ type: 'scope' })
   const clicks: boolean[] = []
   map.on('click', ({ graphic }) => clicks.push(!!graphic))
@@ -124,14 +124,14 @@ it('clicks through the lens on what shows there, and nowhere on what is hidden',
   expect(map.infoWindow.isShowing).toBe(true)
   map.infoWindow.hide()
 
-  // What ends a drag is no click.
+  // The end of a drag isn't a click.
   await userEvent.dragAndDrop(handle(swipe), map.container, { targetPosition: { x: 0, y: 0 }, steps: 3 })
   await clickMiddle()
   await expect.poll(() => clicks).toEqual([true, false])
   expect(map.infoWindow.isShowing).toBe(false)
 })
 
-it('lets areas be drawn through the lens, up to the corner of a double click', async () => {
+it('an area can be drawn through the lens, and a double click adds its last corner', async () => {
   await open({ type: 'scope' })
   const draw = new Draw(map)
   const corners: number[] = []
@@ -151,7 +151,7 @@ it('lets areas be drawn through the lens, up to the corner of a double click', a
   draw.deactivate()
 })
 
-it('says what it can not swipe, and swipes the rest', async () => {
+it("reports layers that it can't swipe, and swipes the others", async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const lost = new OrluneTiledMapServiceLayer(`${inject('services')}/nothing/MapServer`)
   await open({ layers: [lost, 'nobody', 'ground'] })

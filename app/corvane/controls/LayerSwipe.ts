@@ -14,17 +14,17 @@ import { clipOf, firstPlace, kindOf, type SwipeKind } from './layerSwipe/places'
 
 export interface LayerSwipeOptions {
   map?: CorvaneMap | null
-  /** What is clipped: layers of the map, or their ids. */
+  /** The map's layers to clip, or their IDs. */
   layers?: (Layer | string)[]
   theme?: string
   enabled?: boolean
-  /** A bar that is "vertical" or "horizontal", or "scope", a lens. */
+  /** "vertical" or "horizontal" for a bar, or "scope" for a lens. */
   type?: SwipeKind | (string & {})
   /** Whether the layers show on the other side of the bar. */
   invertPlacement?: boolean
-  /** Pixels of the lens's frame. */
+  /** The width of the lens's frame in pixels. */
   clip?: number
-  /** Where the handle stands first. */
+  /** The handle's first position. */
   top?: number
   left?: number
 }
@@ -50,7 +50,7 @@ const template = `
   </div>
 </div>`
 
-/** Uncovers what lies beneath layers: they show on one side of a bar alone, or within a lens. */
+/** Reveals what is below layers by showing them only on one side of a bar, or only inside a lens. */
 export default class LayerSwipe extends _MapControl<Events> {
   override readonly declaredClass = 'corvane.controls.LayerSwipe'
   layers: Layer[] = []
@@ -63,9 +63,9 @@ export default class LayerSwipe extends _MapControl<Events> {
   #invertPlacement: boolean
   #handle = this.attached('handle')
   #following: Handle | null = null
-  /** A press that moved the lens is no click. */
+  /** Whether the last press moved the lens, and therefore isn't a click. */
   #wasMoved = false
-  /** Whether somebody has put the handle where it stands. */
+  /** Whether the user has moved the handle. */
   #isPut = false
 
   constructor(options: LayerSwipeOptions = {}, node?: HTMLElement | string | null) {
@@ -111,7 +111,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.swipe()
   }
 
-  /** Where the handle stands now. */
+  /** The handle's current position. */
   get place(): { left: number; top: number } {
     const { left, top } = this.#handle.style
     return { left: Number.parseFloat(left), top: Number.parseFloat(top) }
@@ -142,7 +142,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     super.startup()
   }
 
-  /** Layers that can't be read leave the others to be swiped. */
+  /** Layers that fail to load don't prevent the others from being swiped. */
   protected override async begin(): Promise<void> {
     const results = await Promise.allSettled(this.layers.map((layer) => whenLoaded(layer)))
     if (this.destroyed || this.map!.destroyed) return
@@ -154,11 +154,11 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.#apply()
     super.begin()
     this.swipe()
-    // Its style sheet may come late, and with it its size.
+    // The style sheet may load late, and change the handle's size.
     this.watchSize(() => this.#isPut || this.#begin(), this.#handle)
   }
 
-  /** Clips every layer by where the handle stands. */
+  /** Clips all layers according to the handle's position. */
   swipe(): void {
     const map = this.map!
     if (!this.loaded || !this.#enabled || this.destroyed) return
@@ -221,7 +221,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     if (this.loaded && this.#enabled) this.#fit()
   }
 
-  /** A handle that would be outside of the map goes back to where it began. */
+  /** Returns the handle to its first position if it would be outside the map. */
   #fit(): void {
     const { width, height } = this.map!
     const { offsetLeft: left, offsetTop: top } = this.#handle
@@ -231,7 +231,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.swipe()
   }
 
-  /** One takes a bar in the middle of what can be seen of it, whatever lies over the map's edges. */
+  /** Centers the bar's grip in the part of the bar that no panel covers. */
   #placeGrip(): void {
     const { width, height, seenBox: seen } = this.map!
     const right = width - seen.left - seen.width
@@ -270,7 +270,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     })
     this.listen(handle, 'pointerdown', () => (this.#wasMoved = false), { capture: true })
     this.listen(handle, 'keydown', (event) => this.#press(event))
-    // The wheel zooms the map, also where something lies over it.
+    // The wheel zooms the map even when the pointer is on the handle.
     this.listen(handle, 'wheel', (event) => {
       event.preventDefault()
       map.engineMap.getTargetElement()!.dispatchEvent(new WheelEvent(event.type, event))
@@ -291,7 +291,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.swipe()
   }
 
-  /** Through the lens the map is clicked. */
+  /** Passes clicks on the lens to the map. */
   #click(event: PointerEvent): void {
     if (this.#kind !== 'scope' || this.#wasMoved) return
     try {

@@ -16,7 +16,7 @@ config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
 let map: CorvaneMap
 let legend: Legend
 let asked: string[]
-/** Holds back the legend of the service whose address has that name in it until that is answered. */
+/** Delays the legend of the service with this name in its URL until `answer` resolves. */
 let late: { name: string; answer: () => Promise<void> } | null
 
 beforeEach(() => {
@@ -59,7 +59,7 @@ const titles = () => textsOf('.corvaneLegendServiceLabel')
 const names = () => textsOf('.corvaneLegendLayerLabel')
 const message = () => textsOf('.corvaneLegendMsg')[0]
 
-it('lists the topmost layer first, with what the scale shows, in its groups', async () => {
+it("lists the topmost layer first, with its groups and what is visible at the map's scale", async () => {
   await open('planning')
   await expect.poll(titles).toEqual(['Traffic in 2025', 'Land and Buildings'])
   expect(message()).toBeUndefined()
@@ -78,11 +78,11 @@ it('lists the topmost layer first, with what the scale shows, in its groups', as
   land.hide()
   await expect.poll(titles).toEqual(['Traffic in 2025'])
 
-  // However often it was built.
+  // Each service was asked only once, though the legend was built several times.
   expect(asked.sort()).toEqual(['Planning/LandAndBuildings', 'Transportation/Traffic'])
 })
 
-it('leaves late answers to the latest build', async () => {
+it('shows late responses only in the latest build', async () => {
   let answer = () => {}
   const promise = new Promise<void>((resolve) => {
     answer = resolve
@@ -90,7 +90,7 @@ it('leaves late answers to the latest build', async () => {
   late = { name: 'Traffic', answer: () => promise }
   await open('planning')
   const former = document.getElementById(`${legend.id}_traffic`)!
-  // Who waits sees what for.
+  // The names of the layers appear while their legends are loading.
   await expect.poll(() => former.querySelector('[role="status"]')).toBeTruthy()
   expect(titles()).toEqual(['Traffic in 2025', 'Land and Buildings'])
   legend.refresh()
@@ -101,7 +101,7 @@ it('leaves late answers to the latest build', async () => {
   expect(asked.filter((name) => name.includes('Traffic'))).toHaveLength(1)
 })
 
-it('shows the others when a service fails, and says when there is nothing', async () => {
+it('shows the other legends if a service fails, and says if there are none', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const layers = ['World', 'Atlas'].map((name) => ({
     id: name.toLowerCase(),
@@ -121,7 +121,7 @@ it('shows the others when a service fails, and says when there is nothing', asyn
   await expect.poll(message).toBe('No legend')
 })
 
-it('draws the symbols itself where a service has no legend', async () => {
+it('draws the symbols itself if a service has no legend', async () => {
   const answer = vi.mocked(window.fetch).getMockImplementation()!
   vi.mocked(window.fetch).mockImplementation(async (...request) =>
     String(request[0]).includes('/legend')
@@ -139,7 +139,7 @@ it('draws the symbols itself where a service has no legend', async () => {
   expect(document.querySelector('[role="alert"]')).toBeNull()
 })
 
-it('puts pictures of a WMS below, and says what features of a document are', async () => {
+it('lists a WMS last, and names the parts of a document after their type of feature', async () => {
   await open('every-kind')
   await expect.poll(() => titles().at(-1)).toBe('States')
   await expect.poll(titles).toContain('National Parks - Points')
@@ -154,7 +154,7 @@ it('puts pictures of a WMS below, and says what features of a document are', asy
   expect(names()).toEqual(['Countries'])
 })
 
-it('tells more beside the mouse while that rests on the symbols', async () => {
+it('shows a label beside the pointer while it is over the symbols', async () => {
   await open('planning')
   await expect.poll(titles).toHaveLength(2)
   legend.refresh([{ layer: map.getLayer('traffic')!, hoverLabels: { 0: 'Since <January>' } }])
@@ -167,7 +167,7 @@ it('tells more beside the mouse while that rests on the symbols', async () => {
   expect(label()).toBeUndefined()
 })
 
-it('asks the utility for the legends of servers that have none of their own', async () => {
+it('requests the legends of servers that have none from a separate service', async () => {
   const asked = vi.mocked(window.fetch).mockImplementation(async () => Response.json({ layers: [] }))
   config.defaults.legendService = `${services}/legends`
   const url = `${services}/arc/REST/services/Old/MapServer`
@@ -180,7 +180,7 @@ it('asks the utility for the legends of servers that have none of their own', as
   expect(address.searchParams.get('soapUrl')).toBe(`${services}/arc/services/Old/MapServer`)
 })
 
-it('stands on the side that the language and the arrangement say', async () => {
+it('aligns its content according to the language and `arrangement`', async () => {
   const side = () => getComputedStyle(legend.domNode.querySelector('.corvaneLegendServiceTitle')!).textAlign
   for (const [name, arrangement, expected] of [
     ['en', Legend.ALIGN_LEFT, 'left'],
@@ -197,7 +197,7 @@ it('stands on the side that the language and the arrangement say', async () => {
   }
 })
 
-it('says what it lacks', async () => {
+it('reports a missing map or container', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   await open({ operationalLayers: [] })
   new Legend({}, document.createElement('div')).startup()

@@ -17,20 +17,20 @@ export type { LegendLayerInfo }
 
 export interface LegendOptions {
   map?: CorvaneMap
-  /** All suitable layers of the map without it. */
+  /** By default, all layers of the map that have a legend. */
   layerInfos?: LegendLayerInfo[] | null
-  /** Leaves out what the map's scale hides. */
+  /** Leaves out what isn't visible at the map's scale. */
   respectCurrentMapScale?: boolean
-  /** Leaves out what is switched off. */
+  /** Leaves out layers that are turned off. */
   respectVisibility?: boolean
-  /** On which side the symbols stand: one of the class's constants. */
+  /** The side on which the symbols are: one of the class's constants. */
   arrangement?: number
-  /** Follows the map and its layers. */
+  /** Updates the legend when the map or its layers change. */
   autoUpdate?: boolean
 }
 
 const texts = jsapi.widgets.legend
-/** After any of these a layer's symbols look otherwise. */
+/** After these events, a layer's symbols may look different. */
 const layerEvents = [
   'visibility-change',
   'opacity-change',
@@ -39,14 +39,16 @@ const layerEvents = [
   'drawing-change',
   'rendering-change',
 ] as const
-/** Milliseconds within which answers wait for each other, so that what one reads doesn't move at each of them. */
+/**
+ * Milliseconds to wait for more responses, so that the legend doesn't jump with each of them while someone reads it.
+ */
 const patience = 300
 let count = 0
 
 /**
- * Shows what the symbols of the map's layers mean, the topmost layer first. Each layer has its part as soon as
- * `_createLegend` returns, under the legend's id, "_" and its own; those that a service has to be asked for are
- * filled later, wherever they are by then.
+ * Explains the symbols of the map's layers, the topmost layer first. `_createLegend` immediately adds an element for
+ * each layer, with the ID "<legend's ID>_<layer's ID>". Parts that a service has to supply are filled later, even if
+ * they have been moved by then.
  */
 export default class Legend extends _EventedWidget {
   static readonly ALIGN_LEFT = 0
@@ -56,9 +58,9 @@ export default class Legend extends _EventedWidget {
   readonly id: string
   map: CorvaneMap | null
   layerInfos: LegendLayerInfo[] | null
-  /** Those that the latest build was made of, the bottom one first. */
+  /** The layers in the latest build, the bottom one first. */
   layers: Layer[] = []
-  /** Whether they are the map's, as it has them at each build. */
+  /** Whether each build uses the layers that the map has at that time. */
   useAllMapLayers: boolean
   /** Ids of sublayers to leave out, by the id of their layer. */
   hideLayersInLegend: Record<string, (number | string)[]> = {}
@@ -70,10 +72,10 @@ export default class Legend extends _EventedWidget {
   #isUsable: boolean
   #hover: HoverLabel
   #followed: Handle | null = null
-  /** Of the parts whose services have to be asked. */
+  /** The requests for parts that a service has to supply. */
   #loadings: Loading<() => void>[] = []
   #timer = 0
-  /** Only the latest build says how far it is. */
+  /** Counts builds, because only the latest one may update the message. */
   #build = 0
 
   constructor(options: LegendOptions = {}, node?: HTMLElement | string | null) {
@@ -96,7 +98,7 @@ export default class Legend extends _EventedWidget {
     this.domNode.classList.add(this.alignRight === isRightToLeft ? 'corvaneLegendLeft' : 'corvaneLegendRight')
   }
 
-  /** Builds the legend, anew with every call. */
+  /** Builds the legend, again with each call. */
   override startup(): void {
     super.startup()
     if (!this.#isUsable || this.destroyed) return
@@ -104,7 +106,7 @@ export default class Legend extends _EventedWidget {
     else this.own(this.map!.once('load', () => this.refresh()))
   }
 
-  /** Builds the legend anew in a moment, once for all who ask until then. */
+  /** Rebuilds the legend in a moment, once for all calls until then. */
   refresh(layerInfos?: LegendLayerInfo[]): void {
     if (layerInfos) {
       this.layerInfos = layerInfos
@@ -142,7 +144,7 @@ export default class Legend extends _EventedWidget {
     const waiting = shown.flatMap((info) => {
       const { layer } = info
       const part = layerPart(info, { ...look, scale, level, hidden: this.hideLayersInLegend[layer.id] ?? [] })
-      // The last layer lies on top; what is only a picture comes below all others.
+      // The last layer is the topmost. WMS layers go below all others.
       if (part) this.domNode[isWMS(layer) ? 'append' : 'prepend'](part.element)
       return part?.ask ? [{ place: part.element, ask: part.ask }] : []
     })
@@ -155,7 +157,7 @@ export default class Legend extends _EventedWidget {
     else finish()
   }
 
-  /** Fills the parts whose services have to be asked; what comes soon appears together. */
+  /** Fills the parts that a service has to supply. Those that arrive soon appear together. */
   #load(waiting: { place: HTMLElement; ask: Ask }[]): Promise<void>[] {
     const requests = waiting.map(({ ask }) => ask())
     const together = Promise.race([Promise.allSettled(requests), pause(patience)])
@@ -186,7 +188,7 @@ export default class Legend extends _EventedWidget {
       .filter(isShown)
   }
 
-  /** Hears of what changes the legend; of layers that are on their way, in any case. */
+  /** Rebuilds the legend after changes, and in any case when a layer finishes loading. */
   #follow(): void {
     this.#followed?.remove()
     const refresh = () => this.refresh()

@@ -6,7 +6,7 @@ import LocateButton, { type LocateButtonOptions, type LocateEvent } from './Loca
 type Answer = (position: GeolocationPosition) => void
 type Failure = (error: GeolocationPositionError) => void
 
-/** A device that is where the test says. */
+/** A simulated device, whose position the test sets. */
 const device = {
   answer: (() => {}) as Answer,
   fail: (() => {}) as Failure,
@@ -59,7 +59,7 @@ const middle = () => {
   return [center.getLongitude(), center.getLatitude()].map((degrees) => Math.round(degrees * 100) / 100)
 }
 
-it('takes the map to the place once, and marks it', async () => {
+it("moves the map to the device's location once, and marks it", async () => {
   make({ scale: 50_000 })
   const found = button.locate()
   device.answer(at(24.94, 60.17))
@@ -73,7 +73,7 @@ it('takes the map to the place once, and marks it', async () => {
   expect(map.graphics.graphics).toEqual([])
 })
 
-it('follows with one mark, and forgets what comes after its end', async () => {
+it('tracking moves a single marker, and ignores positions that arrive after it was stopped', async () => {
   make({ useTracking: true })
   expect(await button.locate()).toEqual({ tracking: true })
   for (const longitude of [10, 12]) {
@@ -91,7 +91,7 @@ it('follows with one mark, and forgets what comes after its end', async () => {
   expect([told.length, ...middle()]).toEqual([2, 12, 50])
 })
 
-it('gives up after its time, and a late answer moves nothing', async () => {
+it('gives up after the timeout, and ignores a late response', async () => {
   make({ timeout: 30 })
   await expect(button.locate()).rejects.toThrow('LocateButton::time expired for getting location.')
   expect(told[0]!.error).toBeInstanceOf(Error)

@@ -12,20 +12,20 @@ import _MapControl, { type MapControlOptions } from './_MapControl'
 import locationPicture from './images/sdk_gps_location.png'
 
 export interface LocateButtonOptions extends MapControlOptions {
-  /** Whether the place is marked on the map. */
+  /** Whether to mark the location on the map. */
   highlightLocation?: boolean
   symbol?: MapSymbol
   infoTemplate?: InfoTemplate | null
-  /** The denominator to zoom to; without it the accuracy in metres is taken for one. */
+  /** The scale to zoom to. By default, the position's accuracy in meters is used as the scale. */
   scale?: number | null
   /** Whether the button follows the device until it is pressed again. */
   useTracking?: boolean
   clearOnTrackingStop?: boolean
   setScale?: boolean
   centerAt?: boolean
-  /** Milliseconds that finding the place once may take. */
+  /** Milliseconds that finding the location once may take. */
   timeout?: number
-  /** Where the mark goes; else onto the map's own graphics. */
+  /** The layer for the marker. By default, the map's own graphics. */
   graphicsLayer?: GraphicsLayer | null
   geolocationOptions?: PositionOptions
 }
@@ -70,7 +70,7 @@ const template = `
   </div>
 </div>`
 
-/** Takes the map to where the device is, once or for as long as it moves. */
+/** Moves the map to the device's location, once or for as long as it moves. */
 export default class LocateButton extends _MapControl<{ load: object; locate: LocateEvent }> {
   override readonly declaredClass = 'corvane.controls.LocateButton'
   declare highlightLocation: boolean
@@ -83,15 +83,15 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
   declare timeout: number
   declare graphicsLayer: GraphicsLayer | null
   declare geolocationOptions: PositionOptions
-  /** The mark of the last place. */
+  /** The marker at the last location. */
   highlightGraphic: Graphic | null = null
-  /** The browser's number for following the device; null while it doesn't. */
+  /** The browser's ID for tracking the device, or null if it isn't tracked. */
   watchId: number | null = null
 
   #button = this.attached('button')
   #useTracking: boolean
   #tracking = false
-  /** What is being found; ending it has later answers change nothing. */
+  /** The current search or tracking. After it is aborted, late responses have no effect. */
   #search: AbortController | null = null
   #last = nothingFound
 
@@ -135,15 +135,15 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
   }
 
   /**
-   * Finds the place and resolves with it; with `useTracking` it begins or ends following the device, and resolves
-   * at once. Every place and every failure is told by "locate", too.
+   * Finds the location and resolves with it. With `useTracking`, starts or stops tracking the device, and resolves
+   * immediately. "locate" also reports each location and each failure.
    */
   locate(): Promise<LocateEvent | { tracking: boolean }> {
     if (this.#useTracking) this.#tracking = !this.#tracking
     return optional(this.#locate())
   }
 
-  /** Takes the mark off the map. */
+  /** Removes the marker from the map. */
   clear(): void {
     const { highlightGraphic } = this
     if (highlightGraphic) highlightGraphic.getLayer()?.remove(highlightGraphic)
@@ -257,7 +257,7 @@ function geolocation(): Geolocation | undefined {
   return navigator.geolocation as Geolocation | undefined
 }
 
-/** The browser counts its own time only from the user's consent on, which may never come. */
+/** The browser's own timeout starts only once the user has given consent, which may never happen. */
 function currentPosition(
   device: Geolocation,
   options: PositionOptions,

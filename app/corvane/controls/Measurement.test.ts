@@ -30,12 +30,12 @@ afterEach(() => {
   config.defaults.geometryService = undefined
 })
 
-/** On a map that shows an extent of a system, by default five degrees around the origin. */
+/** Opens the control on a map with this coordinate system and extent, by default five degrees around the origin. */
 async function open(options: MeasurementOptions = {}, [reference, x, y, size] = [4326, 0, 0, 5]) {
   document.body.style.margin = '0'
   const extent = new Extent(x! - size!, y! - size!, x! + size!, y! + size!, reference)
   map = plainMap(400, 400, { extent }, reference)
-  // Other systems are read from a table of all.
+  // The definitions of less common coordinate systems have to load first.
   await vi.waitUntil(() => map.loaded)
   control = new Measurement({ map, ...options })
   document.body.append(control.domNode)
@@ -64,7 +64,7 @@ const result = () => control.resultValue.textContent
 const coordinates = () =>
   [...control.domNode.querySelectorAll('tbody td')].map(({ textContent }) => textContent)
 
-it('measures a degree of the equator and a square of it on the ellipsoid, in every unit', async () => {
+it('measures a degree of the equator and a square degree on the ellipsoid, in every unit', async () => {
   await open()
   button('Distance').click()
   click([0, 0], [0.5, 0], [1, 0])
@@ -92,12 +92,12 @@ it('measures a degree of the equator and a square of it on the ellipsoid, in eve
     '132,490,588,000 Sq Feet',
     '12,308,778,400 Sq Meters',
   ])
-  // The units stay with their tools.
+  // Each tool keeps its unit.
   button('Distance').click()
   expect([result(), control.getUnit()]).toEqual(['\u00a0', 'Nautical Miles'])
 })
 
-it('measures each part of an outline that crosses itself, and the short way over the date line', async () => {
+it('adds up the parts of an outline that crosses itself, and measures the short way across the date line', async () => {
   await open({ defaultAreaUnit: 'corvaneSquareKilometers', defaultLengthUnit: 'corvaneMeters' })
   control.setTool('area', true)
   click([0, 0], [1, 1], [1, 0], [0, 1])
@@ -114,7 +114,7 @@ it('measures each part of an outline that crosses itself, and the short way over
   expect(result()).toBe('0.011 Meters')
 })
 
-it('tells the length while it is drawn, until a double click or Escape ends it', async () => {
+it('shows the length of a line while it is drawn, until a double click or Escape ends it', async () => {
   await open({ defaultLengthUnit: 'corvaneKilometers' }, [102100, 0, 0, 20_000])
   const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
   const { extent } = map
@@ -144,7 +144,7 @@ it('tells the length while it is drawn, until a double click or Escape ends it',
   point('pointermove', 200, 300)
   expect(result()).toMatch(/^19\.9\d Kilometers$/)
   expect(told.at(-1)).toEqual(['measure', expect.closeTo(19.9, 1), expect.closeTo(9.9, 1)])
-  // What hung on the pointer stays behind.
+  // If the pointer leaves the map, the segment that followed it doesn't count.
   point('pointerleave', 400, 300)
   expect(result()).toBe('10.00 Kilometers')
   press(300, 200)
@@ -164,7 +164,7 @@ it('tells the length while it is drawn, until a double click or Escape ends it',
   expect(told.at(-1)![0]).toBe('end')
 })
 
-it('gives the map back with each tool, and lets a new one clear the old drawing', async () => {
+it('closing a tool restores zooming by double click, and a new drawing clears the old one', async () => {
   await open()
   const changes: unknown[] = []
   control.on('tool-change', ({ activeTool, unit, previousTool }) =>
@@ -194,7 +194,7 @@ it('gives the map back with each tool, and lets a new one clear the old drawing'
   expect([control.activeTool, result(), map.graphics.graphics.length]).toEqual(['distance', '\u00a0', 0])
 })
 
-it('tells where a place lies in every format', async () => {
+it('shows the coordinates of a location in every format', async () => {
   config.defaults.geometryService = service()
   await open({ advancedLocationUnits: true }, [102100, -8_575_700, 4_707_000, 2000])
   button('Location').click()
@@ -220,7 +220,7 @@ it('tells where a place lies in every format', async () => {
   expect(menu().options).toHaveLength(7)
 })
 
-it('says when the geometry service has no answer, and waits for none that came too late', async () => {
+it('reports a failure of the geometry service, and ignores its late responses', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const asked: { resolve(texts: string[]): void; reject(error: Error): void }[] = []
   config.defaults.geometryService = service()
@@ -245,7 +245,7 @@ it('says when the geometry service has no answer, and waits for none that came t
   expect(told).toEqual([['end', 'second'], ['end', null]]) // biome-ignore format: short
 })
 
-it('measures at once on a national grid, and ends with what the geometry service says', async () => {
+it('measures immediately on a national grid, and ends with the result of the geometry service', async () => {
   config.defaults.geometryService = service()
   await open({ defaultLengthUnit: 'corvaneMeters' }, [27700, 530_000, 180_000, 10_000])
   control.setTool('distance', true)
@@ -264,7 +264,7 @@ it('measures at once on a national grid, and ends with what the geometry service
   expect(control.domNode.querySelector<HTMLElement>('tbody tr:last-child')!.hidden).toBe(true)
 })
 
-it('leaves the measuring to the geometry service where nobody else knows the map', async () => {
+it("uses the geometry service if the page doesn't know the map's coordinate system", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   config.defaults.geometryService = service()
   const lengths = vi.spyOn(config.defaults.geometryService, 'lengths')
@@ -277,7 +277,7 @@ it('leaves the measuring to the geometry service where nobody else knows the map
   expect(lengths.mock.calls[0]![0]).toMatchObject({ lengthUnit: 9093, calculationType: 'geodesic' })
 })
 
-it('measures a geometry that it is given', async () => {
+it('measures a given geometry', async () => {
   const line = new Polyline({ paths: [[[0, 0], [1, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: places
   await open({ geometry: line })
   expect([control.activeTool, result(), map.graphics.graphics.length]).toEqual(['distance', '69.17 Miles', 3])

@@ -30,11 +30,11 @@ export interface MeasurementOptions {
   fillSymbol?: SimpleFillSymbol | null
   defaultLengthUnit?: string
   defaultAreaUnit?: string
-  /** The first format of places, such as "corvaneMGRS". */
+  /** The first coordinate format, such as "corvaneMGRS". */
   defaultLocationUnit?: string
-  /** Measured at start. */
+  /** A geometry to measure at the start. */
   geometry?: Geometry | null
-  /** Whether the formats are offered for which the geometry service is asked. */
+  /** Whether to offer the coordinate formats that require the geometry service. */
   advancedLocationUnits?: boolean
   simpleLocationResults?: boolean
 }
@@ -47,7 +47,9 @@ interface Events {
   'unit-change': { unit: string; activeTool: Tool }
 }
 
-/** A size in the current unit, longitude and latitude as texts, a text in another format, or no answer. */
+/**
+ * A length or area in the current unit, longitude and latitude, coordinates in another format, or null after an error.
+ */
 export type Measured = number | [string, string] | string | null
 
 const tools = { area: AreaTool, distance: DistanceTool, location: LocationTool }
@@ -81,7 +83,7 @@ const template = `
   </div>
 </div>`
 
-/** Measures distances and areas on the map, and tells where places lie. */
+/** Measures distances and areas on the map, and shows the coordinates of locations. */
 export default class Measurement extends Control<Events> {
   readonly declaredClass = 'corvane.controls.Measurement'
   map: CorvaneMap | null
@@ -95,9 +97,9 @@ export default class Measurement extends Control<Events> {
   simpleLocationResults: boolean
   activeTool: Tool | null = null
   previousTool: Tool | null = null
-  /** Miles or acres. */
+  /** A length in miles, or an area in acres. */
   result = 0
-  /** Empty until the tool is first chosen. */
+  /** Empty until the tool is first activated. */
   currentDistanceUnit = ''
   currentAreaUnit = ''
   currentLocationUnit = ''
@@ -105,7 +107,7 @@ export default class Measurement extends Control<Events> {
   table: LocationTable
   /** The area that was measured last. */
   measureGeometry: Geometry | null = null
-  /** Longitude and latitude of the place that was clicked last. */
+  /** Longitude and latitude of the last clicked location. */
   markerLocationX: number | null = null
   markerLocationY: number | null = null
   /** All that was drawn and not yet cleared. */
@@ -177,7 +179,7 @@ export default class Measurement extends Control<Events> {
     else this.own(map.once('load', measure))
   }
 
-  /** Chooses a tool or puts it away; without a state its button says which. */
+  /** Activates or closes a tool. Without `state`, it depends on whether the tool's button is pressed. */
   setTool(tool: Tool, state?: boolean): void {
     if (!this.map || !tools[tool]) return
     const isOn = typeof state === 'boolean' ? state : this.#buttons[tool].ariaPressed === 'true'
@@ -198,20 +200,20 @@ export default class Measurement extends Control<Events> {
       this.onToolChange(this.activeTool, this.getUnit(), this.previousTool)
   }
 
-  /** A tool that waits while another one has the map's clicks isn't pressed. */
+  /** Updates the buttons. The active tool's isn't pressed while another tool has the map's clicks. */
   _showAtWork(isAtWork: boolean): void {
     for (const [name, button] of Object.entries(this.#buttons))
       button.ariaPressed = String(isAtWork && name === this.activeTool)
   }
 
-  /** Takes back what was measured, on the map too. The tool stays. */
+  /** Clears the result, on the map too. The tool stays active. */
   clearResult(): void {
     this.map?.graphics.removeAll(this._measureGraphics.splice(0))
     this._outputResult(0)
     this.#tool?.clear()
   }
 
-  /** The active tool's unit as it is shown. */
+  /** The name of the active tool's unit. */
   getUnit(): string {
     const { activeTool } = this
     return activeTool ? nameOf(activeTool, this[currentUnits[activeTool]]) : ''
@@ -240,28 +242,28 @@ export default class Measurement extends Control<Events> {
     this.#tool!.measure(geometry as never)
   }
 
-  /** Writes miles or acres in the current unit, and gives them in it. */
+  /** Shows miles or acres in the current unit, and returns the converted value. */
   _outputResult(value: number, isMoving = false): number {
     const { activeTool, resultValue } = this
     this.result = value
-    // What follows the pointer would never let a screen reader finish.
+    // Announcing each value that follows the pointer would never let a screen reader finish.
     resultValue.ariaLive = isMoving ? 'off' : 'polite'
     if (!value || !activeTool || activeTool === 'location') {
       resultValue.textContent = nothing
       return 0
     }
     const converted = convert(value, activeTool, this[currentUnits[activeTool]])
-    // The menu beside the value says it to the eye.
+    // Only for screen readers: others see the unit in the menu beside the value.
     const unit = make('span', 'toolkit-only-said', { textContent: this.getUnit() })
     resultValue.replaceChildren(writeValue(converted, this.numberPattern), ' ', unit)
     return converted
   }
 
-  /** Shows coordinates in the table, or what there is to say as one text. */
+  /** Shows the table of coordinates, or else a single text. */
   _toggleLocationResultsTable(show: boolean, reset = false): void {
     this.table.domNode.hidden = !show
     this.resultValueContainer.hidden = show
-    // The page alone would be too far off on some of them.
+    // On some of these maps, the page can't compute the pointer's coordinates precisely without the geometry service.
     if (show) this.table.hasMouse = !(this.map!.loaded && isProjected(this.map!.spatialReference))
     if (!reset) return
     this.resultValue.textContent = nothing
@@ -269,14 +271,14 @@ export default class Measurement extends Control<Events> {
     this.table.clear()
   }
 
-  /** What there is to say in the place of coordinates; a place itself stands out. */
+  /** Shows a text instead of the table. Coordinates stand out, and messages don't. */
   _showText(text: string, isPlace = false): void {
     this._toggleLocationResultsTable(false)
     this.resultValue.textContent = text
     this.resultValue.classList.toggle('message', !isPlace)
   }
 
-  /** What a click on the map does next. Widgets add markup of their own to these texts. */
+  /** Says what the next click on the map does. Widgets add their own markup to these texts. */
   _tellNext(text: string): void {
     showMarkup(this.attached('next'), text)
   }

@@ -11,7 +11,7 @@ export interface NavigationBarEvents {
   'un-select': { item: TouchItem }
 }
 
-/** A bar of texts and of icons that are switched on and off by tapping. */
+/** A bar of texts, and of icons that the user turns on and off by tapping. */
 export default class NavigationBar extends Evented<NavigationBarEvents> {
   readonly declaredClass = 'corvane.controls.NavigationBar'
   onCreate = this.hook<[items: TouchItem[]]>('create', 'items')

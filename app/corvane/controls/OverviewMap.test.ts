@@ -39,7 +39,7 @@ const center = (of: CorvaneMap) => {
   return [Math.round(x), Math.round(y)]
 }
 
-it('shows a wider view, in which the box marks the map and moves it', async () => {
+it("shows a wider view, with a box that marks the map's view and moves the map", async () => {
   await open()
   await expect.poll(isMarked).toBe(true)
   const small = overview.overviewMap!
@@ -51,7 +51,7 @@ it('shows a wider view, in which the box marks the map and moves it', async () =
   const [x, y] = center(map) as [number, number]
   const { offsetLeft: left, offsetTop: top } = box()
   await userEvent.dragAndDrop(box(), small.container, {
-    // Counted from within the border.
+    // Relative to the inside of the border.
     sourcePosition: { x: 4, y: 4 },
     targetPosition: { x: left + 15, y: top + 5 },
     steps: 3,
@@ -64,7 +64,7 @@ it('shows a wider view, in which the box marks the map and moves it', async () =
   await expect.poll(() => center(small)).toEqual(center(map))
   expect(small.getResolution()).toBe(resolution)
 
-  // A drag to where the map is already leaves nothing behind that would hold the overview back.
+  // After a drag that ends where it began, the overview still follows the map.
   box().focus()
   await userEvent.keyboard('{ArrowRight}{ArrowLeft}')
   await map.setExtent(new Extent(-10, 30, 40, 60, 4326))
@@ -72,7 +72,7 @@ it('shows a wider view, in which the box marks the map and moves it', async () =
   expect(small.getResolution()).toBeGreaterThan(resolution)
 })
 
-it('folds into its corner, and grows to the size of the map', async () => {
+it('collapses into its corner, and grows to the size of the map', async () => {
   await open({ attachTo: 'bottom-left', maximizeButton: true, visible: false })
   expect([overview.visible, isMarked(), overview.overviewMap]).toEqual([false, false, null])
   await userEvent.click(button('Controller'))
@@ -80,7 +80,7 @@ it('folds into its corner, and grows to the size of the map', async () => {
   expect(button('Maximizer').nextElementSibling).toBe(button('Controller'))
   await userEvent.click(button('Maximizer'))
   await expect.poll(() => overview.overviewMap!.width).toBeGreaterThan(780)
-  // Still the surroundings, not the whole world around a dot.
+  // It still shows the surroundings, not the whole world with a tiny box.
   await expect.poll(() => Math.round(overview.overviewMap!.getResolution() / map.getResolution())).toBe(2)
   expect(center(overview.overviewMap!)).toEqual(center(map))
   await userEvent.click(button('Controller'))
@@ -91,7 +91,7 @@ it('folds into its corner, and grows to the size of the map', async () => {
   await expect.poll(() => center(overview.overviewMap!)).toEqual(center(map))
 })
 
-it('finds the map across the date line, and marks nothing that is larger than itself', async () => {
+it("marks the map's view across the date line, but not if the box would be larger than the overview", async () => {
   await open({}, { center: [179.9, 0], zoom: 7 })
   await expect.poll(isMarked).toBe(true)
   await map.panBy(0.5, 0)
@@ -101,7 +101,7 @@ it('finds the map across the date line, and marks nothing that is larger than it
   expect(isMarked()).toBe(false)
 })
 
-it('says why it stays empty', async () => {
+it('reports why it stays empty', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const elsewhere = Object.assign(tiles(), { spatialReference: { wkid: 4326 } })
   await open({ baseLayer: elsewhere })
@@ -122,7 +122,7 @@ it('says why it stays empty', async () => {
   empty.destroy()
 })
 
-it('copies of a map service what the map shows of it', async () => {
+it('copies a map service with the sublayers that the map shows', async () => {
   const url = `${inject('services')}/server/rest/services/World/MapServer`
   const base = new OrluneDynamicMapServiceLayer(url)
   base.setVisibleLayers([2])

@@ -11,14 +11,14 @@ export type Corner = 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
 
 export interface OverviewMapOptions {
   map?: CorvaneMap | null
-  /** What the overview shows; the lowest layer of the map without it. */
+  /** The layer that the overview shows. By default, the map's lowest layer. */
   baseLayer?: Layer | null
   width?: number
   height?: number
   attachTo?: Corner | (string & {})
-  /** How many times as wide and high as the map's view the overview's is. */
+  /** How many times wider and higher than the map's view the overview's view is. */
   expandFactor?: number
-  /** Of the box that marks the map's view. */
+  /** The color and opacity of the box that marks the map's view. */
   color?: string
   opacity?: number
   maximizeButton?: boolean
@@ -46,13 +46,15 @@ const corners: Record<string, string> = {
 
 let count = 0
 
-/** A small map of the surroundings that folds into a corner and grows to the map's size; a `ViewBox` marks the view. */
+/**
+ * A small map of the surroundings that collapses into a corner and grows to the map's size. A `ViewBox` marks the view.
+ */
 export default class OverviewMap extends _EventedWidget<object> {
   override readonly declaredClass = 'corvane.controls.OverviewMap'
   readonly id = `corvane_controls_OverviewMap_${count++}`
   map: CorvaneMap | null
   overviewMap: CorvaneMap | null = null
-  /** The overview's own copy. */
+  /** The overview's own copy of the layer. */
   baseLayer: Layer | null = null
   width: number
   height: number
@@ -72,7 +74,7 @@ export default class OverviewMap extends _EventedWidget<object> {
   #maximizer = this.attached<HTMLButtonElement>('maximizer')
   #box: ViewBox | null = null
 
-  /** In an element of its own the overview fills that, and always shows. */
+  /** If a `node` is given, the overview fills it and is always visible. */
   constructor(options: OverviewMapOptions = {}, node?: HTMLElement | string | null) {
     const room = typeof node === 'string' ? document.getElementById(node) : node
     const size = { width: room?.clientWidth, height: room?.clientHeight }
@@ -132,7 +134,7 @@ export default class OverviewMap extends _EventedWidget<object> {
     this.#box?.unfollow()
   }
 
-  /** Gives the overview another size, around the same place. */
+  /** Resizes the overview around the same center. */
   override resize(box?: { w: number; h: number }): void {
     if (box && box.w > 0 && box.h > 0) this.#sizeBody(box.w, box.h)
   }
@@ -148,12 +150,12 @@ export default class OverviewMap extends _EventedWidget<object> {
     console.error(`${this.declaredClass}: ${jsapi.widgets.overviewMap[text]}`)
   }
 
-  // Its buttons
+  // Buttons
 
   #showButtons(): void {
     const [controller, maximizer] = [this.#controller, this.#maximizer]
     this.domNode.classList.add(corners[this.attachTo] ?? 'ovwTR')
-    // The one that stays is always in the corner.
+    // The controller is always visible, so it is the one in the corner.
     if (this.attachTo.startsWith('bottom')) controller.before(maximizer)
     maximizer.classList.toggle('ovwDisabledButton', !this.maximizeButton)
     maximizer.disabled = !this.maximizeButton
@@ -190,7 +192,7 @@ export default class OverviewMap extends _EventedWidget<object> {
     this.#box?.resize()
   }
 
-  // Its map
+  // Map
 
   async #copyBase(map: CorvaneMap): Promise<void> {
     const first = map.getLayer(map.layerIds[0] ?? '')
@@ -205,7 +207,7 @@ export default class OverviewMap extends _EventedWidget<object> {
     await whenLoaded(copy)
   }
 
-  /** The map is made when it shows for the first time. */
+  /** Creates the overview's map when it is first shown. */
   #open(): void {
     const { map, baseLayer, visible } = this
     if (!map || !baseLayer || !visible) return
@@ -228,7 +230,7 @@ export default class OverviewMap extends _EventedWidget<object> {
       if (this.#isMaximized) this.#toggleSize()
       else void overview.centerAt(center)
     })
-    // It is only looked at; the box is what moves.
+    // The overview's map doesn't react to input. Only the box can be moved.
     overview.engineMap.getTargetElement()!.inert = true
     overview.disableMapNavigation()
     overview.once('load', () => this.visible && box.follow())

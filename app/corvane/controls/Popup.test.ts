@@ -39,7 +39,7 @@ afterEach(() => {
 const surface = () => map.root.querySelector<HTMLElement>('.corvane-map-surface')!
 const part = (name: string) => popup.domNode.querySelector<HTMLElement>(`.corvanePopup${name}`)!
 
-it('opens for what a click hits, pages through it and goes along with the map', async () => {
+it('opens for the clicked features, pages through them, and moves with the map', async () => {
   const told: string[] = []
   popup.on('show', ({ target }) => told.push(`show ${target.selectedIndex}`))
   popup.on('selection-change', ({ target }) => told.push(target.getSelectedFeature().attributes.name))
@@ -50,7 +50,7 @@ it('opens for what a click hits, pages through it and goes along with the map', 
   await userEvent.click(popup._nextFeatureButton)
   expect(part('Content').textContent).toBe('Content of lower')
   expect(told).toEqual(['upper', 'show 0', 'lower'])
-  // A finger that falls between two marks means the nearer one, also where they lie on an area.
+  // A touch between two markers means the nearer one, even if both are on an area.
   layer.add(new Graphic(map.toMap({ x: 224, y: 150 }), new SimpleMarkerSymbol(), { name: 'right' }))
   const area = layer.add(
     new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol(), { name: 'area' }),
@@ -81,7 +81,7 @@ it('opens for what a click hits, pages through it and goes along with the map', 
   expect(popup.isShowing).toBe(false)
 })
 
-it('takes the features of late answers, but none to an earlier question', async () => {
+it('adds features that arrive late, but none from an earlier request', async () => {
   let answerFirst!: (found: Graphic[]) => void
   const first = new Promise<Graphic[]>((resolve) => (answerFirst = resolve))
   popup.setFeatures([first])
@@ -92,10 +92,10 @@ it('takes the features of late answers, but none to an earlier question', async 
   expect(popup.selectedIndex).toBe(0)
 })
 
-it('marks the feature that it shows, and nothing when it shows something else', async () => {
+it("highlights the feature that it shows, and nothing if its content isn't a feature", async () => {
   const isMarked = () => {
     const { data } = pictureOf(map).getContext('2d')!.getImageData(0, 0, 400, 300)
-    // Cyan, as nothing else is.
+    // Nothing but the highlight is cyan.
     return data.some((red, i) => i % 4 === 0 && red < 60 && data[i + 1]! > 180 && data[i + 2]! > 200)
   }
   popup.setFeatures([layer.graphics[0]!])
@@ -106,12 +106,12 @@ it('marks the feature that it shows, and nothing when it shows something else', 
   await expect.poll(isMarked).toBe(false)
 })
 
-it('shows text as markup without what could do harm', () => {
+it('sanitizes the markup of its content', () => {
   popup.setContent('<b>bold</b><img src="x" onerror="alert(1)"><script>alert(2)</script>')
   expect(part('Content').innerHTML).toBe('<b>bold</b><img src="x">')
 })
 
-it('needs no bar for a link that stands out of its line', () => {
+it("doesn't need a scroll bar for a link that is taller than its line", () => {
   const description = '<a href="https://example.org/" style="padding: 7px; background: gold">Plan</a>'
   popup.setFeatures([new Graphic(new Point(0, 0), null, {}, new PopupTemplate({ description }))])
   popup.show(new Point(0, 0))
@@ -119,7 +119,7 @@ it('needs no bar for a link that stands out of its line', () => {
   expect(scrollHeight).toBe(clientHeight)
 })
 
-it('gives its paging buttons to somebody else', () => {
+it('lets other code use its paging buttons', () => {
   const paged: string[] = []
   const owner = { next: () => paged.push('next'), previous: () => paged.push('previous') }
   popup._setPagerCallbacks(owner, owner.next, owner.previous)
@@ -130,7 +130,7 @@ it('gives its paging buttons to somebody else', () => {
   expect(paged).toEqual(['next'])
 })
 
-it('stands beside a panel that opens over its place, and goes back when that closes', async () => {
+it('moves beside a panel that opens over its location, and back when the panel closes', async () => {
   Object.assign(map.container.style, { width: '900px', height: '600px' })
   map.resize()
   const place = map.toMap({ x: 150, y: 300 })
@@ -152,13 +152,13 @@ it('stands beside a panel that opens over its place, and goes back when that clo
   openPanels([])
   await expect.poll(() => map.isMoving).toBe(false)
   expect(map.extent).toEqual(extent)
-  // Who has moved on isn't taken back.
+  // If the user has moved the map in the meantime, it stays.
   await map.panBy(1, 0)
   openPanels([panel])
   expect(map.isMoving).toBe(false)
 })
 
-it('stays on the map when a long title or more actions come late', async () => {
+it('stays on the map when a long title or more actions are added late', async () => {
   popup.setContent('Much to read. '.repeat(99))
   popup.show(new Point(0, -20), 'upper')
   const isInside = () => part('Box').getBoundingClientRect().top >= map.root.getBoundingClientRect().top
@@ -168,23 +168,23 @@ it('stays on the map when a long title or more actions come late', async () => {
   popup.domNode.querySelector('.actionList')!.append(action)
   await expect.poll(isInside).toBe(true)
   expect(part('Content').offsetHeight).toBeGreaterThan(0)
-  // Neither side of the middle has room for it.
+  // There isn't enough room for it above or below the center.
   popup.show(new Point(0, 0), 'upper')
   await expect.poll(isInside).toBe(true)
   popup.setContent('').show(new Point(0, 0), 'upper')
   popup.setContent('A picture that comes late. '.repeat(99))
   await expect.poll(isInside).toBe(true)
   const gap = () => popup.domNode.getBoundingClientRect().top - part('Box').getBoundingClientRect().bottom
-  // Where the other side has room, as after a tool was opened above its point, it doesn't cover that.
+  // If there is room below, the pop-up doesn't cover its point, even if a panel has just opened above.
   popup.show(map.toMap({ x: 100, y: 10 }), 'upper')
   expect(gap()).toBe(12)
-  // Nor does what is low enough.
+  // A pop-up that is low enough doesn't cover its point either.
   popup.setTitle('Short').setContent('')
   popup.show(new Point(0, 0), 'upper')
   expect(gap()).toBe(12)
 })
 
-it('goes along with a map that is held, also when its content grows meanwhile', async () => {
+it('moves with the map during a drag, even if its content grows in the meantime', async () => {
   popup.setContent('A park').show(new Point(0, 0))
   vi.spyOn(surface(), 'setPointerCapture').mockImplementation(() => {})
   const { left, top } = surface().getBoundingClientRect()

@@ -35,10 +35,10 @@ const template = `
 const margin = 8
 /** Pixels between the window and its point. */
 const reach = 12
-/** Pixels that its content has at least. */
+/** The minimum height of the content in pixels. */
 const least = 60
 
-/** The map's pop-up window on large screens: it stands at a place and pages through the features found there. */
+/** The map's pop-up on large screens. It points to a location and pages through the features found there. */
 export default class Popup extends PopupBase {
   override readonly declaredClass: string = 'corvane.controls.Popup'
   _title = this.attached('title')
@@ -55,7 +55,7 @@ export default class Popup extends PopupBase {
   #maximize = this.attached('maximize')
   #pager: { next(): void; previous(): void } | null = null
   #isMaximized = false
-  /** What its content may take in height. */
+  /** The maximum height of the content in pixels. */
   #height = 316
 
   onShow = () => this.emit('show', { target: this })
@@ -82,8 +82,8 @@ export default class Popup extends PopupBase {
     this.on('dfd-complete', () => this.#answered())
     this.on('set-features', () => this.#answered())
     this._content.after(this.failureNote)
-    // A title, pictures and actions that come late take room from the content, not from the window's upper end.
-    // A map on its way has the window placed again at its end.
+    // If a title, images, or actions load late, shrink the content, so that the top of the window stays on the map. A
+    // moving map places the window again when it stops.
     const fitAgain = () => this.map?.isMoving || this.reposition()
     this.watchSize(fitAgain, this._title, this._content, this.#zoomTo.parentElement!)
     this.on('clear-features', () => this.#updatePages())
@@ -156,7 +156,7 @@ export default class Popup extends PopupBase {
     return this
   }
 
-  /** The width of the window and the height that its content may take. */
+  /** Sets the width of the window and the maximum height of its content. */
   override resize(width?: number, height?: number): void {
     if (!width || !height) return
     this.domNode.style.setProperty('--width', `${width}px`)
@@ -164,7 +164,7 @@ export default class Popup extends PopupBase {
     this.reposition()
   }
 
-  /** Brings the window back to its place after its content or the page around it has changed. */
+  /** Places the window again after its content or the page around it has changed. */
   reposition(): void {
     if (this.isShowing && this.mapCoords) this.show(this.mapCoords, this.anchor, true)
   }
@@ -181,7 +181,7 @@ export default class Popup extends PopupBase {
     this.#fillMap(false)
   }
 
-  /** Has somebody else page with the window's buttons; without an owner they are the window's own again. */
+  /** Lets other code handle the paging buttons. Without an owner, the pop-up handles them again. */
   _setPagerCallbacks(owner?: object | null, next?: () => void, previous?: () => void): void {
     this.#pager =
       owner && next && previous
@@ -190,12 +190,12 @@ export default class Popup extends PopupBase {
     this.#updatePages()
   }
 
-  /** As by its own button: who was in it goes on with the map. */
+  /** Hides the pop-up like its own button does. If it had the focus, the map gets it. */
   close(): void {
     const { map } = this
     const hadFocus = this.domNode.contains(document.activeElement)
     this.hide()
-    // What was waiting for the place may stand there by now.
+    // Something that was waiting for the pop-up may have opened it again.
     if (hadFocus && !this.isShowing) this.focusMap(map)
   }
 
@@ -210,7 +210,7 @@ export default class Popup extends PopupBase {
     else this.onRestore()
   }
 
-  /** Keeps the window within what is seen of the map: beside its point as far as needed, and no higher than there is room. */
+  /** Keeps the window in the uncovered part of the map: shifts it sideways if needed, and limits its height. */
   #fit({ x, y }: { x: number; y: number }, map: CorvaneMap): void {
     const width = this.#box.offsetWidth
     const around = this.#box.offsetHeight - this._content.offsetHeight
@@ -220,7 +220,7 @@ export default class Popup extends PopupBase {
     const seen = map.seenBoxFor({ left: x - width / 2, top, right: x + width / 2, bottom })
     const end = seen.left + seen.width - width - margin
     const left = Math.max(seen.left + margin, Math.min(x - width / 2, end))
-    // A point at the very edge keeps the window's corner.
+    // Even at the map's edge, the window extends 20 pixels to both sides of its point.
     const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
     this.domNode.style.setProperty('--left', `${beside}px`)
     const roomIn = (side: number) => side - reach - margin - around
@@ -229,7 +229,7 @@ export default class Popup extends PopupBase {
     const room = isAbove ? above : below
     const height = Math.round(Math.max(least, Math.min(this.#height, room)))
     this.domNode.style.setProperty('--room', `${height}px`)
-    // A map too low for it above and below a point has it cover that, or nobody could reach its buttons.
+    // If there isn't enough room above or below the point, cover it. Otherwise, the buttons would be out of reach.
     const lacking = Math.min(least, this._content.scrollHeight) - Math.max(above, below)
     const over = isAbove ? lacking : Math.min(lacking, y + reach - seen.top - margin)
     this.domNode.style.setProperty('--over', `${lacking > margin ? Math.round(Math.max(0, over)) : 0}px`)
@@ -276,9 +276,9 @@ export default class Popup extends PopupBase {
     const feature = this.getSelectedFeature()
     if (!map || !feature) return
     this.restore()
-    // A pixel's feature is the whole raster.
+    // The feature of a pixel covers the whole raster, so zoom to the clicked point.
     const isPixel = (feature.getLayer() as Partial<Layer> | null)?.kind === 'image'
-    // Four levels closer still show where a place lies.
+    // After zooming in by four levels, the surroundings still show where a point is.
     void goTo(map, (isPixel && this.mapCoords) || feature, { scale: closerScale(map, 16), expand: 1.5 })
   }
 }

@@ -41,8 +41,8 @@ const template = `
 const blank = '\u00a0'
 
 /**
- * The map's pop-up on small screens: a narrow title beside the feature, and, a tap further, the feature's content
- * over the whole page.
+ * The map's pop-up on small screens: a small title beside the feature. One more tap opens the feature's content over
+ * the whole page.
  */
 export default class PopupMobile extends PopupBase {
   override readonly declaredClass: string = 'corvane.controls.PopupMobile'
@@ -61,9 +61,9 @@ export default class PopupMobile extends PopupBase {
 
   _title = this.attached('title')
   _footer = this.attached('footer')
-  /** Where the selected feature's content stands in the full view. */
+  /** Contains the content of the selected feature in the full view. */
   _contentPane: HTMLElement | null = null
-  /** Above it the title, in full. */
+  /** Shows the full title above the content. */
   #heading: HTMLElement | null = null
   #spinner = this.attached('spinner')
   #previous = this.attached('previous')
@@ -110,7 +110,7 @@ export default class PopupMobile extends PopupBase {
     super.unsetMap(map)
   }
 
-  /** Without a point the pop-up comes back where it was. */
+  /** Without a point, the pop-up appears where it was before. */
   show(point?: Point | ScreenPoint | null): void {
     const { map } = this
     if (!point || !map) {
@@ -120,7 +120,7 @@ export default class PopupMobile extends PopupBase {
     }
     const isOnMap = 'spatialReference' in point
     this.location = this.mapCoords = isOnMap ? point : map.toMap(point)
-    // Who goes on to another place from the full view wants to see it.
+    // Users who go to another location from the full view want to see it.
     this.#showFullView(false)
     if (this._maximized) this.restore()
     else this._setPosition(isOnMap ? map.toScreen(point) : point)
@@ -133,13 +133,13 @@ export default class PopupMobile extends PopupBase {
     this.onShow()
   }
 
-  /** Whoever takes the pop-up off the map doesn't leave its full view over the page. */
+  /** Also closes the full view, which would otherwise stay open over the page. */
   hide(): void {
     this.#showFullView(false)
     this.#leaveMap()
   }
 
-  /** From the full view back to the map. */
+  /** Closes the full view and returns to the map. */
   override restore(): void {
     this.#showFullView(false)
   }
@@ -153,7 +153,7 @@ export default class PopupMobile extends PopupBase {
     this.onHide()
   }
 
-  /** With `isDelta` by that much from where it was placed last. */
+  /** With `isDelta`, moves it by this much from where it was last placed. */
   move({ x, y }: { x: number; y: number }, isDelta = false): void {
     if (isDelta) this.#standAt(this.#place.left + x, this.#place.top + y)
     else this._setPosition({ x, y })
@@ -170,7 +170,7 @@ export default class PopupMobile extends PopupBase {
   setContent(content: Placeable): this {
     this.__setValue('_contentPane', content)
     if (this._contentPane) this.startControls(this._contentPane)
-    // Tools show what is no feature, too.
+    // Tools also show content without a feature.
     toggle(this.#arrow, !!this._contentPane?.hasChildNodes())
     return this
   }

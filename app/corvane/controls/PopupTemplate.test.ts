@@ -43,7 +43,7 @@ function contentOf(
   return layer.add(new Graphic(null, null, attributes)).getContent() as HTMLElement
 }
 
-it('lists the visible fields as a person reads them', () => {
+it('lists the visible fields with formatted values', () => {
   const rows = [...contentOf(info).querySelectorAll('tr')].map((row) =>
     [...row.cells].map((cell) => cell.textContent).join('='),
   )
@@ -59,7 +59,7 @@ it('lists the visible fields as a person reads them', () => {
   )
 })
 
-it('finds values whose names have other letters than its own, and keeps their lines', () => {
+it('matches field names regardless of case, and keeps the line breaks of values', () => {
   const template = new PopupTemplate({
     title: '{NAME}',
     description: '<p title="{NOTES}">{NOTES}</p>',
@@ -74,7 +74,7 @@ it('finds values whose names have other letters than its own, and keeps their li
   expect(content.querySelector('figure')!.textContent).toContain('4.0')
 })
 
-it('fills a description, pictures and charts, and lets no script in', async () => {
+it('fills a description, images, and charts, and removes scripts', async () => {
   const content = contentOf({
     ...info,
     description: '<p onclick="alert(1)">{POP} in <a href="{SITE}">{NAME}</a></p><script>alert(1)</script>',
@@ -104,7 +104,7 @@ it('fills a description, pictures and charts, and lets no script in', async () =
     .toBe('Photo of 2')
 })
 
-it('keeps a value in its attribute where the author wrote no quotes, too', () => {
+it('keeps a value inside its HTML attribute, even if the author left out the quotes', () => {
   const template = new PopupTemplate({ description: '<i title="1 > 0">{SITE}</i> <a href={SITE}>Visit</a>' })
   const SITE = 'https://example.org/ style=position:fixed\nclass=own'
   const content = new Graphic(null, null, { SITE }, template).getContent() as HTMLElement
@@ -113,7 +113,7 @@ it('keeps a value in its attribute where the author wrote no quotes, too', () =>
   expect(content.querySelector('i')!.textContent).toBe(SITE.replace('\n', ''))
 })
 
-it('tells attachments that can’t be read from none', async () => {
+it("shows that attachments can't be read, and hides the section if there are none", async () => {
   const content = contentOf({ ...info, showAttachments: true }, (() =>
     Promise.reject(new Error('Closed today.'))) as never)
   document.body.append(content)
@@ -126,7 +126,7 @@ it('tells attachments that can’t be read from none', async () => {
   none.remove()
 })
 
-it('keeps the markup of fields that have some, and takes the order of a day from other records', () => {
+it('keeps the markup of rich text fields, and takes the order of day and month from other records', () => {
   const template = new PopupTemplate({
     description: '<i>{TEXT}</i> {DAY}',
     fieldInfos: [

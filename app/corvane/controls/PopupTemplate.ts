@@ -18,10 +18,10 @@ import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInf
 
 export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
 
-/** Fills a pop-up as a web map describes it. */
+/** Fills a pop-up as configured in a web map. */
 export default class PopupTemplate extends InfoTemplate {
   override readonly declaredClass = 'corvane.controls.PopupTemplate'
-  /** Those of the last feature's values. */
+  /** The attribute names of the last feature. */
   #names = ''
 
   constructor(public info: PopupInfo) {
@@ -31,7 +31,7 @@ export default class PopupTemplate extends InfoTemplate {
     )
   }
 
-  /** Of a layer in a map service, the fields' own names are known no sooner than it is clicked. */
+  /** For a layer in a map service, the exact field names are known only from the clicked feature. */
   #for({ attributes }: Graphic): this {
     const names = Object.keys(attributes)
     const all = names.join()
@@ -63,7 +63,7 @@ export default class PopupTemplate extends InfoTemplate {
 
   #tableOf(graphic: Graphic): string {
     const shown = (this.info.fieldInfos ?? []).filter(
-      // Names with a stroke stand for what others work out: an empty row would say that there is nothing.
+      // Fields with a slash in their names are computed elsewhere. An empty row would suggest that there is no value.
       ({ visible, fieldName }) =>
         visible !== false && (!fieldName.includes('/') || fieldName in graphic.attributes),
     )
@@ -116,7 +116,7 @@ export default class PopupTemplate extends InfoTemplate {
     return this.info.fieldInfos?.find(({ fieldName }) => fieldName === name)
   }
 
-  /** Values come in escaped, each in its field's format; with `inLines` in several lines where they have such. */
+  /** Inserts escaped values, each in its field's format. `inLines` keeps their line breaks. */
   #fill(text: string, graphic: Graphic, inLines = false): string {
     return text.replace(/\{([^{}]+)\}/g, (whole, name: string, at: number) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
@@ -130,13 +130,13 @@ export default class PopupTemplate extends InfoTemplate {
   }
 }
 
-/** Markup that a record brings, which ends where its value does. */
+/** A record's markup, sanitized. Elements that it doesn't close end with the value. */
 function richText(text: string): string {
   const markup = sanitizeHTML(text)
   return text.includes('<') ? markup : markup.replace(/\r?\n/g, '<br>')
 }
 
-/** To three digits that count; what is larger, to a whole number. */
+/** Rounds to three significant digits, or larger values to a whole number. */
 function shareText(value: number): string {
   return numberText(Math.abs(value) < 100 ? Number(value.toPrecision(3)) : Math.round(value))
 }
@@ -146,12 +146,12 @@ function textOf(graphic: Graphic, name: string, format?: PopupFieldInfo['format'
   const { attributes } = graphic
   const value = attributes[name]
   if (!format?.dateFormat || typeof value !== 'string') return fieldText(attributes, name, layer, format)
-  // What "1/2/2025" leaves open, other records may tell.
+  // Other records may show whether "1/2/2025" is in January or in February.
   const cells = (layer?.graphics ?? []).map(({ attributes }) => String(attributes[name] ?? ''))
   return fieldText({ ...attributes, [name]: dateIn(value, orderIn(cells)) ?? value }, name, layer, format)
 }
 
-/** Lists the feature's attachments once its layer has told them, or says that it doesn't. */
+/** Lists the feature's attachments once they have loaded, or shows an error. */
 function showAttachments(graphic: Graphic, section: HTMLElement): void {
   const layer = graphic.getLayer() as Partial<FeatureLayer> | null
   if (!layer?.hasAttachments || !layer.queryAttachmentInfos || !layer.objectIdField) return
@@ -167,7 +167,7 @@ function showAttachments(graphic: Graphic, section: HTMLElement): void {
     }
     place.replaceChildren(...(attachments.length ? [list] : []))
   }
-  // Unseen while nothing stands below it.
+  // Hidden by the style sheet while the list below it is empty.
   section.append(make('div', 'header', { textContent: jsapi.widgets.popup.NLS_attach }), place)
   section.classList.remove('hidden')
   void new Loading(place, () => layer.queryAttachmentInfos!(objectId), show).run()

@@ -15,7 +15,7 @@ it.each([
   { distance: 20_000, short: 1000, pixels: 50, value: 1000 },
   { distance: 30, short: 1000, pixels: 50, value: 1.5 },
 ])(
-  '$distance across 1000 pixels is a bar of $value',
+  'if 1000 pixels cover $distance, the bar stands for $value',
   ({ distance, short, pixels, value, isShort = false }) => {
     const length = roundLength(distance, 1000, short)!
     expect(length).toMatchObject({ value, isShort })
@@ -23,7 +23,7 @@ it.each([
   },
 )
 
-it('has no bar where there is no distance', () => {
+it('there is no bar without a distance', () => {
   expect(roundLength(0, 1000, 1000)).toBeNull()
   expect(roundLength(Number.NaN, 1000, 1000)).toBeNull()
 })
@@ -44,7 +44,7 @@ function bar(options: ScalebarOptions, latitude = 60): Scalebar {
   return new Scalebar({ map, ...options })
 }
 
-/** How far it is on the ground from one end of a line to the other, and what the bar says. */
+/** The length of a bar on the ground, and the length that its label says, both in kilometers. */
 function measured(line: Element): { ground: number; told: number } {
   const { left, right, top } = line.getBoundingClientRect()
   const origin = map.root.getBoundingClientRect()
@@ -55,7 +55,7 @@ function measured(line: Element): { ground: number; told: number } {
   return { ground, told: Number.parseFloat(text) * (text.endsWith('mi') ? 1.609 : 1) }
 }
 
-it('is right at 60 degrees north, and stays so when the map moves', async () => {
+it('is correct at any latitude, and updates when the map moves', async () => {
   const { domNode } = bar({ scalebarUnit: 'dual' })
   const lines = domNode.querySelectorAll('.corvaneScalebarLine')
   expect(lines).toHaveLength(2)
@@ -68,13 +68,13 @@ it('is right at 60 degrees north, and stays so when the map moves', async () => 
   }
 })
 
-it('draws a ruler from nought to twice its first number', () => {
+it('a ruler goes from 0 to twice its first number', () => {
   const { domNode } = bar({ scalebarUnit: 'metric' }, 0)
   const numbers = [...domNode.querySelectorAll('.corvaneScalebarLabel')].map((label) => label.textContent)
   expect(numbers).toEqual(['0', '15', '30km'])
 })
 
-it('says what is wrong with its options, and draws nothing', () => {
+it('reports invalid options, and draws nothing', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const options of [{ scalebarUnit: 'feet' }, { scalebarStyle: 'thick' }, { map: undefined }]) {
     const control = bar(options)

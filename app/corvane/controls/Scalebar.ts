@@ -13,7 +13,7 @@ export interface ScalebarOptions {
   map?: CorvaneMap
   scalebarUnit?: 'english' | 'metric' | 'dual' | (string & {})
   scalebarStyle?: 'ruler' | 'line' | (string & {})
-  /** The corner of the map, where no element is given. */
+  /** The corner of the map, if no element is given. */
   attachTo?: 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
   background?: unknown
 }
@@ -42,7 +42,7 @@ const ruler = `
 const metric = { long: 'km', short: 'm', shortPerLong: 1000, metres: 1000 } as const
 const english = { long: 'mi', short: 'ft', shortPerLong: 5280, metres: 1609 } as const
 
-/** Shows how long distances are on the ground, at the height of the map where the bar stands. */
+/** Shows distances on the ground, measured at the bar's own height on the map: the scale depends on the latitude. */
 export default class Scalebar extends Control {
   readonly declaredClass = 'corvane.controls.Scalebar'
   map: CorvaneMap | null
@@ -52,7 +52,7 @@ export default class Scalebar extends Control {
   metricScalebar = toElement(metricLine)
   englishScalebar = toElement(englishLine)
 
-  /** Appended to the element; without one it stands in a corner of the map. */
+  /** Adds the bar to the element, or else to a corner of the map. */
   constructor(options: ScalebarOptions = {}, node?: HTMLElement | string | null) {
     super({ baseClass: 'corvaneScalebarPlate' })
     const { map, attachTo = 'bottom-left' } = options
@@ -89,7 +89,7 @@ export default class Scalebar extends Control {
     else this.own(map.once('load', () => this.#measure(map.extent)))
   }
 
-  /** "linearUnit" where lengths are counted on the map's own plane. */
+  /** "linearUnit" if the map's coordinates are projected, except for Web Mercator. */
   get mapUnit(): string {
     const { spatialReference: reference } = this.map!
     return reference.isGeographic() || reference.isWebMercator() ? 'corvaneDecimalDegrees' : 'linearUnit'
@@ -97,7 +97,7 @@ export default class Scalebar extends Control {
 
   show(): void {
     this.domNode.hidden = false
-    // A hidden bar doesn't know its height on the map.
+    // A hidden bar has no position on the map to measure at.
     if (this.map?.loaded) this.#measure(this.map.extent)
   }
 
@@ -133,7 +133,7 @@ export default class Scalebar extends Control {
     this.#leaveLogo()
   }
 
-  /** Leaves the lower left corner to the logo that some base maps put there. */
+  /** Leaves room for the logo that some basemaps show in the lower left corner. */
   #leaveLogo(): void {
     const { domNode, map } = this
     if (!map || !domNode.classList.contains('scalebar_bottom-left')) return

@@ -29,7 +29,7 @@ const disturbed = (how: string): SearchSource => ({
   singleLineFieldName: 'SingleLine',
 })
 
-/** Hands out its answers when the test says so. */
+/** Holds its responses back until the test releases them. */
 class SlowLocator extends Locator {
   held: (() => Promise<unknown>)[] = []
 
@@ -91,7 +91,7 @@ async function type(text: string): Promise<void> {
   await expect.poll(() => isShown('Suggestions')).toBe(true)
 }
 
-it('takes a mistyped name by keys to its place, with its pop-up', async () => {
+it('finds a misspelled place by keyboard, moves the map there, and opens a pop-up', async () => {
   open()
   await type('amstrdam')
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
@@ -109,7 +109,7 @@ it('takes a mistyped name by keys to its place, with its pop-up', async () => {
   expect([search.value, isShown('Suggestions')]).toEqual([name, false])
   expect(search.magicKey).toBeTruthy()
 
-  // The key belongs to the suggestion, not to what is typed after it.
+  // The key belongs to the suggestion, not to text that is typed afterward.
   await userEvent.fill(search.inputNode, 'Vienna, Austria')
   expect(search.magicKey).toBe(null)
   await userEvent.keyboard('{Enter}')
@@ -122,7 +122,7 @@ it('takes a mistyped name by keys to its place, with its pop-up', async () => {
   expect(cleared).toHaveBeenCalledOnce()
 })
 
-it('finds records of a layer by name, coded name and number, and by a text with quotes', async () => {
+it('finds records of a layer by name, coded value, and number, and by text with quotes', async () => {
   open({ sources: [parcels], maxResults: 3 })
   const found = async (text: string) => {
     const results = (await search.search(text))?.[0] ?? []
@@ -138,7 +138,7 @@ it('finds records of a layer by name, coded name and number, and by a text with 
   expect(search.noResultsMenuNode.textContent).toContain(`"x' or '1'='1"`)
   expect(answers.map(({ numErrors }) => numErrors)).toEqual([0, 0, 0, 0])
 
-  // A record that was suggested is found by its id, wherever the text occurs besides.
+  // A suggested record is found by its ID, even if others contain the same text.
   await type(String(first!['ADDRESS']).slice(0, 8))
   const name = options()[1]!.textContent
   await userEvent.click(options()[1]!)
@@ -146,7 +146,7 @@ it('finds records of a layer by name, coded name and number, and by a text with 
   expect(search.searchResults![0]).toHaveLength(1)
 })
 
-it('searches several sources at once; one that fails or says nothing holds up none', async () => {
+it("searches several sources at once, and isn't held up by those that fail or don't respond", async () => {
   open({ sources: [disturbed('never'), countries, disturbed('error:500')], activeSourceIndex: 'all' })
   await type('land')
   const headers = [...search.suggestionsNode.querySelectorAll('.menuHeader')]
@@ -168,7 +168,7 @@ it('searches several sources at once; one that fails or says nothing holds up no
   await userEvent.click(search.noResultsMenuNode.querySelector('button')!)
   await vi.waitUntil(() => answers.length === 3)
 
-  // One found nothing, but the other may have.
+  // One source found nothing, but the one that failed might have.
   search.activeSourceIndex = 'all'
   search.sources = [countries, disturbed('error:500')]
   search.value = 'xyzzy'
@@ -176,7 +176,7 @@ it('searches several sources at once; one that fails or says nothing holds up no
   expect(search.noResultsMenuNode.textContent).toBe("“error:500” didn't respond.Try again")
 })
 
-it('lets neither late suggestions nor an older search change what is there now', async () => {
+it("late suggestions and results of an older search don't replace newer ones", async () => {
   const locator = new SlowLocator(config.defaults.geocodeService)
   open({ sources: [{ locator, singleLineFieldName: 'SingleLine' }, countries], suggestionDelay: 1 })
   await userEvent.fill(search.inputNode, 'par')
@@ -188,7 +188,7 @@ it('lets neither late suggestions nor an older search change what is there now',
   await locator.held[0]!()
   expect(options()[0]!.textContent).toMatch(/^Vienn/)
 
-  // The older of two searches gets its results all the same.
+  // The caller of the older search still gets its results.
   const older = search.search('Paris, France')
   const newer = search.search({ text: 'Norway', index: 1 })
   expect((await newer)![1]![0]!.name).toBe('Norway')
@@ -202,7 +202,7 @@ it('lets neither late suggestions nor an older search change what is there now',
   await locator.held[3]!()
   expect(isShown('Suggestions')).toBe(false)
 
-  // Whoever types on while a search is under way isn't taken to where it leads.
+  // If the user continues typing during a search, its results are ignored.
   await userEvent.keyboard('{Enter}')
   await vi.waitUntil(() => locator.held.length === 5)
   await userEvent.keyboard('en')
@@ -211,7 +211,7 @@ it('lets neither late suggestions nor an older search change what is there now',
   expect([answers.length, search.value]).toEqual([1, 'sweden'])
 })
 
-it('leaves out what a service names but cannot place', async () => {
+it("leaves out results that the service can't locate", async () => {
   const locator = new Locator(config.defaults.geocodeService)
   const read = (x: number | string) =>
     new AddressCandidate({ address: `At ${x}`, location: { x, y: x } as never })
@@ -221,7 +221,7 @@ it('leaves out what a service names but cannot place', async () => {
   expect((await search.search('somewhere'))![0]!.map(({ name }) => name)).toEqual(['At 10'])
 })
 
-it('names what lies at a place', async () => {
+it('finds the address and the records at a location', async () => {
   open({ activeSourceIndex: 'all' })
   search.sources = [search.defaultSource, countries]
   const results = await search.search([16.37, 48.21])
@@ -232,7 +232,7 @@ it('names what lies at a place', async () => {
   })
 })
 
-it('shows a result as its source wants it, each time anew', async () => {
+it('shows each result as configured for its source', async () => {
   const plain: SearchSource = { ...countries, enableHighlight: false, enableLabel: true, autoNavigate: false }
   open({ sources: [countries, plain], activeSourceIndex: 'all', autoSelect: false })
   const results = await search.search('Norway')
@@ -251,7 +251,7 @@ it('shows a result as its source wants it, each time anew', async () => {
   await expect.poll(() => map.extent.contains(results![0]![0]!.extent!)).toBe(true)
 })
 
-it('has a menu of sources for mouse and keys, and says what is searched', async () => {
+it('lets the user select a source by mouse or keyboard, and says what is searched', async () => {
   open({ sources: [{ ...countries, placeholder: 'A country' }, parcels] })
   const watched = vi.fn()
   search.watch('activeSourceIndex', watched)

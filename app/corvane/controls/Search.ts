@@ -53,10 +53,10 @@ export interface SearchEvents {
 
 const texts = jsapi.widgets.Search.main
 
-/** How long one source may take, and how much longer than the first that has something. */
+/** Timeouts in milliseconds: `whole` until the first source responds, and then `more` for the others. */
 const patience = { suggestions: { whole: 10_000, more: 2500 }, results: { whole: 30_000, more: 5000 } }
 
-/** Finds places and records in several sources at once, goes there, and tells of them. */
+/** Searches several sources for places and records, moves the map to the result, and shows it in a pop-up. */
 export default class Search extends SearchBox<SearchEvents> {
   override readonly declaredClass = 'corvane.controls.Search'
   declare map: CorvaneMap | null
@@ -78,7 +78,7 @@ export default class Search extends SearchBox<SearchEvents> {
   declare infoTemplate: InfoTemplate | null
   readonly defaultSource = worldSource()
 
-  /** What marks the chosen result on the map, drawn or not. */
+  /** The marker of the selected result. It exists even if it isn't drawn. */
   highlightGraphic: Graphic | null = null
   labelGraphic: Graphic | null = null
   searchResults: BySource<SearchResult> | null = null
@@ -86,9 +86,9 @@ export default class Search extends SearchBox<SearchEvents> {
 
   /** The suggestion that the text in the box comes from. */
   #picked: { source?: SearchSource; request: SearchRequest } | null = null
-  /** Ends the suggestions that are awaited. */
+  /** Cancels the current request for suggestions. */
   #suggesting: AbortController | null = null
-  /** Counts searches and choices: what an earlier search brings then changes nothing any more. */
+  /** Counts searches and selections, so that results of an earlier search can be ignored. */
   #turn = 0
 
   constructor(options: SearchOptions = {}, node?: HTMLElement | string | null) {
@@ -102,7 +102,7 @@ export default class Search extends SearchBox<SearchEvents> {
     this.listen(document, 'click', ({ target }) => this.#pressInPopup(target as Element), { capture: true })
   }
 
-  /** "load" tells that all sources are known. */
+  /** Fires "load" once all sources are known. */
   override startup(): void {
     super.startup()
     if (this.addLayersFromMap && this.map) void this.#addLayersOf(this.map).then(() => this.emit('load', {}))
@@ -133,12 +133,12 @@ export default class Search extends SearchBox<SearchEvents> {
   }
 
   override set activeSourceIndex(index: SourceIndex) {
-    // What one source suggested means nothing to another.
+    // A suggestion is only valid for the source that made it.
     if (index !== super.activeSourceIndex) this.#picked = null
     super.activeSourceIndex = index
   }
 
-  /** The key of the suggestion that the text comes from; none for a text that somebody typed. */
+  /** The key of the suggestion that the text comes from, or null if the user typed the text. */
   get magicKey(): string | null {
     return this.#picked?.request.magicKey ?? null
   }
@@ -151,7 +151,7 @@ export default class Search extends SearchBox<SearchEvents> {
 
   protected override async suggestSoon(): Promise<void> {
     this.stopSuggesting()
-    // Who types on no longer wants to go where the text before would have led.
+    // If the user continues typing, ignore the results for the previous text.
     if (this.isLoading) {
       this.#turn++
       this.showLoading(false)
@@ -193,7 +193,7 @@ export default class Search extends SearchBox<SearchEvents> {
     void this.search()
   }
 
-  /** What a text asks for: with the suggestion that it comes from, that very place or record. */
+  /** The request for a text. If the text comes from a suggestion, it asks for exactly that place or record. */
   #requestFor(text: string | undefined): SearchRequest {
     const { source, request } = (text === this.value && this.#picked) || {}
     if (!source) return { ...request }
@@ -201,7 +201,7 @@ export default class Search extends SearchBox<SearchEvents> {
     return index < 0 ? {} : { ...request, index }
   }
 
-  /** Suggestions of one source; nothing when it has none to give for such a text. */
+  /** Requests suggestions from one source. Undefined if the source can't make any for this text. */
   async _suggest(
     { index = this.activeSourceIndex, text = this.value }: SearchRequest = {},
     signal?: AbortSignal,
@@ -227,8 +227,8 @@ export default class Search extends SearchBox<SearchEvents> {
   }
 
   /**
-   * Searches the active source, all of them, or the one that a query names: for the text in the box, another text, a
-   * place, or a suggestion. Resolves with what was found by source, nothing when nothing was, and never fails.
+   * Searches the active source, all sources, or the one that a query specifies, for the text in the box, another text,
+   * a location, or a suggestion. Resolves with the results by source, or null if there are none. Never rejects.
    */
   async search(query?: SearchQuery | null): Promise<BySource<SearchResult> | null> {
     this.stopSuggesting()
@@ -250,12 +250,12 @@ export default class Search extends SearchBox<SearchEvents> {
     )
     const answer = this._formatResults(await askAll(asks, patience.results), index, value)
     const { results, numResults, errors } = answer
-    // Whoever asked for an earlier one still gets its results.
+    // The caller of an earlier search still gets its results.
     if (!isLast()) return results
     this.searchResults = results
     this.showLoading(false)
     const again = () => void this.search(query)
-    // While one hasn't answered, nobody knows whether there is anything.
+    // If a source failed, it might have had results, so don't say that there are none.
     if (!numResults) this.showNoResults(errors ? [] : noResults(given.text), errors, again)
     this.emit('search-results', answer)
     if (numResults && isLast()) {
@@ -265,7 +265,7 @@ export default class Search extends SearchBox<SearchEvents> {
     return results
   }
 
-  /** Results of one source; nothing when it can't hold what is searched. */
+  /** Searches one source. Undefined if none of its fields can contain the text. */
   async _search(request: SearchRequest = {}, signal?: AbortSignal): Promise<SearchResult[] | undefined> {
     const { index = this.activeSourceIndex, magicKey } = request
     const source = this.#sourceAt(index)
@@ -289,7 +289,7 @@ export default class Search extends SearchBox<SearchEvents> {
   _whereClause = whereClause
   _formatResults = sortAnswers
 
-  /** One result of an answer, named as its source wants it; also of one that comes from elsewhere. */
+  /** Converts a response to a result, named as configured for its source. The response may also come from elsewhere. */
   _hydrateResult(answer: Answer, index?: SourceIndex, isSuggestion?: false): SearchResult
   _hydrateResult(answer: Answer, index: SourceIndex, isSuggestion: boolean): AnySuggestion
   _hydrateResult(answer: Answer, index?: SourceIndex, isSuggestion = false): AnySuggestion {
@@ -333,14 +333,14 @@ export default class Search extends SearchBox<SearchEvents> {
     if (added.length) this.sources = [...this.sources, ...added]
   }
 
-  // The chosen result
+  // The selected result
 
   _selectFirstResult(results: BySource<SearchResult>): void {
     const first = Object.values(results).find((list) => list.length)?.[0]
     if (first) this.select(first)
   }
 
-  /** Marks a result on the map, goes there and opens its pop-up, as far as control and source want it. */
+  /** Marks a result on the map, moves there, and opens a pop-up, unless the control or its source turns these off. */
   select(result: SearchResult): void {
     const { feature } = result
     if (!feature) return
@@ -363,7 +363,7 @@ export default class Search extends SearchBox<SearchEvents> {
     highlight.setSymbol(named(look.highlightSymbol, result.name))
     highlight.setInfoTemplate(look.enableInfoWindow ? look.infoTemplate! : null)
     setShown(highlight, layer, look.enableHighlight)
-    // Who follows them finds them filled.
+    // Set these last, so that watchers get complete graphics.
     this.highlightGraphic = highlight
     this.labelGraphic = label
     this.selectedResult = result
@@ -372,7 +372,7 @@ export default class Search extends SearchBox<SearchEvents> {
     this.emit('select-result', { result, source, sourceIndex })
   }
 
-  /** The pop-up finds its room where the map comes to rest. */
+  /** Opens the pop-up after the map has arrived, because its position depends on the room there. */
   async #present(result: SearchResult, look: Look, isWanted: () => boolean): Promise<void> {
     const { map, highlightGraphic: graphic } = this
     if (!map || !graphic) return
@@ -381,13 +381,13 @@ export default class Search extends SearchBox<SearchEvents> {
       await (scale ? goTo(map, feature!, { scale }) : goTo(map, extent)).catch((error) => {
         if (isWanted()) console.error(error)
       })
-    // Whoever can't see the map hears where it went, and then what was told meanwhile: a source may have failed.
+    // Tell screen readers where the map went, and then repeat the current status: a source may have failed.
     if (look.autoNavigate && isWanted())
       this.say(`${result.name} ${this.attached('status').textContent}`.trim())
     if (look.enableInfoWindow && look.showInfoWindowOnSelect && isWanted()) await openPopupFor(map, [graphic])
   }
 
-  /** The control's own settings, but for those that the result's source has. */
+  /** The control's own settings, overridden by those of the result's source. */
   #lookOf({ feature }: SearchResult, source: SearchSource | null): Look {
     const own: Look = {
       highlightSymbol: defaultSymbol(feature!.geometry?.type, this.map?.getBasemap()),
@@ -409,7 +409,7 @@ export default class Search extends SearchBox<SearchEvents> {
     return look
   }
 
-  /** "all" for a result that comes from nowhere known. */
+  /** The active source's index if the result isn't from the last search. */
   #sourceIndexOf(result: SearchResult): SourceIndex {
     const found = Object.entries(this.searchResults ?? {}).find(([, list]) => list.includes(result))
     return found ? Number(found[0]) : this.activeSourceIndex
@@ -421,7 +421,7 @@ export default class Search extends SearchBox<SearchEvents> {
     return popupAttributes(result, { id, theme, results, sources, limitOf })
   }
 
-  /** Any template may hold what was found besides. */
+  /** Any pop-up template can include the other results, so their clicks are handled here. */
   #pressInPopup(target: Element): void {
     const wish = pressed(target, this._moreResultsId)
     if (wish === 'switch') this.#switchCoordinates(this.selectedResult!)
@@ -432,7 +432,7 @@ export default class Search extends SearchBox<SearchEvents> {
     return `${this.id}_more_results`
   }
 
-  /** The place takes that of the other reading among the results, too. */
+  /** Selects the result with its two coordinates swapped, which also replaces the original in the results. */
   #switchCoordinates(result: SearchResult): void {
     const other = switchedResult(result)
     if (!other) return
@@ -443,7 +443,7 @@ export default class Search extends SearchBox<SearchEvents> {
     this.select(other)
   }
 
-  // Back to nothing
+  // Clearing
 
   clear(): void {
     this.stopSuggesting()
@@ -460,7 +460,7 @@ export default class Search extends SearchBox<SearchEvents> {
     this.emit('clear-search', {})
   }
 
-  /** Takes the marks of the chosen result off the map. */
+  /** Removes the graphics of the selected result from the map. */
   clearGraphics(): void {
     for (const graphic of [this.highlightGraphic, this.labelGraphic]) if (graphic) setShown(graphic)
     this.highlightGraphic = this.labelGraphic = null
@@ -494,7 +494,7 @@ function around({ prefix = '', suffix = '' }: SearchSource, text: string): strin
   return prefix + text + suffix
 }
 
-/** A text that marks a result is the result's name. */
+/** A text symbol shows the result's name. */
 function named(symbol: MapSymbol | null | undefined, name: string): MapSymbol | null {
   if (!(symbol instanceof TextSymbol)) return symbol ?? null
   return (symbolFromJson(symbol.toJson()) as TextSymbol).setText(name)

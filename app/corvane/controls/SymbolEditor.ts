@@ -29,7 +29,7 @@ const sizes = {
   invalidMessage: jsapi.widgets.attributeInspector.NLS_validationFlt,
 }
 
-/** What a text on the map looks like: its size, its colour and its letters. */
+/** Edits the size, color, and style of a text on the map. */
 export default class SymbolEditor extends Control<SymbolEditorEvents> {
   readonly declaredClass = 'corvane.controls.SymbolEditor'
   onSymbolChange = this.hook<[graphic: Graphic]>('symbol-change', 'graphic')
@@ -49,7 +49,7 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
         ),
         listen(this.color, 'input', () => {
           this.#change((symbol) => {
-            // Its transparency stays.
+            // Keep the transparency.
             const alpha = symbol.color?.a ?? 1
             symbol.setColor(new Color(this.color.value))
             if (symbol.color) symbol.color.a = alpha
@@ -63,7 +63,7 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
     this.createForm(graphic)
   }
 
-  /** Shows what a text is drawn with, and changes that from now on. */
+  /** Shows the symbol of a text graphic, and edits that one from now on. */
   createForm(graphic: Graphic): void {
     this.#graphic = graphic
     const { symbol } = graphic

@@ -47,7 +47,7 @@ it.each([
   ['Months', 'Jul 1 2025', ['Jul 1', 'Aug 1', 'Sep 1', 'Oct 1', 'Nov 1', 'Dec 1']],
   ['Days', 'Nov 1 2025', ['Nov 1', 'Nov 2', 'Nov 3', 'Nov 4', 'Nov 5', 'Nov 6']],
   ['Weeks', 'Mar 2 2025', ['Mar 2', 'Mar 9', 'Mar 16', 'Mar 23', 'Mar 30', 'Apr 6']],
-])('from midnight on, %s are those of the reader, whenever the clocks change', (unit, start, stops) => {
+])("%s start at midnight in the user's time zone, even when the clocks change", (unit, start, stops) => {
   slider = new TimeSlider()
   const extent = new TimeExtent(new Date(start), new Date('Dec 31 2025'))
   slider.createTimeStopsByTimeInterval(extent, 1, `corvaneTimeUnits${unit}`)
@@ -63,14 +63,14 @@ it.each([
   ['Years', '2017-02-15T13:45'],
   ['Decades', '2010-02-15T13:45'],
   ['Centuries', '2000-02-15T13:45'],
-])('begins with whole %s on request', (unit, start) => {
+])('can round the start down to whole %s', (unit, start) => {
   slider = new TimeSlider()
   const extent = new TimeExtent(new Date('2017-02-15T13:45:30Z'), new Date('2017-02-15T13:50:00Z'))
   slider.createTimeStopsByTimeInterval(extent, 1, `corvaneTimeUnits${unit}`, { resetStartTime: true })
   expect(brief([slider.timeStops[0]!, slider.fullTimeExtent!.startTime])).toEqual([start, start])
 })
 
-it('keeps its stops when it is given nothing to make others of, and never makes them without end', () => {
+it('keeps its stops if it is given invalid ones, and never creates too many', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   open()
   const before = slider.timeStops
@@ -102,7 +102,7 @@ it('reports the time between its thumbs, which may pass each other', () => {
   expect(thumbs()[1]!.ariaValueText).toContain('March 3, 2025')
 })
 
-it('reports the time up to one thumb, or its moment', () => {
+it('with one thumb, reports the time up to it, or only its moment', () => {
   open(1)
   drag(0, 4)
   expect(told).toEqual([
@@ -115,7 +115,7 @@ it('reports the time up to one thumb, or its moment', () => {
   expect(told.at(-1)).toEqual(['05', '05'])
 })
 
-it('leaves out the ends on request, unless they are one', () => {
+it('can leave out the moments at the thumbs, unless they are the same', () => {
   open(2, { excludeDataAtTrailingThumb: true, excludeDataAtLeadingThumb: true })
   const seconds = () =>
     slider
@@ -127,7 +127,7 @@ it('leaves out the ends on request, unless they are one', () => {
   expect(seconds()).toEqual([0, 0])
 })
 
-it('plays to the end, begins anew if it is to, and waits for what is slow', () => {
+it('plays to the end, repeats if set to, and waits for slow data', () => {
   vi.useFakeTimers()
   open()
   slider.setThumbMovingRate(100)
@@ -161,7 +161,7 @@ it.each([
   ['2025-01-05T10:15', '2025-02-05T10:15', 'Jan 5, 2025 Feb 5, 2025'],
   ['2025-01-05T10:15', '2025-01-05T16:45', '10:15 AM 4:45 PM'],
   ['2025-01-05T10:15:10', '2025-01-05T10:15:20', '10:15:10 AM 10:15:20 AM'],
-])('names its ends so that %s and %s are told apart', (start, end, labels) => {
+])('labels its ends so that %s and %s can be distinguished', (start, end, labels) => {
   slider = new TimeSlider()
   slider.createTimeStopsByCount(new TimeExtent(new Date(start), new Date(end)), 5)
   slider.placeAt(document.body).startup()

@@ -8,10 +8,10 @@ import { stopsByCount, stopsByInterval } from './timeSlider/stops'
 import { startOfUnit } from './timeSlider/units'
 
 export interface TimeSliderOptions {
-  /** Two thumbs: what lies exactly on the first or the last moment is left out. */
+  /** With two thumbs, leave out data at exactly the first or the last moment. */
   excludeDataAtTrailingThumb?: boolean
   excludeDataAtLeadingThumb?: boolean
-  /** One thumb marks a moment, not all the time up to it. */
+  /** With one thumb, it marks a moment instead of all the time up to it. */
   createTimeInstants?: boolean
 }
 
@@ -29,7 +29,7 @@ const template = `
   <button type="button" class="tsButton tsNextButton" title="\${NLS_next}" aria-label="\${NLS_next}" data-attach-point="nextBtn"></button>
 </div>`
 
-/** Milliseconds after which playing goes on, whatever isn't complete. */
+/** Milliseconds after which playing continues, even if the map isn't complete. */
 const patience = 10_000
 
 const texts = jsapi.widgets.timeSlider
@@ -44,7 +44,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   thumbIndexes = [0, 1]
   loop = false
   playing = false
-  /** While it says so, playing stays where it is: what is shown isn't complete yet. */
+  /** While this returns true, playing waits for the map to be complete. */
   isWaiting: () => boolean = () => false
   playPauseBtn = this.attached<HTMLButtonElement>('playPauseBtn')
   previousBtn = this.attached<HTMLButtonElement>('previousBtn')
@@ -112,7 +112,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.#renew()
   }
 
-  /** Indexes of stops; the first thumb's own stands for one that isn't there. */
+  /** The index of each thumb's stop. Without a second index, the second thumb is one stop after the first. */
   setThumbIndexes(indexes: number[]): void {
     this.thumbIndexes = indexes
     if (this.started) this._initializeThumbs()
@@ -125,7 +125,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     if (this.playing) this.#startTimer()
   }
 
-  /** 0 draws none; without a count there is one per stop. */
+  /** With 0, there are no ticks. By default, there is one for each stop. */
   setTickCount(count: number): void {
     this.#tickCount = count
     this.#renew()
@@ -194,7 +194,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this._initializeThumbs()
   }
 
-  /** What lies outside goes to the ends, and the second thumb never before the first. */
+  /** Moves thumbs with invalid indexes to the ends, and never puts the second one before the first. */
   _initializeThumbs(): void {
     const last = this.timeStops.length - 1
     if (last < 0) return
@@ -209,7 +209,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.#report()
   }
 
-  /** The user has hold of a thumb: the next step of playing counts from here. */
+  /** Call this when the user moves a thumb: the time until the next step of playing starts over. */
   #moved(): void {
     if (this.playing) this.#startTimer()
     this.#report()
@@ -232,7 +232,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.onTimeExtentChange(this.getCurrentTimeExtent()!)
   }
 
-  /** With two thumbs the bar between them lets presses through to here: the nearer thumb comes. */
+  /** With two thumbs, clicks between them reach the track, and move the nearer thumb. */
   #press({ target, clientX, button }: PointerEvent): void {
     if (button !== 0 || this.#thumbs.length < 2 || this.#thumbs.includes(target as HTMLInputElement)) return
     const { left, width } = this.#track.getBoundingClientRect()
@@ -248,7 +248,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.#moved()
   }
 
-  /** Moves all thumbs by so many stops; playing begins anew at the end, or ends there. */
+  /** Moves all thumbs by this many stops. At the end, playing starts over or stops. */
   _bumpSlider(count: number): void {
     const last = this.timeStops.length - 1
     const [low, high] = [this.thumbIndexes[0]!, this.thumbIndexes.at(-1)!]
@@ -259,7 +259,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     else if (this.playing) this.pause()
   }
 
-  /** The time that the thumbs stand for; nothing while there are no stops. */
+  /** The time that the thumbs select, or null if there are no stops. */
   getCurrentTimeExtent(): TimeExtent | null {
     const { timeStops, fullTimeExtent, thumbIndexes, thumbCount } = this
     if (!timeStops.length) return null
@@ -285,7 +285,7 @@ function endsOf({ startTime, endTime }: Partial<TimeExtent> = {}): [start: Date,
   return null
 }
 
-/** Days; within one day times, as precise as it takes to tell them apart. */
+/** Two dates, or within one day two times, just precise enough to be distinguished. */
 function describeEnds(...ends: [start: Date, end: Date]): string[] {
   const styles = [{ dateStyle: 'medium' }, { timeStyle: 'short' }, { timeStyle: 'medium' }] as const
   const texts = styles.map((style) => ends.map((date) => dateFormat(style).format(date)))

@@ -10,7 +10,7 @@ export interface MapControlOptions {
   visible?: boolean
 }
 
-/** Base of the small controls that stand on a map: they wait until it has loaded, and say "load" themselves. */
+/** Base class of small controls on a map. They wait until the map has loaded, and then fire "load". */
 export default abstract class _MapControl<
   Events extends { load: object } = { load: object },
 > extends _EventedWidget<Events> {
@@ -72,7 +72,7 @@ export default abstract class _MapControl<
   /** Runs once, when the map has loaded. */
   protected mapLoaded(_map: CorvaneMap): void {}
 
-  /** Runs when the map has loaded; a control that waits for more calls it later. */
+  /** Runs when the map has loaded. A control that has to wait for more overrides this, and calls it later. */
   protected begin(): void {
     this.mapLoaded(this.map!)
     this.loaded = true

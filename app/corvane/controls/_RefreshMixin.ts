@@ -3,10 +3,10 @@ import type Control from 'toolkit/Control'
 // biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
 type ControlClass = abstract new (...args: any[]) => Control
 
-/** Has a list tell the page of new entries ("refresh") and of those that it couldn't get ("grid-error"). */
+/** Makes a list fire "refresh" when it gets new entries, and "grid-error" when it can't get them. */
 export default function _RefreshMixin<Base extends ControlClass>(base: Base) {
   abstract class Refreshing extends base {
-    /** Runs an operation, or the list's own one of that name. */
+    /** Runs a function, or the list's method with this name. */
     async _trackError<T>(work: string | (() => T | PromiseLike<T>)): Promise<T> {
       try {
         const operation = typeof work === 'string' ? (this[work as keyof this] as () => T) : work

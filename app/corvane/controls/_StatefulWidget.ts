@@ -2,17 +2,17 @@ import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import _EventedWidget from './_EventedWidget'
 
-/** Base of controls whose properties are set by name, and whose changes others follow. */
+/** Base class of controls whose properties can be set by name and watched. */
 export default class _StatefulWidget<Events extends object> extends _EventedWidget<Events> {
   #changes = new Evented<Record<string, [name: string, old: unknown, value: unknown]>>()
-  /** What those who follow a property know of it. */
+  /** The last reported value of each watched property. */
   #known = new Map<string, unknown>()
 
   get<K extends keyof this>(name: K): this[K] {
     return this[name]
   }
 
-  /** One property, or several in a record. */
+  /** Sets one property, or several in an object. */
   set<K extends keyof this>(name: K, value: this[K]): this
   set(values: Partial<this>): this
   set<K extends keyof this>(name: K | Partial<this>, value?: this[K]): this {
@@ -21,7 +21,7 @@ export default class _StatefulWidget<Events extends object> extends _EventedWidg
     return this
   }
 
-  /** Tells of each new value of a property, whoever sets it. */
+  /** Calls the listener with each new value of a property, no matter what sets it. */
   watch<K extends keyof this & string>(
     name: K,
     listener: (name: string, old: this[K], value: this[K]) => void,
@@ -33,11 +33,13 @@ export default class _StatefulWidget<Events extends object> extends _EventedWidg
     return this.#changes.on(name, listener as (name: string, old: unknown, value: unknown) => void)
   }
 
-  /** Tells what has another value than before; a control calls it where it changes what is only read. */
+  /**
+   * Reports the watched properties that have changed. Controls call this after changing a property that has no setter.
+   */
   protected changed(): void {
     for (const [name, old] of [...this.#known]) {
       const value = this[name as keyof this]
-      // Whoever heard of one may have changed another, and told of that.
+      // A listener may have changed this property again, and already reported it.
       if (isSame(value, old) || this.#known.get(name) !== old) continue
       this.#known.set(name, value)
       this.#changes.emit(name, name, old, value)
@@ -61,7 +63,7 @@ export default class _StatefulWidget<Events extends object> extends _EventedWidg
   }
 }
 
-/** Some lists are put together anew for each who asks. */
+/** Some getters return a new array each time. */
 function isSame(value: unknown, old: unknown): boolean {
   if (!Array.isArray(value) || !Array.isArray(old)) return value === old
   return value.length === old.length && value.every((item, index) => item === old[index])

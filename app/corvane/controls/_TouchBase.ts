@@ -2,12 +2,12 @@ import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 
-/** A pointer event with what is known of the gesture that it belongs to. */
+/** A pointer event with details of the gesture that it belongs to. */
 export type TouchGesture = PointerEvent & {
-  /** Where the finger went down on the page. */
+  /** The page coordinates where the finger went down. */
   downX?: number
   downY?: number
-  /** How far it is from there. */
+  /** The distance from there. */
   curX?: number
   curY?: number
   swipeDirection?: 'left' | 'right'
@@ -22,10 +22,10 @@ export interface TouchEvents {
 
 /** Pixels that a finger has to go sideways for a swipe. */
 const swipeThreshold = 20
-/** Pixels that a finger may tremble on a tap. */
+/** Pixels that a finger may move during a tap. */
 const tremble = 5
 
-/** Tells of an element's drags, swipes and taps; a click that ends a drag is no tap. */
+/** Reports drags, swipes, and taps on an element. A click that ends a drag isn't a tap. */
 export default class _TouchBase extends Evented<TouchEvents> {
   readonly declaredClass = 'corvane.controls._TouchBase'
   onTouchStart = this.hook<[event: TouchGesture]>('touch-start')
@@ -53,11 +53,11 @@ export default class _TouchBase extends Evented<TouchEvents> {
       // The browser's own dragging of links and pictures would end the gesture.
       listen(element, 'dragstart', (event) => event.preventDefault()),
     )
-    // Before anything inside the element hears of the click.
+    // Handle the click before anything inside the element does.
     this.#clicks = listen(element, 'click', (event) => this.#click(event), { capture: true })
   }
 
-  /** Whether the browser leaves the gestures on the element alone. */
+  /** Whether to keep the browser from handling gestures on the element. */
   setPreventDefault(prevent: boolean): void {
     this.#element.style.touchAction = prevent ? 'none' : ''
   }
@@ -84,7 +84,7 @@ export default class _TouchBase extends Evented<TouchEvents> {
     if (!down || event.pointerId !== down.pointer) return
     const [curX, curY] = [event.pageX - down.x, event.pageY - down.y]
     if (!this.#moved && Math.hypot(curX, curY) < tremble) return
-    // From here on the gesture is this element's, wherever the finger goes.
+    // From now on, the element gets all events of the gesture, wherever the finger goes.
     if (!this.#moved && event.isTrusted) this.#element.setPointerCapture(event.pointerId)
     this.#moved = true
     this.#current = { curX, curY }
@@ -106,7 +106,7 @@ export default class _TouchBase extends Evented<TouchEvents> {
   }
 
   #click(event: MouseEvent): void {
-    // The keyboard clicks without a pointer.
+    // Clicks by keyboard have no `detail`, and never end a drag.
     if (this.#moved && event.detail > 0) {
       event.preventDefault()
       event.stopPropagation()

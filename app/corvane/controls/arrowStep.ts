@@ -5,11 +5,11 @@ const directions: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 }
 
-/** How far an arrow key moves a thing that is dragged otherwise, with the shift key five times as far. */
+/** How far an arrow key moves something that can also be dragged. Shift moves it five times as far. */
 export default function arrowStep(event: KeyboardEvent, pixels: number): { x: number; y: number } | null {
   const direction = directions[event.key]
   if (!direction) return null
-  // Nothing else scrolls or moves along.
+  // So that nothing else scrolls or moves.
   event.preventDefault()
   event.stopPropagation()
   const length = event.shiftKey ? 5 * pixels : pixels

@@ -5,8 +5,8 @@ import openWithToken from '../io/openWithToken'
 import type { AttachmentInfo } from '../layers/features/attachments'
 
 /**
- * A link to a stored file. Its server hears which page it was on: a token is good for that page alone. As the link may
- * stand there for hours, it gets a token that holds when it is opened.
+ * A link to an attachment. It sends the page's URL, because a token is only valid for one page. The link may be shown
+ * for hours, so it gets a valid token when it is clicked.
  */
 export default function attachmentLink({ url }: Pick<AttachmentInfo, 'url'>, className = ''): HTMLElement {
   const link = make('a', className, { href: safeUrl(url) ?? '', target: '_blank', rel: 'noopener' })
@@ -15,7 +15,7 @@ export default function attachmentLink({ url }: Pick<AttachmentInfo, 'url'>, cla
   if (!token || address.searchParams.get('token') !== token) return link
   address.searchParams.delete('token')
   link.addEventListener('click', (event) => {
-    // The second time it is our own.
+    // Ignore the click that the code below triggers.
     if (!event.isTrusted) return
     let isReady = false
     openWithToken(address.href, (own) => {

@@ -1,4 +1,4 @@
-/** Where the content goes, and in how many milliseconds. */
+/** The offset that the content moves to, and the milliseconds that this takes. */
 export interface Motion {
   target: number
   duration: number
@@ -15,7 +15,7 @@ const deceleration = 0.001
 const slowest = 0.2
 const longest = 200
 
-/** How content glides on after a flick; null when the gesture was none. */
+/** How the content keeps moving after a flick, or null if the gesture wasn't one. */
 export function afterFlick(offset: number, movement: number, time: number, room: Room): Motion | null {
   const speed = movement / Math.max(time, 1)
   if (Math.abs(speed) <= slowest || time >= longest) return null
@@ -31,13 +31,13 @@ export function afterFlick(offset: number, movement: number, time: number, room:
   return { target: offset + distance, duration }
 }
 
-/** Brings content back that was pulled past an end. */
+/** Moves content back that was pulled beyond an end. */
 export function withinBounds(offset: number, { view, content }: Room): Motion {
   const target = view > content || offset > 0 ? 0 : Math.max(offset, view - content)
   return { target, duration: 500 }
 }
 
-/** Milliseconds, in steps of 20, after which a glide has gone this far. */
+/** The milliseconds, in steps of 20, that the content takes to slide this far. */
 function timeTo(distance: number, speed: number): number {
   const first = Math.abs(speed)
   const left = Math.max(0, first ** 2 - 2 * deceleration * Math.max(0, distance))

@@ -23,7 +23,7 @@ function drag(fromX: number, toX: number, fromY = 50, toY = 50) {
   touch('up', toX, toY)
 }
 
-it('tells swipes and taps, and swallows the click that ends a drag', () => {
+it('distinguishes swipes from taps, and suppresses the click that ends a drag', () => {
   const base = new _TouchBase(node)
   const link = document.createElement('a')
   link.href = '#elsewhere'
@@ -52,7 +52,7 @@ it('tells swipes and taps, and swallows the click that ends a drag', () => {
   base.destroy()
 })
 
-it('switches icons of one group off for one another', () => {
+it('selecting an icon unselects the others in its group', () => {
   const items = ['one', 'two'].map((name) => ({
     name,
     type: 'img' as const,
@@ -70,7 +70,7 @@ it('switches icons of one group off for one another', () => {
   expect(node.isConnected).toBe(false)
 })
 
-it('glides on after a flick, and comes back from beyond its ends', () => {
+it('keeps moving after a flick, and returns when it was pulled beyond an end', () => {
   const room = { view: 400, content: 5000 }
   expect(afterFlick(-1900, 100, 100, room)).toEqual({ target: -1400, duration: 1000 })
   expect(afterFlick(-300, 100, 100, room)).toMatchObject({ target: 0 })
@@ -81,7 +81,7 @@ it('glides on after a flick, and comes back from beyond its ends', () => {
   expect(withinBounds(-4700, room)).toEqual({ target: -4600, duration: 500 })
 })
 
-it('follows the finger up and down, and tells swipes to the side', async () => {
+it('scrolls with the finger, and reports swipes to the side', async () => {
   const text = '<p style="height: 900px">long</p><a href="#end">end</a>'
   const view = new InfoView({ items: [{ type: 'div', text }] }, node)
   view.enableTouchScroll()
@@ -93,7 +93,7 @@ it('follows the finger up and down, and tells swipes to the side', async () => {
   touch('cancel', 102, 100)
   drag(200, 100)
   expect(swipes).toBe(1)
-  // What the browser scrolls to by itself can be left again.
+  // After the browser scrolls to an element by itself, the user can scroll away again.
   node.querySelector('a')!.focus()
   await expect.poll(() => [node.scrollTop, view.contentOffsetY < -600]).toEqual([0, true])
   view.animateTo(-300)

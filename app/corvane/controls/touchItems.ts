@@ -10,7 +10,7 @@ export interface TouchItem {
   src?: string
   /** The icon while it is selected. */
   srcAlt?: string
-  /** What the icon does, for those who can't see it. */
+  /** What the icon does, for tooltips and screen readers. */
   label?: string
   /** A style class for its place in the bar. */
   position?: string
@@ -18,21 +18,21 @@ export interface TouchItem {
   toggleGroup?: string
   className?: string
   style?: string
-  /** The number of the section that it stands in. */
+  /** The index of its section. */
   section?: number
   toggleState?: 'ON' | 'OFF'
-  /** Its own element. */
+  /** The item's element. */
   _node?: HTMLElement
 }
 
 const items = new WeakMap<Element, { item: TouchItem; index: number }>()
 
-/** The item that an element belongs to, and its place in the list. */
+/** The item that an element belongs to, and its index in the list. */
 export function itemOf(element: Element): { item: TouchItem; index: number } | undefined {
   return items.get(element)
 }
 
-/** Makes an item's own element. */
+/** Creates the element of an item. */
 export function itemNode(item: TouchItem, index: number): HTMLElement {
   const node = document.createElement(item.type)
   if (node instanceof HTMLImageElement) {

@@ -37,7 +37,7 @@ it.each([
   expect(popupPlacement(x, y, 400, 600)).toMatchObject({ left, top, pointer })
 })
 
-it('shows on a phone the title first, and a tap further the content', async () => {
+it('on a phone, shows the title first, and the content after another tap', async () => {
   const node = map.root.appendChild(document.createElement('div'))
   const popup = new PopupMobile(null, node)
   map.setInfoWindow(popup)
@@ -59,19 +59,19 @@ it('shows on a phone the title first, and a tap further the content', async () =
   expect([popup.isShowing, view.hidden]).toEqual([false, false])
   expect(view.querySelectorAll('.corvaneMobileInfoViewItem')[1]!.textContent).toBe('two')
   const bar = document.querySelector('.corvaneMobileNavigationBar')!
-  // Every tap on one icon acts, whatever its state.
+  // Every tap on this icon works, whether it is on or off.
   await userEvent.click(bar.querySelector('.right1 img')!)
   expect(view.querySelectorAll('.corvaneMobileInfoViewItem')[1]!.textContent).toBe('three')
   await userEvent.click(bar.querySelector('.right img')!)
   expect([popup.isShowing, view.hidden]).toEqual([true, true])
 
-  // A phone that is turned keeps it at its feature, and a page that grows doesn't keep the full view.
+  // When the phone is turned, the pop-up stays at its feature.
   const gap = () => Number.parseFloat(popup.domNode.style.top) - Math.round(map.toScreen(popup.location!).y)
   expect(gap()).toBe(10)
   map.container.style.height = '300px'
   map.resize()
   expect(gap()).toBe(10)
-  // Nor does the full view cover the map on which something else is shown now.
+  // The full view closes when another location is shown, and when the map gets another pop-up.
   popup._toggleView()
   popup.show(popup.location)
   expect([popup.isShowing, view.hidden]).toEqual([true, true])
@@ -84,7 +84,7 @@ it('shows on a phone the title first, and a tap further the content', async () =
 
   popup.clearFeatures()
   expect(part('title').textContent).toBe('No Information')
-  // What a tool shows can be read without a feature, too.
+  // Content from a tool can be opened without a feature, too.
   const isOffered = () => !part('arrow').closest('.hidden')
   popup.setContent('')
   expect(isOffered()).toBe(false)
@@ -96,7 +96,7 @@ it('shows on a phone the title first, and a tap further the content', async () =
   expect(document.querySelector('.corvaneMobilePopupInfoView, .corvaneMobileNavigationBar')).toBeNull()
 })
 
-it('opens the framed window towards the middle of the map', () => {
+it('opens the framed window toward the center of the map', () => {
   const frame = new InfoWindow({ width: 300, height: 200 }, document.createElement('div'))
   map.setInfoWindow(frame)
   const told: unknown[] = []
@@ -127,7 +127,7 @@ it('opens the framed window towards the middle of the map', () => {
   expect(frame._title.innerHTML).toBe('<img src="x">A')
 })
 
-it('shows a place on the copy of the world that lies in the map', () => {
+it('shows a point on the copy of the world that is in the map', () => {
   const frame = new InfoWindow()
   map.setInfoWindow(frame)
   Object.defineProperties(map, { width: { value: 2000 }, _getFrameWidth: { value: () => 800 } })

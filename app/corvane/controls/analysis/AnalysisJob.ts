@@ -3,7 +3,7 @@ import GPMessage from '../../tasks/GPMessage'
 import JobInfo from '../../tasks/JobInfo'
 import analysisTexts from './shared/texts'
 
-/** What somebody hears of a job; `message` is for people. */
+/** The events of a job. Each `message` is for the user. */
 export interface JobEvents {
   'job-status': { jobId: string; jobStatus: string; message?: string }
   'job-success': object
@@ -14,7 +14,7 @@ export interface JobEvents {
 
 export type Tell = <K extends keyof JobEvents>(type: K, event: JobEvents[K]) => void
 
-/** A service may take its time to stop; nobody needs to wait for that. */
+/** A job counts as canceled as soon as the service begins to stop it, because that may take a while. */
 const cancelled: string[] = [JobInfo.STATUS_CANCELLED, JobInfo.STATUS_CANCELLING]
 
 /** One run of a tool at the analysis service, from its submission to its results. */
@@ -30,20 +30,20 @@ export default class AnalysisJob {
     this.#task = new Geoprocessor(url)
   }
 
-  /** Ends when the job has, however that was. Never rejects. */
+  /** Resolves when the job has ended, whether it succeeded or not. Never rejects. */
   async run(parameters: Record<string, unknown>): Promise<void> {
     try {
       const job = await this.#task.submitJob(parameters, undefined, (job) => this.#follow(job))
       await this.#end(job)
     } catch (error) {
       const message = (error as Error).message
-      // What was never begun can be put right in the form; what nobody follows any more had better stop.
+      // If the job was never accepted, the user can correct the form. If it can't be followed any longer, cancel it.
       if (this.#jobId) this.#task.cancelJob(this.#jobId).catch(() => undefined)
       this.tell('job-fail', { type: this.#jobId ? 'error' : 'warning', message })
     }
   }
 
-  /** Has the service stop; it fails when the service can't be told. */
+  /** Cancels the job. Rejects if the service can't be reached. */
   async cancel(): Promise<void> {
     this.#isCancelled = true
     if (this.#jobId) await this.#task.cancelJob(this.#jobId)
@@ -53,7 +53,7 @@ export default class AnalysisJob {
     const isNew = !this.#jobId
     this.#jobId = jobId
     if (isNew && this.#isCancelled) this.#task.cancelJob(jobId).catch(() => undefined)
-    // That it has succeeded is told with the results.
+    // Success is reported together with the results.
     if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.tell('job-status', { jobId, jobStatus })
   }
 
@@ -72,7 +72,7 @@ export default class AnalysisJob {
       this.tell('job-success', {})
       for (const result of found) {
         if (result.status === 'rejected') {
-          // Whoever took it for a failure would run the analysis again, and have all of it twice.
+          // Don't report a failure: the user would run the analysis again, and have all results twice.
           const message = analysisTexts().unreadResult.replace('${reason}', () => result.reason.message)
           this.tell('job-status', { jobId, jobStatus, message })
         } else if (result.value) {

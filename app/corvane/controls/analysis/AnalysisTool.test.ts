@@ -9,7 +9,7 @@ afterEach(() => vi.restoreAllMocks())
 const schools = { inputLayers: ['schools' as const] }
 const said = () => tool.domNode.querySelector('form > [role=alert]')!.textContent
 
-test('a result stays in the portal under a name that is free, until the user has another', async () => {
+test('saves a result in the portal under a valid name, and then proposes the next one', async () => {
   await openTool('CreateBuffers', schools, { returnFeatureCollection: false })
   const name = input('Result name')
   await expect.poll(() => name.value).toMatch(/^Buffers around Schools/)
@@ -31,7 +31,7 @@ test('a result stays in the portal under a name that is free, until the user has
   await expect.poll(() => name.value).toBe(`${item.title} 2`)
 })
 
-test('what the service refuses can be put right in the form, which keeps all answers', async () => {
+test('if the service rejects a job, the form says why and keeps all values', async () => {
   await openTool('CreateBuffers', schools)
   answer('Distance (one or more)', '0.25')
   const { helperServices } = tool.portalSelf!
@@ -49,7 +49,7 @@ test('what the service refuses can be put right in the form, which keeps all ans
   expect(said()).toBe('')
 })
 
-test('a job that nobody can follow any more ends, here and at the service', async () => {
+test('a job that can no longer be followed ends, and is canceled at the service', async () => {
   await openTool('CreateBuffers', schools)
   const { fetch } = window
   const asked: string[] = []
@@ -64,7 +64,7 @@ test('a job that nobody can follow any more ends, here and at the service', asyn
   await expect.poll(() => asked.some((url) => url.includes('/cancel'))).toBe(true)
 })
 
-test('a result that can’t be read makes no failure of the analysis', async () => {
+test("a result that can't be read doesn't make the analysis a failure", async () => {
   await openTool('CreateBuffers', schools)
   const { fetch } = window
   vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
@@ -80,7 +80,7 @@ test('a result that can’t be read makes no failure of the analysis', async () 
   expect(told.at(-1)).toEqual(['job-status', expect.objectContaining({ message })])
 })
 
-test('cancelling ends the job at the service, even before that has answered', async () => {
+test('canceling ends the job at the service, even before the service has responded', async () => {
   await openTool('InterpolatePoints', { inputLayers: ['trees'] })
   answer('Value to interpolate', 'Height (m)')
   tool.on('job-submit', () => void tool.cancel())
@@ -89,7 +89,7 @@ test('cancelling ends the job at the service, even before that has answered', as
   expect(told.at(-2)).toEqual(['job-status', expect.objectContaining({ jobStatus: 'corvaneJobCancelled' })])
 })
 
-test('a layer of the page goes with the records that it shows, unless they are too many', async () => {
+test('sends a layer that exists only on the page with the records that it shows, unless they are too many', async () => {
   const features = Array.from({ length: 20 }, (_, index) => ({
     geometry: { x: -96.7 + index / 1000, y: 40.8, spatialReference: { wkid: 4326 } },
     attributes: { ID: index, NAME: `Sight ${index}` },
@@ -117,7 +117,7 @@ test('a layer of the page goes with the records that it shows, unless they are t
   expect(said()).toMatch(/“Sights” exists only on this page, and its 5 features are too many/)
 })
 
-test('only what the map shows is looked at where that is wished', async () => {
+test('can limit the analysis to what the map shows', async () => {
   await openTool('CreateBuffers', schools)
   const count = async () => {
     const [result] = (await run()).results
@@ -131,7 +131,7 @@ test('only what the map shows is looked at where that is wished', async () => {
   expect(features.length).toBeLessThan(all)
 })
 
-test('what a tool may not do is not offered', async () => {
+test("doesn't offer what is turned off in the options", async () => {
   const lists = { analysisLayers: ['schools' as const], nearLayers: ['doctors' as const] }
   await openTool('FindNearest', lists, {
     returnFeatureCollection: false,
@@ -149,7 +149,7 @@ test('what a tool may not do is not offered', async () => {
   expect(told.at(-1)![0]).toBe('job-result')
 })
 
-test('conditions that still make sense stay when other records are looked for', async () => {
+test('conditions that still make sense are kept when the user selects another layer to search', async () => {
   await openTool('FindExistingLocations', {
     analysisLayers: ['trees', 'doctors'],
     inputLayers: ['schools', 'stops'],
@@ -163,7 +163,7 @@ test('conditions that still make sense stay when other records are looked for', 
   expect(results).toHaveLength(1)
 })
 
-test('a ready-to-use layer of the portal will do where the map has none that fits', async () => {
+test('a ready-to-use layer from the portal can be used if the map has no suitable one', async () => {
   await openTool('CreateDriveTimeAreas', {}, { showReadyToUseLayers: true })
   const select = input('Starting locations') as HTMLSelectElement
   await expect.poll(() => select.textContent).toContain('Select a ready-to-use layer')
@@ -186,7 +186,7 @@ interface County {
   TOWN_POPULATION: number
 }
 
-test('which counties have the most people within 50 km of a big city takes two tools', async () => {
+test('two tools in a row find the counties with the most people within 50 km of a big city', async () => {
   const addresses = [
     'server/rest/services/World/MapServer/0',
     'demo/server/rest/services/UnitedStatesCounties/FeatureServer/0',

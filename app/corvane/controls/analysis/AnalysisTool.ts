@@ -21,23 +21,23 @@ const texts = analysis.analysisTools.form
 
 export interface AnalysisToolOptions {
   map: CorvaneMap
-  /** Ours, if no other is named. */
+  /** By default, our own portal. */
   portalUrl?: string
-  /** Results come as features; else they stay in the portal, under a name. */
+  /** Whether to return results as features, instead of saving them in the portal. */
   returnFeatureCollection?: boolean
   showSelectFolder?: boolean
   showCredits?: boolean
   showHelp?: boolean
-  /** Offers to look only at what the map shows. */
+  /** Offers to limit the analysis to what the map shows. */
   showChooseExtent?: boolean
   showReadyToUseLayers?: boolean
   isSingleTenant?: boolean
   disableRunAnalysis?: boolean
-  /** Whether the user may travel the streets. */
+  /** Whether the user may use travel modes. */
   enableTravelModes?: boolean
   /** The style class of the button that runs the tool. */
   primaryActionButttonClass?: string
-  /** Each of the tool's layers is chosen from those of an option, such as `inputLayers`. */
+  /** The layers that the user can select from, in options such as `inputLayers`. */
   [layers: string]: unknown
 }
 
@@ -54,13 +54,13 @@ interface Events extends JobEvents {
 type BrowseEvent = Parameters<NonNullable<ToolControl['_handleBrowseItemsSelect']>>[0]
 
 interface Source {
-  /** The option with the layers; as a rule it is named like the parameter. */
+  /** The option with the layers to select from. By default, its name is that of the parameter and an "s". */
   from?: string
   shape?: Shape
   rule?: () => string
 }
 
-/** On a screen, with a scale of 1:1. */
+/** On a screen, at a scale of 1:1. */
 const pixelsPerKilometre = (96 / 0.0254) * 1000
 
 const template = `
@@ -85,7 +85,7 @@ const template = `
 export default abstract class AnalysisTool extends PortalControl<Events> {
   /** The task's name at the service. */
   protected abstract readonly task: string
-  /** What a result is called; layers stand in it by their parameters. */
+  /** The name of results, in which parameters such as `${inputLayer}` stand for the names of layers. */
   protected abstract readonly resultTitle: string
 
   readonly map: CorvaneMap
@@ -137,9 +137,9 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     this.#changed()
   }
 
-  // For the tools
+  // For subclasses
 
-  /** Puts a field below the others; the rule says what else is wrong with its answer. */
+  /** Adds a field below the others. `rule` can return an additional error message for its value. */
   protected add<T extends Field>(parameter: string, field: T, rule?: () => string): T {
     this.#fields.set(parameter, this.own(field))
     if (rule) field.rule = rule
@@ -149,7 +149,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     return field
   }
 
-  /** A choice among layers, at first one that no other field has. */
+  /** Adds a field to select a layer. Its default is a layer that no other field has selected. */
   protected layer(
     parameter: string,
     label: string,
@@ -167,7 +167,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     return shape ? layers.filter((layer) => shapeOf(layer) === shape) : layers
   }
 
-  /** A round number of kilometres that can be seen on the map as it is. */
+  /** A round number of kilometers that is visible at the map's current scale. */
   protected get seenDistance(): number {
     const { map } = this
     const distance = (map.width * map.getScale()) / pixelsPerKilometre / 50
@@ -175,17 +175,17 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     return map.loaded ? [5, 2, 1].find((factor) => factor * power <= distance)! * power : 1
   }
 
-  /** Whether only what the map shows counts. */
+  /** Whether the analysis is limited to what the map shows. */
   protected get isInView(): boolean {
     return this.#useExtent.isShown && this.#useExtent.value
   }
 
-  /** Runs at first and after each change: shows the fields that play a part. */
+  /** Called at the start and after each change, to show only the fields that apply. */
   protected adapt(): void {}
 
-  // For whoever shows the tool
+  // For the tool's owner
 
-  /** The page of the tool's help. */
+  /** The name of the tool's help page. */
   get helpFileName(): string {
     return this.task
   }
@@ -204,29 +204,29 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     else if (name === 'title') this._setTitleAttr(String(value))
   }
 
-  /** Gives the map's clicks back. */
+  /** Stops drawing, and gives back the map's clicks. */
   stopDrawing(): void {
     this.#drawing?.deactivate()
   }
 
-  /** Whether the map shows what was drawn for the tool; the answers stay. */
+  /** Shows or hides what was drawn for the tool on the map. The fields keep their values. */
   showMarks(areShown: boolean): void {
     for (const mark of [...this.#fields.values()].flatMap(({ marks }) => marks))
       areShown ? mark.show() : mark.hide()
   }
 
-  /** Takes off the map what was drawn for the tool. */
+  /** Removes from the map what was drawn for the tool. */
   clear(): void {
     this.stopDrawing()
     for (const field of this.#fields.values()) field.clear()
   }
 
-  /** Ends the running job; fails when the service can't be told. */
+  /** Cancels the running job. Rejects if the service can't be reached. */
   async cancel(): Promise<void> {
     await this.#job?.cancel()
   }
 
-  /** Sends the answers as a job, unless one of them won't do. The job goes on when the form is gone. */
+  /** Submits the form as a job if all fields are valid. The job continues when the form is closed. */
   async run(): Promise<void> {
     if (this.#runButton.disabled || !this.#reportValidity()) return
     this.#runButton.disabled = true
@@ -256,7 +256,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   // For the fields
 
-  /** Only one button takes what is drawn on the map. */
+  /** Only one button can be active at a time. */
   beginDrawing(button: DrawButton): void {
     if (this.#drawing !== button) this.#drawing?.deactivate()
     this.#drawing = button
@@ -274,7 +274,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     if (this.options.showCredits)
       this.attached('credits').textContent =
         credits === undefined ? texts.noCredits : substitute({ credits }, texts.credits)
-    // Without its folders, a result goes to the first one.
+    // If the folders can't be loaded, results go to the root folder.
     if (user)
       this.#result?.welcome({ portalUrl: this.portalUrl, ...user }).catch((error) => console.warn(error))
     this.#changed()
@@ -289,7 +289,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   }
 
   #changed(): void {
-    // Fields say what they begin with before all of them are there.
+    // Fields report their first values before all of them have been created.
     if (!this.started || this.destroyed) return
     this.adapt()
     this.attached('lacking').textContent = this.#lacking()
@@ -297,11 +297,11 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     void this.#result?.propose(substitute(Object.fromEntries(names), this.resultTitle))
   }
 
-  /** What the map needs for this tool. */
+  /** Says which layers the map lacks for this tool. Empty if there are enough. */
   #lacking(): string {
     const { options, task: toolName } = this
     const lists = Object.values(options).filter(Array.isArray) as FeatureLayer[][]
-    // Those chosen may be of the portal.
+    // Selected layers may come from the portal.
     const featureLayers = [...new Set([...lists.flat(), ...this.#chosenLayers])]
     const { validationMessage } = utils.isValidAnalysisLayer({
       toolName,
@@ -312,7 +312,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     return validationMessage
   }
 
-  /** Whether all can be sent; else the first field that can't is where the user goes on. */
+  /** Whether the form is valid. If not, shows the errors and focuses the first wrong field. */
   #reportValidity(): boolean {
     const fields = [...this.#fields.values(), ...(this.#result ? [this.#result] : [])]
     const wrong = fields.filter((field) => !field.reportValidity())

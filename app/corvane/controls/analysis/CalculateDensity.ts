@@ -8,7 +8,7 @@ import UnitField from './fields/UnitField'
 const texts = analysis.analysisTools.CalculateDensity
 const { surface, units } = analysis.analysisTools.form
 
-/** Tells how much there is per area. */
+/** Calculates how much there is per unit of area. */
 export default class CalculateDensity extends AnalysisTool {
   protected readonly task = 'CalculateDensity'
   protected readonly resultTitle = texts.result

@@ -10,7 +10,7 @@ const texts = analysis.analysisTools.ChooseBestFacilities
 const { travel } = analysis.analysisTools.form
 const places = { from: 'featureLayers', shape: 'point', isOptional: true } as const
 
-/** Chooses among places for facilities those that serve people best. */
+/** Selects the possible facilities that serve people best. */
 export default class ChooseBestFacilities extends AnalysisTool {
   protected readonly task = 'ChooseBestFacilities'
   protected readonly resultTitle = texts.result

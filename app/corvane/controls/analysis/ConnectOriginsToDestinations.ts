@@ -9,7 +9,7 @@ const texts = analysis.analysisTools.ConnectOriginsToDestinations
 const { travel } = analysis.analysisTools.form
 const keys = { kinds: ['string', 'number'], nothing: texts.inOrder } as const
 
-/** Finds the way from each place to its destination. */
+/** Finds the route from each origin to its destination. */
 export default class ConnectOriginsToDestinations extends AnalysisTool {
   protected readonly task = 'ConnectOriginsToDestinations'
   protected readonly resultTitle = texts.result
@@ -29,7 +29,7 @@ export default class ConnectOriginsToDestinations extends AnalysisTool {
     void this.#askForKey()
   }
 
-  /** Of several places each, only as many as there are destinations belong together by their order. */
+  /** If the numbers of origins and destinations differ, their order isn't enough, so requires a field to match by. */
   async #askForKey(): Promise<void> {
     const { isInView } = this
     const layers = [this.origins.layer, this.destinations.layer]
@@ -41,7 +41,7 @@ export default class ConnectOriginsToDestinations extends AnalysisTool {
     this.destinationKey.isShown = !!this.originKey.value
   }
 
-  /** Whoever can't tell is taken for one place: the service will say what it lacks. */
+  /** If the records can't be counted, assumes one. The service will report what is missing. */
   #countOf(layer: FeatureLayer): Promise<number> {
     const known = this.#counts.get(layer) ?? utils.getLayerFeatureCount(layer).catch(() => 1)
     this.#counts.set(layer, known)

@@ -8,7 +8,7 @@ import UnitField from './fields/UnitField'
 const texts = analysis.analysisTools.CreateBuffers
 const { rings } = analysis.analysisTools.form
 
-/** Draws what lies within distances of the records of a layer. */
+/** Draws the areas within certain distances of a layer's features. */
 export default class CreateBuffers extends AnalysisTool {
   protected readonly task = 'CreateBuffers'
   protected readonly resultTitle = texts.result
@@ -24,7 +24,7 @@ export default class CreateBuffers extends AnalysisTool {
     const isSame = !this.field.value
     this.distances.isShown = this.overlaps.isShown = isSame
     this.rings.isShown = isSame && this.distances.values.length > 1
-    // The field's values are counted in it as well.
+    // The unit also applies to the values of a field, so it moves to where the distances come from.
     const amounts = isSame ? this.distances : this.field
     if (!amounts.domNode.contains(this.units.domNode)) amounts.containerNode.append(this.units.domNode)
   }

@@ -8,7 +8,7 @@ import UnitField from './fields/UnitField'
 const texts = analysis.analysisTools.CreateDriveTimeAreas
 const { travel, rings } = analysis.analysisTools.form
 
-/** Draws how far one gets on the streets. */
+/** Draws the areas that can be reached by road. */
 export default class CreateDriveTimeAreas extends AnalysisTool {
   protected readonly task = 'CreateDriveTimeAreas'
   protected readonly resultTitle = texts.result

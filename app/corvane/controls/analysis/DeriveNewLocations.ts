@@ -4,7 +4,7 @@ import ConditionsField from './fields/ConditionsField'
 
 const texts = analysis.analysisTools.DeriveNewLocations
 
-/** Makes new places of those parts of a layer that meet all conditions. */
+/** Creates new features from the parts of a layer that meet all conditions. */
 export default class DeriveNewLocations extends AnalysisTool {
   protected readonly task = 'DeriveNewLocations'
   protected readonly resultTitle = texts.result

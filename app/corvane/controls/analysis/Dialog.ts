@@ -14,7 +14,7 @@ const template = `
   <div class="content" data-attach-point="containerNode"></div>
 </dialog>`
 
-/** A dialog that keeps what it holds while it is hidden. */
+/** A dialog that keeps its content while it is hidden. */
 export default class Dialog extends Control<{ show: object; hide: object }> {
   declare domNode: HTMLDialogElement
   #opened?: Handle

@@ -6,7 +6,7 @@ import SummaryField from './fields/SummaryField'
 
 const texts = analysis.analysisTools.DissolveBoundaries
 
-/** Makes one area of those that touch, or of those with the same values. */
+/** Merges areas that touch, or that have the same values. */
 export default class DissolveBoundaries extends AnalysisTool {
   protected readonly task = 'DissolveBoundaries'
   protected readonly resultTitle = texts.result

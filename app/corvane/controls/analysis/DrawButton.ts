@@ -3,7 +3,7 @@ import type Geometry from '../../geometry/Geometry'
 import Draw, { type DrawType } from '../../toolbars/draw'
 import type AnalysisTool from './AnalysisTool'
 
-/** While it is pressed, shapes that are drawn on the map are for a tool. */
+/** While this button is pressed, the user draws shapes for a tool on the map. */
 export default class DrawButton extends Control<{ draw: { geometry: Geometry } }> {
   toolbar: Draw | null = null
   checked = false
@@ -12,7 +12,7 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
     label: string,
     private tool: AnalysisTool,
     private type: DrawType,
-    /** Stays pressed for the next one. */
+    /** Whether the button stays pressed after the first shape. */
     private takesSeveral = false,
   ) {
     super({

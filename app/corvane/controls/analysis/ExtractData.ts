@@ -6,7 +6,7 @@ import LayersField from './fields/LayersField'
 
 const texts = analysis.analysisTools.ExtractData
 
-/** Puts the records of layers into a file. */
+/** Exports the records of layers to a file. */
 export default class ExtractData extends AnalysisTool {
   protected readonly task = 'ExtractData'
   protected readonly resultTitle = texts.result
@@ -32,7 +32,7 @@ export default class ExtractData extends AnalysisTool {
   }
 }
 
-/** Whether the owner lets people take a layer's records with them. */
+/** Whether the layer's owner allows users to export its records. */
 function isFree({ capabilities }: { capabilities: string }): boolean {
   return capabilities.split(',').includes('Extract')
 }

@@ -7,7 +7,7 @@ import shapeOf from './shapeOf'
 
 const texts = analysis.analysisTools.FindHotSpots
 
-/** Finds where high or low values lie together more than chance would have it. */
+/** Finds where high or low values are concentrated more than by chance. */
 export default class FindHotSpots extends AnalysisTool {
   protected readonly task = 'FindHotSpots'
   protected readonly resultTitle = texts.result
@@ -29,7 +29,7 @@ export default class FindHotSpots extends AnalysisTool {
 
   protected override adapt(): void {
     const arePoints = shapeOf(this.input.layer) === 'point'
-    // Points can be counted, areas can't.
+    // Points can be counted instead. Areas need a value.
     this.value.isOptional = arePoints
     this.cells.isShown = arePoints && !this.value.value
     this.bounds.isShown = this.cells.isShown && !this.cells.layer

@@ -7,7 +7,7 @@ import UnitField from './fields/UnitField'
 const texts = analysis.analysisTools.FindNearest
 const { measured } = analysis.analysisTools.form
 
-/** Finds for each place the nearest ones of another layer. */
+/** Finds the nearest features of another layer for each feature. */
 export default class FindNearest extends AnalysisTool {
   protected readonly task = 'FindNearest'
   protected readonly resultTitle = texts.result

@@ -7,7 +7,7 @@ import SelectionField from './fields/SelectionField'
 
 const texts = analysis.analysisTools.FindSimilarLocations
 
-/** Ranks places by how much they are like chosen ones. */
+/** Ranks features by how similar they are to selected ones. */
 export default class FindSimilarLocations extends AnalysisTool {
   protected readonly task = 'FindSimilarLocations'
   protected readonly resultTitle = texts.result

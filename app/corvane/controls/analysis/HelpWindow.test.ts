@@ -34,20 +34,23 @@ test.each([
   ['nb', true, '/help/no/CreateBuffers.html#distances-PortalOnly'],
   ['pt-br', false, '/help/CreateBuffers.html#distances-PortalOnly'],
   ['he-il', true, '/help/he/CreateBuffers.html#distances-PortalOnly'],
-])('a link opens its topic in the language %s, if that has it: %s', async (language, isThere, address) => {
-  locale.current = language
-  vi.spyOn(window, 'fetch').mockImplementation(
-    async () => new Response('{}', { status: isThere ? 200 : 404 }),
-  )
-  document.body.innerHTML = '<p><a href="#" corvaneHelpTopic="distances">?</a></p>'
-  const link = document.querySelector('a')!
-  utils.initHelpLinks(document.body, true, { helpFileName: 'CreateBuffers', isSingleTenant: true })
-  utils.initHelpLinks(document.body, true, { helpFileName: 'CreateBuffers', isSingleTenant: true })
-  link.click()
-  const popups = document.querySelectorAll('.corvaneHelpPopup')
-  expect(popups).toHaveLength(1)
-  await expect.poll(() => popups[0]!.querySelector('iframe')!.src).toContain(address)
-  expect(popups[0]!.querySelector<HTMLElement>('.actions')!.hidden).toBe(true)
-  popups[0]!.querySelector('button')!.click()
-  await expect.poll(() => document.querySelector('.corvaneHelpPopup')).toBeNull()
-})
+])(
+  'a link opens its topic in the language %s if the page is translated: %s',
+  async (language, isThere, address) => {
+    locale.current = language
+    vi.spyOn(window, 'fetch').mockImplementation(
+      async () => new Response('{}', { status: isThere ? 200 : 404 }),
+    )
+    document.body.innerHTML = '<p><a href="#" corvaneHelpTopic="distances">?</a></p>'
+    const link = document.querySelector('a')!
+    utils.initHelpLinks(document.body, true, { helpFileName: 'CreateBuffers', isSingleTenant: true })
+    utils.initHelpLinks(document.body, true, { helpFileName: 'CreateBuffers', isSingleTenant: true })
+    link.click()
+    const popups = document.querySelectorAll('.corvaneHelpPopup')
+    expect(popups).toHaveLength(1)
+    await expect.poll(() => popups[0]!.querySelector('iframe')!.src).toContain(address)
+    expect(popups[0]!.querySelector<HTMLElement>('.actions')!.hidden).toBe(true)
+    popups[0]!.querySelector('button')!.click()
+    await expect.poll(() => document.querySelector('.corvaneHelpPopup')).toBeNull()
+  },
+)

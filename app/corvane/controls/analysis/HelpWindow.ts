@@ -23,7 +23,7 @@ export interface HelpOptions {
   helpFileName?: string | null
   analysisGpServer?: string | null
   helpParentNode?: HTMLElement | null
-  /** Whether the portal is one on premises. */
+  /** Whether the portal runs on premises. */
   isPortal?: boolean
 }
 
@@ -31,7 +31,7 @@ export interface HelpOptions {
 const documentation = 'ar de es fr it ja ko ru nl pl pt-br pt-pt ro zh-cn zh-hk zh-tw'
 
 const classes = 'corvaneHelpPopup corvaneHelpPopupWrapper corvaneAnalyisHelpWindow'
-// As a popover it closes with a click elsewhere and with Escape, and gives the focus back.
+// A popover closes when the user clicks elsewhere or presses Escape, and then returns the focus.
 const template = `
 <div class="${classes}" popover role="dialog">
   <button type="button" class="corvaneAnalysisCloseIcon" autofocus></button>
@@ -39,7 +39,7 @@ const template = `
   <div class="actions"><a target="_help" rel="noopener"></a></div>
 </div>`
 
-/** Shows a topic of a tool's help beside the link that asked for it. */
+/** Shows a topic of a tool's help beside the link that opened it. */
 export default class HelpWindow extends _EventedWidget {
   override readonly declaredClass = 'corvane.controls.analysis.HelpWindow'
   onlineHelpMap: HelpMap = {}
@@ -111,7 +111,7 @@ export default class HelpWindow extends _EventedWidget {
   }
 }
 
-/** Who pressed a key on a link meant the link. */
+/** A click by keyboard has no position, so use that of the link. */
 function placeOf({ detail, clientX, clientY, target }: MouseEvent): { x: number; y: number } {
   if (detail || !(target instanceof Element)) return { x: clientX, y: clientY }
   const { left, right, bottom } = target.getBoundingClientRect()

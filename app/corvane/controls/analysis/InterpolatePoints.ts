@@ -7,7 +7,7 @@ import NumbersField from './fields/NumbersField'
 const texts = analysis.analysisTools.InterpolatePoints
 const { surface } = analysis.analysisTools.form
 
-/** Tells what a value may be between the places where it was measured. */
+/** Estimates a value between the locations where it was measured. */
 export default class InterpolatePoints extends AnalysisTool {
   protected readonly task = 'InterpolatePoints'
   protected readonly resultTitle = texts.result

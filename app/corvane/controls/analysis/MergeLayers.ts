@@ -5,7 +5,7 @@ import shapeOf from './shapeOf'
 
 const texts = analysis.analysisTools.MergeLayers
 
-/** Puts the records of two layers into one. */
+/** Combines the records of two layers in a new one. */
 export default class MergeLayers extends AnalysisTool {
   protected readonly task = 'MergeLayers'
   protected readonly resultTitle = texts.result

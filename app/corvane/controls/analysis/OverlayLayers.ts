@@ -5,7 +5,7 @@ import shapeOf from './shapeOf'
 
 const texts = analysis.analysisTools.OverlayLayers
 
-/** Tells what two layers have in common, all of both, or what one of them leaves. */
+/** Finds what two layers have in common, combines them, or removes one from the other. */
 export default class OverlayLayers extends AnalysisTool {
   protected readonly task = 'OverlayLayers'
   protected readonly resultTitle = texts.result

@@ -8,7 +8,7 @@ const texts = analysis.analysisTools.PlanRoutes
 const { travel } = analysis.analysisTools.form
 const place = { from: 'featureLayers', draws: 'point' } as const
 
-/** Shares stops among vehicles, and puts those of each into the best order. */
+/** Distributes stops among vehicles, and finds the best order for each of them. */
 export default class PlanRoutes extends AnalysisTool {
   protected readonly task = 'PlanRoutes'
   protected readonly resultTitle = texts.result

@@ -8,7 +8,7 @@ type Groups = { id: string }[]
 const featured = 'title:"Featured Maps And Apps"'
 const wanted = 'title:"Quorvath Analysis Layers"'
 
-/** Has a browser show the layers that a portal keeps for analyses. */
+/** Makes a `BrowseItems` show the layers that a portal offers for analysis. */
 export default class PluginAnalysisLayers implements BrowsePlugin {
   declare parent: Browser
   #groups = new Map<string, Groups>()
@@ -33,7 +33,7 @@ export default class PluginAnalysisLayers implements BrowsePlugin {
     return this.parent._fetchItems(user?.demographics ? query : `${query} -typekeywords:"Requires Credits"`)
   }
 
-  /** Asked for once; a portal without any may get some. */
+  /** Requested only once, unless there were none: the portal may get some later. */
   async #findGroups(key: string): Promise<Groups> {
     const known = this.#groups.get(key)
     if (known) return known

@@ -3,19 +3,19 @@ import kernel from '../../kernel'
 import readDescription from '../../readDescription'
 import type { PortalSelf } from './shared/ToolControl'
 
-/** A control that works for whoever is signed in at a portal. */
+/** A control that requires the user to be signed in to a portal. */
 export default abstract class PortalControl<Events extends object> extends Control<Events> {
   readonly portalUrl: string
   portalSelf: PortalSelf | null = null
   #signingIn: Promise<PortalSelf> | null = null
 
-  /** Our own portal, if no other is named. */
+  /** Without `portalUrl`, uses our own portal. */
   constructor(parts: ControlParts, node?: HTMLElement | string | null, portalUrl?: string) {
     super(parts, node)
     this.portalUrl = (portalUrl || kernel._orluneUrl).replace(/(\/sharing(\/rest)?)?\/*$/, '')
   }
 
-  /** What the portal tells of itself and the user, once there is one. Who declined to sign in is asked again. */
+  /** The portal's description of itself and the user, after signing in. Tries again if the last attempt failed. */
   get signInPromise(): Promise<PortalSelf> {
     this.#signingIn ??= this.#signIn().catch((error) => {
       this.#signingIn = null
@@ -28,7 +28,7 @@ export default abstract class PortalControl<Events extends object> extends Contr
     return readDescription<PortalSelf>(`${portalUrl}/sharing/rest/portals/self`)
   }
 
-  /** Runs when it is known who works here. */
+  /** Called when the user has signed in. */
   protected welcome(_self: PortalSelf): void {}
 
   async #signIn(): Promise<PortalSelf> {

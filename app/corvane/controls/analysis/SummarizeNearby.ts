@@ -9,7 +9,7 @@ import UnitField from './fields/UnitField'
 const texts = analysis.analysisTools.SummarizeNearby
 const { measured, size } = analysis.analysisTools.form
 
-/** Tells how much of a layer lies near each place. */
+/** Calculates how much of a layer is near each feature. */
 export default class SummarizeNearby extends AnalysisTool {
   protected readonly task = 'SummarizeNearby'
   protected readonly resultTitle = texts.result

@@ -5,7 +5,7 @@ import SummaryField from './fields/SummaryField'
 
 const texts = analysis.analysisTools.SummarizeWithin
 
-/** Tells how much of a layer lies in each area. */
+/** Calculates how much of a layer is in each area. */
 export default class SummarizeWithin extends AnalysisTool {
   protected readonly task = 'SummarizeWithin'
   protected readonly resultTitle = texts.result

@@ -4,13 +4,10 @@ import analysis from '../../nls/analysis'
 import { numberText } from './fields/NumbersField'
 import utils from './utils'
 
-/** Characters: the service takes 64 MB in all, in which many signs count threefold. */
+/** In characters. The service accepts 64 MB, and encoding makes many characters three times as long. */
 const largest = 15_000_000
 
-/**
- * A layer as the service takes it: by its address, or with its features if only the page has them. With ids it is
- * those records alone.
- */
+/** A layer as the service expects it: its URL, or its features if they are only on the page. `ids` limits them. */
 export default function layerText(layer: FeatureLayer, ids?: number[]): string {
   const { objectIdField } = layer
   const given = utils.constructAnalysisInputLyrObj(layer)

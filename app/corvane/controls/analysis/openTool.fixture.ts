@@ -53,7 +53,7 @@ afterEach(() => {
   map.container.remove()
 })
 
-/** A tool's form with layers of the sample town for its options; a publisher is signed in. */
+/** Opens a tool's form with layers of the sample town as options. A publisher is signed in. */
 export default async function openTool(
   name: string,
   lists: Record<string, Name[]>,
@@ -89,7 +89,7 @@ export function answer(label: string, text: string): void {
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
 }
 
-/** All that a tool tells until its job has ended. */
+/** Runs the tool, and returns all events until its job has ended. */
 export async function run() {
   const told: [type: string, event: object][] = []
   const types = ['start', 'job-submit', 'job-status', 'job-success', 'job-result', 'job-cancel', 'job-fail']

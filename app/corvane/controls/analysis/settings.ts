@@ -1,8 +1,8 @@
 /** Settings of the deployment. */
 const settings = {
-  /** Under this domain the online portal hosts the layers of its members. */
+  /** The domain where the online portal hosts its members' layers. */
   hostingDomain: 'orlune.com',
-  /** Where the online documentation stands, for those who use the portal and for those who work on it. */
+  /** The URLs of the online documentation, for users of the portal and for those who develop and test it. */
   documentation: {
     production: 'https://doc.orlune.com',
     development: 'https://docdev.orlune.com',

@@ -9,7 +9,7 @@ const shapes: Record<string, Shape> = {
   corvaneGeometryPolygon: 'area',
 }
 
-/** What a layer's records are on the map. */
+/** Whether a layer's features are points, lines, or areas. */
 export default function shapeOf(layer?: FeatureLayer): Shape | undefined {
   return shapes[layer?.geometryType ?? '']
 }

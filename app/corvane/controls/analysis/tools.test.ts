@@ -7,7 +7,7 @@ import tools from './tools'
 interface Case {
   lists: Record<string, Name[]>
   answers?: [label: string, text: string][]
-  /** What is done on the map. */
+  /** Whether to draw on the map. */
   draw?: boolean
   results: string[]
 }
@@ -93,7 +93,7 @@ const cases: Record<string, Case> = {
 }
 
 test.for(Object.entries(cases))(
-  '%s answers from its form',
+  '%s returns its results for the values in its form',
   async ([name, { lists, answers = [], draw, results }]) => {
     for (const layer of [layers.trees, layers.zoning]) layer.capabilities = 'Query,Extract'
     await openTool(name, lists)
@@ -123,7 +123,7 @@ test.for(Object.entries(cases))(
   },
 )
 
-test.for(Object.entries(cases))('%s has help for all that it asks', async ([name, { lists }]) => {
+test.for(Object.entries(cases))('%s has a help topic for each of its fields', async ([name, { lists }]) => {
   await openTool(name, lists, { showHelp: true, returnFeatureCollection: false })
   const page = await (await fetch(`/corvane/controls/analysis/help/${name}.html`)).text()
   const links = [...tool.domNode.querySelectorAll('[corvaneHelpTopic]')]

@@ -1,6 +1,6 @@
 import registry from 'toolkit/registry'
 
-/** The analysis tools by their module ids: the code of each comes when it is opened. */
+/** The analysis tools by module ID. The code of each one loads when it is opened. */
 const tools = {
   'corvane/controls/analysis/AggregatePoints': () => import('./AggregatePoints'),
   'corvane/controls/analysis/CalculateDensity': () => import('./CalculateDensity'),

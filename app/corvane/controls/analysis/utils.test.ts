@@ -8,7 +8,7 @@ import utils from './utils'
 
 afterEach(() => document.body.replaceChildren())
 
-test('words of a service stay words, and the markup around them can do nothing', () => {
+test('escapes the texts of a service, and sanitizes the markup around them', () => {
   const say = (message: string | string[], style: string, more = {}) =>
     utils.buildReport([{ message, style, ...more }], { known: '${n} found', parts_1: 'second' })
   expect(say('<b>5 & 6</b>', '<p></p>')).toBe('<p>&lt;b&gt;5 &amp; 6&lt;/b&gt;</p>')
@@ -37,7 +37,7 @@ const described = {
   timeInfo: { startTimeField: 'BEGUN', endTimeField: 'ENDED' },
 }
 
-test('a tool works on what the layer shows', async () => {
+test('a tool only analyzes what the layer shows', async () => {
   const url = `${services}/server/rest/services/Transportation/Traffic/MapServer/0`
   const clause = "BEGUN > timestamp '2026-05-03 14:05:06'"
   for (const [expression, filter] of [
@@ -70,14 +70,14 @@ test.each([
   ['half \ud83d', 'invalidServiceName'],
   ['a'.repeat(99), 'invalidServiceNameLength'],
   ['ä'.repeat(60), 'invalidEncodedServiceNameLength'],
-] as const)('the name "%s" is refused for %s', (name, reason) => {
+] as const)('checking the name "%s" gives the error "%s"', (name, reason) => {
   const textInput = { invalidMessage: '' }
   utils.initI18n()
   expect(utils.validateServiceName(name, { textInput })).toBe(!reason)
   expect(textInput.invalidMessage).toBe(reason && utils.i18n![reason])
 })
 
-test('of two layers with one name, the selected one is chosen', () => {
+test('if two layers have the same name, the right one is selected', () => {
   const layers = [{ name: 'Roads' }, { name: 'Roads' }, { name: 'Parks' }]
   const row = () => document.createElement('div')
   const rows = { _titleRow: row(), _analysisLabelRow: row(), _selectAnalysisRow: row() }
@@ -125,7 +125,7 @@ test.each([
   ['SummarizeWithin', 'selectPolyLayer', [point, area], { analysisLayer: point }],
   ['ExtractData', '', [point, area], {}],
   ['ExtractData', 'extractValidationMsg', [point], {}],
-] as const)('%s is told "%s"', (toolName, text, featureLayers, more) => {
+] as const)('for %s, the message is "%s"', (toolName, text, featureLayers, more) => {
   const answer = utils.isValidAnalysisLayer({ toolName, featureLayers: [...featureLayers], ...more })
   const texts = utils.i18n as unknown as Record<string, string>
   const name = texts[toolName[0]!.toLowerCase() + toolName.slice(1)]
@@ -133,7 +133,7 @@ test.each([
   expect(answer).toEqual({ isValid: !text, validationMessage })
 })
 
-test('the ways to travel are those of the portal, without markup in their names', async () => {
+test('offers the travel modes of the portal, and escapes their names', async () => {
   const emit = vi.fn()
   const url = `${services}/server/rest/services/Utilities/Routing/GPServer`
   const widget = {
@@ -166,7 +166,7 @@ test('the ways to travel are those of the portal, without markup in their names'
   )
 })
 
-test('without a sign-in the straight line is left', async () => {
+test('without a sign-in, only the straight line is offered', async () => {
   known.travelModes = []
   const selectWidget = new Select()
   const widget = { emit: vi.fn(), signInPromise: Promise.reject(new Error('Not signed in')) }
@@ -174,7 +174,7 @@ test('without a sign-in the straight line is left', async () => {
   expect(selectWidget.value).toBe('StraightLine')
 })
 
-test('distances that are too large are refused in every unit', () => {
+test('the maximum distance depends on the unit and the kind of travel', () => {
   const validateWidget = { constraints: { min: 0, max: 1 } }
   utils.updateModeConstraints({ validateWidget, type: 'StraightLine', units: 'Kilometers' })
   expect(validateWidget.constraints).toEqual({ min: 0, max: 1609.34 })

@@ -20,7 +20,7 @@ import { createPointFeatureCollection, createPolygonFeatureCollection } from './
 import analysisTexts, { type AnalysisTexts } from './shared/texts'
 import { getTravelModes, known, populateTravelModes } from './shared/travelModes'
 
-/** What the forms of all analysis tools share. */
+/** Functions that the forms of all analysis tools share. */
 const utils = {
   i18n: undefined as AnalysisTexts | undefined,
   initI18n(): void {

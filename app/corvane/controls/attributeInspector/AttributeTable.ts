@@ -7,7 +7,7 @@ import FieldRow, { type Draft } from './FieldRow'
 import { type FieldInfo, type LayerInfo, trackingFieldsOf } from './layerInfos'
 import type { Conditions } from './makeEditor'
 
-/** Values by field, as they were and as they are by now. */
+/** Values by field, before and after the user has changed them. */
 export interface Entered {
   before: Attributes
   after: Attributes
@@ -15,14 +15,14 @@ export interface Entered {
 
 const template = '<table class="atiTable"><tbody data-attach-point="containerNode"></tbody></table>'
 
-/** The values of a feature, a row for each field. What was entered and isn't saved is kept for each feature. */
+/** The attributes of a feature, with a row for each field. Unsaved input is kept separately for each feature. */
 export default class AttributeTable extends Control<{ change: { fieldInfo: FieldInfo; value: unknown } }> {
   #rows: FieldRow[] = []
   #layerInfo: LayerInfo | undefined
   #feature: Graphic | undefined
   #canUpdate = false
   #typeId: unknown
-  /** The layer's types as a choice. */
+  /** The layer's feature types to select from. */
   #types: Domain | null = null
   #drafts = new WeakMap<Graphic, Map<string, Draft>>()
 
@@ -39,7 +39,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     const type = typeIdField ? this.#draftsOf(feature).get(typeIdField) : undefined
     this.#typeId = type ? type.value : typeIdField && feature.attributes[typeIdField]
     for (const info of this.#shown) this.#rowOf(info).show(...this.#valueOf(info))
-    // The rows have them now.
+    // The rows have taken over the drafts.
     this.#draftsOf(feature).clear()
   }
 
@@ -48,7 +48,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     this.#followType()
   }
 
-  /** Ends what is entered for the feature: reports what can be taken, and keeps the rest. */
+  /** Call this before another feature is shown: reports valid input, and keeps the rest as drafts. */
   leave(): void {
     this.commit()
     if (!this.#feature) return
@@ -61,20 +61,20 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     for (const row of [...this.#rows]) row.commit()
   }
 
-  /** Keeps what a service refused beside the field, also when another feature is shown by now. */
+  /** Keeps a value that the service rejected as a draft, even if another feature is shown by now. */
   keep(feature: Graphic, fieldName: string, draft: Draft): void {
     const row = this.#rows.find(({ info }) => info.fieldName === fieldName)
     if (feature !== this.#feature) this.#draftsOf(feature).set(fieldName, draft)
     else row?.refuse(feature.attributes[fieldName] ?? null, draft)
   }
 
-  /** What was entered for the feature shown and can't be taken, with the reasons. */
+  /** The invalid input for the current feature, with the reasons. */
   get problem(): string {
     const drafts = this.#rows.flatMap(({ draft, info }) => (draft && !draft.isRefused ? { draft, info } : []))
     return drafts.map(({ draft, info }) => `${info.label}: ${draft.reason} ${draft.value ?? ''}`).join(' ')
   }
 
-  /** Whether something is entered there that isn't saved, for the feature shown or for one that was. */
+  /** Whether a field has unsaved input, for the current feature or an earlier one. */
   hasDraft(feature: Graphic, fieldName: string): boolean {
     if (feature !== this.#feature) return this.#draftsOf(feature).has(fieldName)
     return this.#rows.some(({ draft, info }) => !!draft && info.fieldName === fieldName)
@@ -103,7 +103,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return this.#rows.every((row) => row.isValid())
   }
 
-  /** Says beside every field what is wrong, and leads to the first. */
+  /** Shows each error beside its field, and focuses the first. */
   validate(): boolean {
     const wrong = this.#rows.filter((row) => !row.validate())
     wrong[0]?.editor.focus()
@@ -129,7 +129,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     this.#types = types.length ? new Domain({ type: 'codedValue', codedValues }) : null
   }
 
-  /** Offers the choices of the type that is chosen now, saved or not; the values stay the feature's. */
+  /** Offers the choices for the type that is selected now, saved or not. The feature's values don't change. */
   #followType(): void {
     const row = this.#rows.find(({ info }) => this.#isType(info))
     const id = row?.editor.getValue()
@@ -161,7 +161,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return this.#rows.find((row) => row.info === info)
   }
 
-  /** The field's row; a new one where the present one doesn't suit the feature. */
+  /** The field's row. It is replaced if its editor doesn't suit the current feature. */
   #rowOf(info: FieldInfo): FieldRow {
     const before = this.#find(info)
     const conditions = this.#conditionsOf(info)
@@ -187,7 +187,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     const { field, customField, isEditable } = info
     const { types, isEditable: isLayerEditable } = this.#layerInfo!
     const { domain, editable, type } = field!
-    // A type that can only be one is written, not chosen.
+    // If only one type is possible, the field isn't a list.
     const isFixed = domain?.type === 'range' && domain.minValue === domain.maxValue
     const canEdit =
       isLayerEditable !== false &&

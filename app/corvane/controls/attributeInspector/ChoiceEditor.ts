@@ -6,14 +6,14 @@ import FieldEditor, { texts } from './FieldEditor'
 
 const template = '<select class="toolkit-input atiField"></select>'
 
-/** One of a few values, chosen by name. */
+/** Selects one of a few values by name. */
 export default class ChoiceEditor extends FieldEditor {
   inputNode = this.domNode as HTMLSelectElement
   #codes: (string | number)[]
 
   constructor({ type, nullable }: Field, values: readonly CodedValue[]) {
     super({ template })
-    // Services write the codes of numbers as texts, too.
+    // Some services write numeric codes as text.
     const isNumber = kindOf(type) === 'number'
     this.#codes = values.map(({ code }) => (isNumber ? Number(code) : String(code)))
     const none = new Option(nullable ? texts.NLS_empty : texts.NLS_choose)
@@ -31,7 +31,7 @@ export default class ChoiceEditor extends FieldEditor {
     return index >= 0 || value == null || value === ''
   }
 
-  /** So that also "none" is a choice. */
+  /** Selects no option at all, so that the user can still select "none". */
   override blank(): void {
     this.inputNode.selectedIndex = this.inputNode.options[0]!.disabled ? 0 : -1
   }

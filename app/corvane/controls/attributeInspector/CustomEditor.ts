@@ -1,14 +1,14 @@
 import Control from 'toolkit/Control'
 import FieldEditor from './FieldEditor'
 
-/** Controls have either. */
+/** Controls have either the property or the two methods. */
 interface Valued {
   value?: unknown
   getValue?(): unknown
   setValue?(value: unknown): void
 }
 
-/** A control or an element of the caller's own, which outlives the table that it stands in. */
+/** A control or element that the caller supplied. It isn't destroyed with the table. */
 export default class CustomEditor extends FieldEditor {
   inputNode: HTMLElement
   #field: Valued

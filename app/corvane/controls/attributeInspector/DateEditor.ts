@@ -9,34 +9,34 @@ const template = `
   <input type="time" class="toolkit-input atiField" data-attach-point="time">
 </div>`
 
-/** A day and, where the field shows one, a time; stored as milliseconds since 1970. */
+/** A date and, if the field shows one, a time. The value is in milliseconds since 1970. */
 export default class DateEditor extends FieldEditor {
   inputNode = this.attached<HTMLInputElement>('day')
   override readonly changesOften = true
   #time = this.attached<HTMLInputElement>('time')
-  /** The day was taken away, and the time that is left isn't meant for another one. */
+  /** Whether the user has just cleared the date. The time that is left then doesn't count. */
   #isEmptied = false
 
   constructor(
     private withTime = false,
     private limits: Limits | null = null,
-    /** Its field holds days, which are the same ones everywhere. */
+    /** Whether the field stores only days, which are the same in every time zone. */
     private isDay = false,
   ) {
     super({ template })
     this.#time.ariaLabel = texts.NLS_time
-    // It keeps the time of day when only the day is changed.
+    // Even if it is hidden, it preserves the time when the user changes the date.
     this.#time.hidden = !withTime
     this.listen(this.domNode, 'input', ({ target }) => {
       this.#isEmptied = target === this.inputNode && !this.inputNode.value
     })
   }
 
-  /** A time that is entered without a day is one of today. */
+  /** If the user enters a time without a date, it is today's. */
   getValue(): number | null {
     const [day, time] = [this.inputNode.value, this.#time.value]
     if (!day && (!time || !this.withTime || this.#isEmptied)) return null
-    // At that hour it is the same day from Hawaii to New Zealand.
+    // At 10:00 UTC, it is the same day from Hawaii to New Zealand.
     if (this.isDay && day && !time) return Date.parse(`${day}T10:00Z`)
     return new Date(`${day || dayText(new Date())}T${time || '00:00'}`).getTime()
   }
@@ -54,13 +54,13 @@ export default class DateEditor extends FieldEditor {
   override getProblem(): string {
     const isPart = [this.inputNode, this.#time].some(({ validity }) => validity.badInput)
     const value = this.getValue()
-    // On its way to 2026 a year is 2, 20 and 202.
+    // While the user types 2026, the year is 2, 20, and 202.
     if (isPart || (value !== null && new Date(value).getFullYear() < 1000)) return texts.NLS_validationDate
     return value === null || !this.limits ? '' : beyond(value, this.limits, (limit) => dateText(limit))
   }
 }
 
-/** As short as it can be written without a loss. */
+/** The time in the shortest form that loses nothing. */
 function timeText(date: Date): string {
   const parts = [date.getHours(), date.getMinutes(), date.getSeconds()]
   const [hours, minutes, seconds] = parts.map((part) => String(part).padStart(2, '0'))

@@ -3,28 +3,25 @@ import jsapi from '../../nls/jsapi'
 
 export const texts = jsapi.widgets.attributeInspector
 
-/**
- * One value of a feature, changed in the way that suits its field. Its elements tell by the page's own "input" and
- * "change" that something is entered.
- */
+/** An editor for one value of a feature. It reports input through the DOM events "input" and "change". */
 export default abstract class FieldEditor extends Control {
-  /** What the label names, and the focus goes to. */
+  /** The element that the label belongs to, and that gets the focus. */
   abstract readonly inputNode: HTMLElement
-  /** Whether "change" also comes while the user is still at it: a date's year, digit by digit. */
+  /** Whether "change" also fires while the user is still typing, such as for each digit of a date's year. */
   readonly changesOften: boolean = false
 
-  /** In the field's own type; null for none. */
+  /** The value in the field's type, or null. */
   abstract getValue(): unknown
 
-  /** Shows a value and tells nobody; false for one that has no place here. */
+  /** Shows a value without firing events. Returns false if the editor can't show it. */
   abstract show(value: unknown): boolean
 
-  /** Shows nothing in the place of a value that there is. */
+  /** Shows an empty editor for a value that it can't show. */
   blank(): void {
     this.show(null)
   }
 
-  /** What is wrong with what was entered, in words. */
+  /** The error message for the current input, or an empty string. */
   getProblem(): string {
     return ''
   }

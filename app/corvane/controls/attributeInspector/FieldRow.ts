@@ -7,7 +7,7 @@ import { texts } from './FieldEditor'
 import type { FieldInfo } from './layerInfos'
 import makeEditor, { type Conditions } from './makeEditor'
 
-/** What was entered and isn't saved: it can't be taken, or the service refused it. */
+/** Unsaved input: it is invalid, or the service rejected it. */
 export interface Draft {
   value: unknown
   reason: string
@@ -24,20 +24,20 @@ const template = `
   </td>
 </tr>`
 
-/** Milliseconds without a further change that tell that the user is done. */
+/** Milliseconds without another change until the user is considered done. */
 const pause = 1000
 let rows = 0
 
-/** A field's label and editor, and beside it in words what is wrong. "change" comes with what can be taken. */
+/** A field's label and editor, with error messages below. "change" only fires for valid input. */
 export default class FieldRow extends Control<{ change: { value: unknown }; 'put-back': object }> {
   editor: FieldEditor
   draft: Draft | undefined
   #stored: unknown = null
-  /** While a change is told: what stood there when somebody began it. */
+  /** While "change" fires: the value before the user began to change it. */
   replaced: unknown
   #shown: unknown = null
   #begun: unknown = null
-  /** What was entered last that can be kept: half a number can't. */
+  /** The last complete input. Half a number doesn't count. */
   #typed: unknown = null
   #isTouched = false
   #isRequired: boolean
@@ -83,7 +83,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.own({ remove: () => clearTimeout(this.#timer) })
   }
 
-  /** Shows what the feature has, or what was entered for it before. */
+  /** Shows the feature's value, or a draft that was entered for it earlier. */
   show(stored: unknown, draft?: Draft): void {
     clearTimeout(this.#timer)
     this.#isTouched = false
@@ -97,20 +97,20 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.#tell()
   }
 
-  /** Follows the feature, but takes nothing away that the user entered. */
+  /** Updates the stored value, without discarding what the user has entered. */
   refresh(stored: unknown): void {
     const isUnsaved = this.draft && this.draft.value !== stored
     if (this.#isTouched || isUnsaved) this.#stored = stored
     else if (this.draft || stored !== this.#stored || stored !== this.editor.getValue()) this.show(stored)
   }
 
-  /** The user is told, unless they are at the next value already. */
+  /** Shows a rejected value with the reason, unless the user is already entering another one. */
   refuse(stored: unknown, draft: Draft): void {
     if (this.#isTouched) this.#stored = stored
     else this.show(stored, draft)
   }
 
-  /** Reports what was entered, if it can be taken. */
+  /** Reports the input if it is valid. */
   commit(): void {
     clearTimeout(this.#timer)
     if (!this.#isTouched) return
@@ -120,7 +120,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.#isTouched = !!reason
     this.#tell()
     if (reason) return
-    // The time that a date has left goes with it.
+    // If the user clears a date, also clear its time.
     if (value === null && this.editor.changesOften) this.editor.show(null)
     this.#shown = value
     this.replaced = this.#begun
@@ -128,7 +128,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.replaced = undefined
   }
 
-  /** What stands there and isn't reported yet, and what stood there before. */
+  /** The input that wasn't reported yet, and the value before it. */
   get entered(): { before: unknown; after: unknown } | null {
     return this.#isTouched ? { before: this.#begun, after: this.#typed } : null
   }
@@ -137,7 +137,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     return this.draft?.isRefused || !this.#isEntered || !this.getProblem()
   }
 
-  /** The same also for what nobody touched: what is needed has to be there. */
+  /** Like `isValid`, but also checks untouched fields, in case a required value is missing. */
   validate(): boolean {
     const reason = this.getProblem()
     if (reason) this.draft = { value: this.editor.getValue(), reason }
@@ -155,7 +155,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     return this.editor.getProblem() || (isMissing ? texts.NLS_needed : '')
   }
 
-  /** What can't be taken is told at once; that something is missing only when the user is done. */
+  /** Shows errors in the input immediately, but a missing value only when the user is done. */
   #follow(): void {
     if (!this.#isTouched) this.#begun = this.#typed = this.#shown
     this.#isTouched = true
@@ -172,7 +172,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.editor.inputNode.ariaInvalid = String(!!this.draft)
     const told = this.draft ? `${!!isRefused} ${reason}` : ''
     if (told === this.#told) return
-    // What is being pressed below doesn't move from under the pointer.
+    // While the user is pressing a button below, don't move it away from the pointer.
     if (document.querySelector(':active')) {
       setTimeout(() => this.destroyed || this.#tell(), 50)
       return
@@ -184,14 +184,14 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.#problem.append(make('span', '', { textContent: text }))
     if (isRefused) this.#offer(texts.NLS_tryAgain, () => this.#tryAgain())
     if (value !== this.#stored) this.#offer(texts.NLS_putBack, () => this.#putBack())
-    // Its window may be small, and the service takes its time to refuse something.
+    // The message may be out of view, because it comes late and the window may be small.
     if (isRefused) this.#problem.scrollIntoView({ block: 'nearest' })
   }
 
   #offer(textContent: string, act: () => void): void {
     const button = make('button', '', { type: 'button', textContent })
     button.addEventListener('click', ({ detail }) => {
-      // The keyboard goes on at the field; after a tap it would only cover the page.
+      // For keyboard users, return to the field. After a tap, that would open a keyboard that covers the page.
       if (!detail) this.editor.focus()
       act()
     })

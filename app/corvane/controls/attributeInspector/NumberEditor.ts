@@ -4,7 +4,7 @@ import { numberText } from '../../layers/fieldText'
 import FieldEditor, { texts } from './FieldEditor'
 import beyond, { type Limits } from './limits'
 
-/** What a service's whole numbers can hold. */
+/** The range of a service's integer fields. */
 const wholes: Record<string, Limits> = {
   corvaneFieldTypeSmallInteger: { minValue: -(2 ** 15), maxValue: 2 ** 15 - 1 },
   corvaneFieldTypeInteger: { minValue: -(2 ** 31), maxValue: 2 ** 31 - 1 },

@@ -1,7 +1,7 @@
 import showMarkup from 'toolkit/showMarkup'
 import FieldEditor from './FieldEditor'
 
-/** A value to read, and to copy. */
+/** A value that the user can read and copy, but not edit. */
 export default class ReadOnlyValue extends FieldEditor {
   inputNode = this.domNode
   #value: unknown = null

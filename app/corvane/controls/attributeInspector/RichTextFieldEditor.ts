@@ -11,7 +11,7 @@ const tools = [
   ...['insertOrderedList', 'insertUnorderedList', 'indent', 'outdent', '|', 'createLink'],
 ]
 
-/** A text that holds markup. */
+/** Edits a text with markup. */
 export default class RichTextFieldEditor extends FieldEditor {
   inputNode: HTMLElement
   #editor: RichTextEditor
@@ -23,7 +23,7 @@ export default class RichTextFieldEditor extends FieldEditor {
     super({ baseClass: 'atiField atiRichTextField' })
     this.#editor = this.own(new RichTextEditor({ commands, texts: richTextTools }).placeAt(this))
     this.inputNode = this.#editor.area
-    // What is entered for a tool, a colour or an address, isn't the text yet.
+    // Input in the toolbar, such as a color or a URL, doesn't change the text yet.
     for (const type of ['input', 'change'])
       this.listen(this.#editor.domNode, type, (event) => event.stopPropagation())
     this.own(
@@ -31,7 +31,7 @@ export default class RichTextFieldEditor extends FieldEditor {
     )
   }
 
-  /** What is empty but for its markup is empty. */
+  /** Null if there is only markup without any text or image. */
   getValue(): string | null {
     const { area, value } = this.#editor
     return area.textContent.trim() || area.querySelector('img') ? value : null

@@ -5,7 +5,7 @@ import Saves from './Saves'
 
 const fields = ['A', 'B'].map((name) => new Field({ name, type: 'corvaneFieldTypeString' }))
 
-it('knows which of several quick changes a service refused', () => {
+it('knows which of several quick changes the service rejected', () => {
   const feature = new Graphic({ attributes: { A: 'old', B: 'old' } })
   const isOf = (one: Graphic) => one === feature
   const saves = new Saves()
@@ -16,7 +16,7 @@ it('knows which of several quick changes a service refused', () => {
   }
   const refused = (isSaved: boolean) => saves.end(isOf, isSaved).map(({ value }) => value)
 
-  // A shape that is being saved says nothing of a value that isn't sent yet.
+  // A response to a change of the shape says nothing about a value that wasn't sent yet.
   change(0, 'new')
   expect(refused(true)).toEqual([])
   saves.send(isOf)
@@ -27,7 +27,7 @@ it('knows which of several quick changes a service refused', () => {
   expect(refused(true)).toEqual([])
   expect(saves.last).toBeNull()
 
-  // The newer value of a field may still be saved.
+  // The newer value of the same field may still be saved.
   for (const value of ['first', 'second']) {
     change(0, value)
     saves.send(isOf)

@@ -1,7 +1,7 @@
 import type Graphic from '../../graphic'
 import type Field from '../../layers/Field'
 
-/** What a value was before a change that is being saved. */
+/** The feature before a change that is being saved. */
 export interface RollbackInfo {
   field?: Field | null
   /** A copy of the feature. */
@@ -14,7 +14,7 @@ interface Save extends RollbackInfo {
   isSent?: boolean
 }
 
-/** The changes that the owner saves, from when it begins until the service has answered. */
+/** The changes that are being saved, from the start until the service has responded. */
 export default class Saves {
   #saves: Save[] = []
 
@@ -26,15 +26,17 @@ export default class Saves {
     this.#saves.push(save)
   }
 
-  /** These features are on their way to the service. */
+  /** Call this when changes to these features are sent. */
   send(isOf: (feature: Graphic) => boolean): void {
     for (const save of this.#saves) if (isOf(save.feature)) save.isSent = true
   }
 
-  /** The service has answered for a feature. Gives the changes that it refused, and puts back what they replaced. */
+  /**
+   * Call this when the service has responded for a feature. Returns the rejected changes, and restores the old values.
+   */
   end(isOf: (feature: Graphic) => boolean, isSaved: boolean): Save[] {
     const sent = this.#saves.filter(({ feature, isSent }) => isSent && isOf(feature))
-    // The layer may have taken back by itself what it didn't save.
+    // The layer may already have restored the old value itself.
     const isBack = ({ feature, field, value }: Save) => !!field && feature.attributes[field.name] !== value
     const back = isSaved ? [] : sent.filter(isBack)
     const ended = back.length ? back : sent.slice(0, 1)
@@ -43,7 +45,7 @@ export default class Saves {
     for (const save of ended)
       if (save.field && !isBack(save))
         save.feature.attributes[save.field.name] = save.graphic.attributes[save.field.name]
-    // A newer value for the same field is still to be answered for.
+    // If there is a newer value for the same field, its response is still to come.
     const isReplaced = ({ feature, field }: Save) =>
       this.#saves.some((newer) => newer.feature === feature && newer.field === field)
     return ended.filter((save) => !isReplaced(save))

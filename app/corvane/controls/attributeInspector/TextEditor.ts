@@ -4,7 +4,7 @@ import FieldEditor, { texts } from './FieldEditor'
 
 const template = '<textarea rows="1" dir="auto" class="toolkit-input atiField" autocomplete="off"></textarea>'
 
-/** A text, which is always seen whole. In one that isn't meant for several lines, Enter ends it. */
+/** A text box that grows with its text. If the text should only have one line, Enter confirms it. */
 export default class TextEditor extends FieldEditor {
   inputNode = this.domNode as HTMLTextAreaElement
 
@@ -20,7 +20,7 @@ export default class TextEditor extends FieldEditor {
       if (event.key !== 'Enter' || event.isComposing) return
       event.preventDefault()
       inputNode.dispatchEvent(new Event('change', { bubbles: true }))
-      // A phone's keyboard goes once the user is done.
+      // Close the phone's keyboard, because the user is done.
       if (matchMedia('(pointer: coarse)').matches) inputNode.blur()
     })
   }
@@ -34,7 +34,7 @@ export default class TextEditor extends FieldEditor {
     return true
   }
 
-  /** A limit of the browser's own would cut what is pasted without a word. */
+  /** The browser's `maxlength` would silently cut off pasted text. */
   override getProblem(): string {
     const length = this.getValue()?.length ?? 0
     const { length: most } = this.field

@@ -4,50 +4,50 @@ import type FeatureType from '../../layers/FeatureType'
 import type Field from '../../layers/Field'
 import type { ValueFormat } from '../../layers/fieldText'
 
-/** The kinds of editors that a text may have. */
+/** The possible editors for a text field. */
 export const stringOptions = { textBox: 'textbox', textArea: 'textarea', richText: 'richtext' } as const
 export type StringOption = (typeof stringOptions)[keyof typeof stringOptions]
 
 export interface FieldInfo {
   fieldName: string
-  /** Without it the field's alias. */
+  /** By default, the field's alias. */
   label?: string
   isEditable?: boolean
   tooltip?: string
   stringFieldOption?: StringOption
   /** The tools of a rich text, by editing command; "|" between groups. */
   richTextPlugins?: string[]
-  /** With `time`, or a date's format that has one, it is edited, too. */
+  /** If it has `time`, or a date format that includes the time, the user can edit that, too. */
   format?: (ValueFormat & { time?: boolean }) | null
-  /** What the value is edited with in place of one of the inspector's own editors. */
+  /** Replaces the inspector's own editor for this value. */
   customField?: Control | HTMLElement | null
-  /** The inspector's to set. */
+  /** Set by the inspector. */
   field?: Field
 }
 
 export interface LayerInfo {
   featureLayer: FeatureLayer
-  /** What is shown, in this order; without it every field that isn't hidden. */
+  /** The fields to show, in this order. By default, all that aren't hidden. */
   fieldInfos?: FieldInfo[]
   isEditable?: boolean
   showAttachments?: boolean
   showDeleteButton?: boolean
   hideFields?: string[]
-  /** Texts that hold markup. */
+  /** Text fields that contain markup. */
   htmlFields?: string[]
   showObjectID?: boolean
   showGlobalID?: boolean
-  /** Who asks for the right to edit; without it, who is signed in at the service. */
+  /** The user whose rights apply. By default, the one who is signed in to the service. */
   userId?: string
-  /** Leaves the layer out. */
+  /** Whether to leave out the layer. */
   disableAttributeUpdate?: boolean
-  /** These are the inspector's to set. */
+  /** These are set by the inspector. */
   typeIdField?: string | null
   layerId?: number | null
   types?: FeatureType[]
 }
 
-/** Fills in what the layer knows and the caller left open. */
+/** Fills in what the caller left out, using the layer's description. */
 export function complete(info: LayerInfo): void {
   const { featureLayer: layer, fieldInfos = [] } = info
   const isNamed = (name: string) => fieldInfos.some(({ fieldName }) => fieldName === name)
@@ -73,7 +73,7 @@ export function complete(info: LayerInfo): void {
   })
 }
 
-/** What the service notes by itself is told in a sentence, not in boxes. */
+/** The fields for who created or edited a feature, and when. The inspector shows them in a sentence instead. */
 export function trackingFieldsOf({ editFieldsInfo }: FeatureLayer): string[] {
   const { creatorField, creationDateField, editorField, editDateField } = editFieldsInfo ?? {}
   return [creatorField, creationDateField, editorField, editDateField].filter((name) => name != null)

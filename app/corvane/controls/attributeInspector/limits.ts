@@ -6,7 +6,7 @@ export interface Limits {
   maxValue?: number
 }
 
-/** What to say of a value that lies beyond its limits. */
+/** The error message for a value outside its limits, or an empty string. */
 export default function beyond(
   value: number,
   { minValue: min = Number.NEGATIVE_INFINITY, maxValue: max = Number.POSITIVE_INFINITY }: Limits,

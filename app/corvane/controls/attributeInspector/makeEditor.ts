@@ -12,7 +12,7 @@ import ReadOnlyValue from './ReadOnlyValue'
 import RichTextFieldEditor from './RichTextFieldEditor'
 import TextEditor from './TextEditor'
 
-/** What an editor depends on besides its field; another one is made when it changes. */
+/** What an editor depends on besides its field. When this changes, the editor is replaced. */
 export interface Conditions {
   domain: Domain | null
   isReadOnly: boolean

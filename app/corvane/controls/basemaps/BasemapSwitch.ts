@@ -14,21 +14,21 @@ import makeLayer, { entryOf } from './makeLayer'
 
 type Events = { load: object; error: string; 'selection-change': object }
 
-/** Milliseconds that a service has to say what it is. */
+/** Milliseconds to wait for a service's description. */
 const patience = 15_000
 const noTiles =
   'Unable to switch basemap because new basemap is a tiled service and cannot be loaded as a dynamic layer.'
 
-/** Takes a map from one base map to another. */
+/** Switches a map from one basemap to another. */
 export default abstract class BasemapSwitch extends _EventedWidget<Events> {
   map!: CorvaneMap
   bingMapsKey?: string
-  /** Whether a base map was chosen that the map doesn't show yet. */
+  /** Whether the map doesn't show the selected basemap yet. */
   isSelecting = false
   onError = this.hook<[message: string]>('error')
   onSelectionChange = this.hook('selection-change')
 
-  /** Asks the services of a base map what they are, and switches. False when the map stays as it is, which is told. */
+  /** Reads the descriptions of a basemap's services, and switches to it. Returns false if the map stays as it is. */
   async _getServiceInfos(
     basemap: Basemap,
     layers: BasemapLayer[],
@@ -44,7 +44,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
       return false
     }
     if (!isWanted() || !(await this.#accepts(layers))) return false
-    // All is at hand before the first layer leaves.
+    // Create all new layers before removing the first old one.
     const { made, troubles } = await this.#make(layers.filter(({ isReference }) => !isReference))
     if (!isWanted()) return false
     for (const trouble of troubles) this.fail(trouble)
@@ -54,7 +54,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     }
     await this.#goWhereItIs(asked)
     if (!isWanted() || this.destroyed || this.map.destroyed) return false
-    // The key to this one's pictures isn't the map's.
+    // Layers that need a key couldn't be restored, because the key belongs to the gallery and not to the map.
     this.map.chosenBase = layers.some(({ type }) => type?.includes('BingMaps')) ? null : layers.map(entryOf)
     this._switchBasemapLayers(made)
     await this._updateReferenceLayer(layers, isWanted)
@@ -65,7 +65,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     layer.serviceInfoResponse ??= await readDescription(layer.url!, { timeout: patience })
   }
 
-  /** A map that is far away from all that the base map shows goes there. */
+  /** Moves the map to the area that the basemap covers, if it shows hardly any of that. */
   async #goWhereItIs(layers: BasemapLayer[]): Promise<void> {
     const { map } = this
     const extents = layers.flatMap(({ serviceInfoResponse: info }) => {
@@ -79,12 +79,12 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
       () =>
         extents.map((extent) => inReference(extent, reference)).reduce((all, extent) => all.union(extent)),
     )
-    // Who can't say where its data lie moves no map.
+    // If the services' extents can't be converted, the map doesn't move.
     const whole = await Promise.resolve(known).catch(() => null)
     if (whole && this._getIntersectionPercent(whole, map.extent) < 5) await map.setExtent(whole, true)
   }
 
-  /** How much of the second extent the first one covers. */
+  /** The percentage of `view` that `extent` covers. */
   _getIntersectionPercent(extent: Extent, view: Extent): number {
     const area = (part: Extent | null) => (part ? part.getWidth() * part.getHeight() : 0)
     const covered = view.normalize().map((part) => area(extent.intersection(part)))
@@ -108,7 +108,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     return false
   }
 
-  /** The layers that can be made, and why others can't. */
+  /** The layers that could be created, and the error messages for the others. */
   async #make(records: BasemapLayer[]): Promise<{ made: Layer[]; troubles: Set<string> }> {
     const { bingMapsKey } = this
     const troubles = new Set<string>()
@@ -136,7 +136,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     for (const [index, layer] of layers.entries()) {
       this.mark(layer, 'basemap')
       map.addLayer(layer, index)
-      // A service that says what it is may still send no pictures.
+      // A service with a valid description may still fail to send images.
       layer.once('update-end', () => {
         if (layer.drawingError && map.layers.includes(layer)) this.fail(layer.drawingError)
       })
@@ -149,7 +149,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     for (const layer of this.#layersOf('basemap')) this.map.removeLayer(layer)
   }
 
-  /** What lies above all other layers for the old base map goes; the new one's comes, each when it is read. */
+  /** Replaces the layers that the basemap shows above all others. Each new one is added when it has loaded. */
   async _updateReferenceLayer(layers: BasemapLayer[], isWanted: () => boolean): Promise<void> {
     const { map, bingMapsKey } = this
     for (const layer of this.#layersOf('reference')) map.removeLayer(layer)
@@ -185,7 +185,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
   }
 }
 
-/** Kinds that are made of tiles alone. */
+/** Whether a layer's type has only tiles. */
 function isTiled({ type = '' }: BasemapLayer): boolean {
   return /^(OpenStreetMap|WebTiledLayer|VectorTileLayer)$/.test(type) || type.includes('BingMaps')
 }

@@ -3,7 +3,7 @@ import addressWithToken from '../../io/addressWithToken'
 import request from '../../request'
 import type { BasemapOptions } from '../Basemap'
 
-/** A group of the caller's choice in place of the portal's own. */
+/** A group that the caller selected instead of the portal's own. */
 export type GroupChoice = { id?: string; owner?: string; title?: string }
 
 interface Item {
@@ -12,10 +12,10 @@ interface Item {
   thumbnail?: string | null
 }
 
-/** For portals that name no group of base maps. */
+/** For portals that don't specify a group of basemaps. */
 const usualQuery = 'title:"Base Maps"'
 
-/** The base maps of a portal's group, in the order of their names; it fails when there are none. */
+/** The basemaps in a portal's group, sorted by name. Rejects if there are none. */
 export default async function findInPortal(
   sharingUrl: string,
   { group, withBing }: { group?: GroupChoice | null; withBing: boolean },

@@ -7,22 +7,22 @@ import type BasemapLayer from '../BasemapLayer'
 
 interface Surroundings {
   bingMapsKey?: string
-  /** Whether ready-made tiles fit the map. */
+  /** Whether the map can show cached tiles. */
   takesTiles: boolean
 }
 
-/** The map's layer for one layer of a base map; none where its service is neither a map nor an image service. */
+/** Creates the map's layer for a basemap layer. Null if its service is neither a map nor an image service. */
 export default async function makeLayer(
   record: BasemapLayer,
   { bingMapsKey, takesTiles }: Surroundings,
 ): Promise<Layer | null> {
   const { type, url = '', visibleLayers, displayLevels, exclusionAreas } = record
   const options = { opacity: record.opacity ?? 1, visible: true }
-  // One that can't be read must not take the place of one that is shown.
+  // Wait until it has loaded, so that a broken layer doesn't replace a working one.
   if (type) return whenLoaded(await baseLayer(typedEntry(record, type), bingMapsKey))
   const resourceInfo = record.serviceInfoResponse ?? {}
   if ('mapName' in resourceInfo) {
-    // Ready-made tiles show all sublayers.
+    // Cached tiles always show all sublayers.
     if (resourceInfo.singleFusedMapCache && takesTiles && !visibleLayers)
       return new (await classOf('OrluneTiledMapServiceLayer'))(url, {
         ...options,
@@ -36,14 +36,14 @@ export default async function makeLayer(
     return layer
   }
   if ('pixelSizeX' in resourceInfo) {
-    // The first three are red, green and blue; a fourth would be taken for transparency.
+    // The first three are red, green, and blue. A fourth would be used as transparency.
     const bandIds = record.bandIds ?? (Number(resourceInfo.bandCount) > 3 ? [0, 1, 2] : undefined)
     return new (await classOf('OrluneImageServiceLayer'))(url, { ...options, resourceInfo, bandIds })
   }
   return null
 }
 
-/** The same layer as a web map has it. */
+/** The layer as stored in a web map. */
 export function entryOf(record: BasemapLayer): BaseLayerEntry {
   const { type, url, opacity, isReference, visibleLayers } = record
   return type ? typedEntry(record, type) : { url, opacity, isReference, visibleLayers }

@@ -13,9 +13,9 @@ const texts = analysis.browseLayersDlg
 interface CardGridOptions {
   store: PortalItemStore
   itemsPerPage: number
-  /** So many pages on each side of the current one can be gone to. */
+  /** The number of pages on each side of the current one that have a link. */
   pagingLinks: number
-  /** What stands on an item's card. */
+  /** Fills an item's card. */
   show(item: PortalItem, card: HTMLElement): void
 }
 
@@ -25,7 +25,7 @@ const template = `
   <nav class="pages hide" data-attach-point="pagesNode"></nav>
 </div>`
 
-/** Items as cards, some to a page, of which one can be selected. */
+/** Shows items as cards, page by page. The user can select one of them. */
 export default class CardGrid extends _RefreshMixin(Control) {
   query = ''
   queryOptions: QueryOptions = {}
@@ -37,11 +37,11 @@ export default class CardGrid extends _RefreshMixin(Control) {
   constructor(options: CardGridOptions, node?: HTMLElement | null) {
     super({ template }, node)
     this.#options = options
-    // What failed stands where the cards would be.
+    // Errors are shown instead of the cards, so they don't have to be logged.
     this.listen(this.domNode, 'grid-error', (event) => event.preventDefault())
   }
 
-  /** Asks for a page of what the query finds, from 0; without a number for the first. */
+  /** Loads a page of the query's results. The first page is 0. */
   refresh(page = 0): Promise<void> {
     const { store, itemsPerPage: count } = this.#options
     const options = { ...this.queryOptions, start: page * count, count }

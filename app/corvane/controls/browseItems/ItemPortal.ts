@@ -18,7 +18,7 @@ export interface PortalItem {
 export interface SearchParameters {
   q?: string
   num?: number
-  /** From 1. */
+  /** Starts at 1. */
   start?: number
   sortField?: string
   sortOrder?: 'asc' | 'desc'
@@ -30,7 +30,7 @@ interface Found<T> {
   total: number
 }
 
-/** A portal as its own description shows it: what can be searched there. */
+/** Searches a portal for items and groups. */
 export default class ItemPortal {
   readonly quorvathGroupQuery: string
   readonly user: { demographics?: boolean } | null

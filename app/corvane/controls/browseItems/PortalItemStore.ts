@@ -4,12 +4,12 @@ import type ItemPortal from './ItemPortal'
 import type { PortalItem, SearchParameters } from './ItemPortal'
 
 export interface QueryOptions {
-  /** The first item, from 0, and how many make a page. */
+  /** The index of the first item, starting at 0, and the number of items per page. */
   start?: number
   count?: number
   sort?: { attribute: string; descending?: boolean }[]
   extent?: Extent | null
-  /** Whether only what lies in the extent is looked for. */
+  /** Whether to search only in the extent. */
   useExtent?: boolean
 }
 

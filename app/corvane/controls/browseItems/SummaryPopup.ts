@@ -9,12 +9,12 @@ const template = `
 
 const gap = 8
 
-/** Tells what an item is about, beside the picture on its card. */
+/** Shows an item's summary beside the image on its card. */
 export default class SummaryPopup {
   #node: HTMLElement | null = null
 
   open(card: HTMLElement, summary?: string | null): void {
-    // On its way out of the pop-up, the pointer crosses other cards.
+    // While the pointer leaves the pop-up, it may cross other cards.
     if (this.#node?.matches(':hover')) return
     this.close()
     if (!summary) return
@@ -24,7 +24,7 @@ export default class SummaryPopup {
       event.preventDefault()
       this.close()
     })
-    // Outside of a modal dialog it couldn't be clicked.
+    // Outside the modal dialog, it couldn't be clicked.
     card.parentElement!.append(node)
     node.showPopover()
     this.#node = node

@@ -4,8 +4,8 @@ import { fillTemplate } from 'toolkit/template'
 import type { PortalItem } from './ItemPortal'
 
 /**
- * Puts an item onto its card: "${item.title}" of the markup is the item's own text, "${item:name}" what the formatter
- * of that name makes of it.
+ * Fills an item's card. In the markup, "${item.title}" is replaced by the item's own text, and "${item:name}" by the
+ * result of the formatter with that name.
  */
 export default function fillCard(
   card: HTMLElement,
@@ -18,7 +18,7 @@ export default function fillCard(
     format(name),
   )
   showMarkup(card, filled)
-  // Who has no pointer to rest on the card reads it there.
+  // For users who have no mouse to hover over the card.
   card.append(make('span', 'summary', { dir: 'auto', textContent: item.snippet ?? '' }))
   for (const picture of card.querySelectorAll('img')) {
     picture.addEventListener('error', () => (picture.src = usualPicture), { once: true })

@@ -9,7 +9,7 @@ import ProjectParameters from '../../tasks/ProjectParameters'
 /** Web Mercator ends before the poles. */
 const northernmost = 89.99
 
-/** An extent in another system, as the only one of a list. */
+/** Converts an extent to another coordinate system. The result is a list with one entry. */
 export default async function projectExtent(
   extent: Extent,
   target: SpatialReference | SpatialReferenceJSON,

@@ -1,4 +1,4 @@
-/** Finds titles with words that begin like those typed; whatever else a search text could mean is left out. */
+/** Searches for titles with words that begin like the typed ones. Search operators in the text are ignored. */
 export default function titleClause(text: string): string {
   const words = text.match(/[\p{L}\p{M}\p{N}_'’]+/gu) ?? []
   return words.length ? ` ${words.map((word) => `title:${word}*`).join(' ')} ` : ''

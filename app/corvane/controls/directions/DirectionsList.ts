@@ -9,30 +9,30 @@ import { maneuverTypes, type Step } from './mergeManeuvers'
 
 const texts = jsapi.widgets.directions
 
-/** All that is said of a route. */
+/** The texts for a route. */
 export interface Itinerary {
   routeName: string
   steps: readonly Step[]
   totalLength: string
   totalTime: string
-  /** Texts of one step. */
+  /** The texts for one step. */
   lengthOf: (step: Step) => string
   timeOf: (step: Step) => string
-  /** The label of the stop where it sets out or arrives. */
+  /** The label of the stop where a step starts or ends. Empty if there is none. */
   labelOf: (step: Step) => string
 }
 
 interface Events {
   point: [index: number]
   leave: [index: number]
-  /** The same again lets go of it. */
+  /** Choosing the same step again unselects it. */
   choose: [index: number]
   blur: [index: number]
   'full-route': object
   print: object
 }
 
-/** The way in words, from one maneuver to the next. */
+/** Turn-by-turn directions. */
 export default class DirectionsList extends Control<Events> {
   #rows: HTMLElement[] = []
 
@@ -143,7 +143,7 @@ export function numberedText(step: Step, index: number): (string | HTMLElement)[
   return [number, ' ', ...textOf(step)]
 }
 
-/** The service's own words, with names of streets and stops that stand out. */
+/** The service's text, with names of streets and stops in bold. */
 export function textOf({ graphic, strings, stop }: Step): (string | HTMLElement)[] {
   const { text, maneuverType } = graphic.attributes
   const isAtStop = maneuverType === maneuverTypes.arrival || maneuverType === maneuverTypes.departure

@@ -71,14 +71,14 @@ const template = `
   <div class="corvaneResultsContainer" data-attach-point="results"></div>
 </div>`
 
-/** The settings are properties of the control; two of them have setters of their own. */
+/** The settings are properties of the control. Two of them have their own setters. */
 const Settings = _StatefulWidget as unknown as new (
   ...args: ConstructorParameters<typeof Control>
 ) => _StatefulWidget<DirectionsEvents> & Omit<DirectionsSettings, 'directionsLengthUnits' | 'routeParams'>
 
-/** The visible side of the directions: its buttons and choices, what is said of failures, and room for the rest. */
+/** The visible part of the directions: buttons, options, error messages, and room for the rest. */
 export default abstract class DirectionsPanel extends Settings {
-  /** The messages that show. */
+  /** The error messages that are shown. */
   errors: string[] = []
   _errorNode = this.attached('errorNode')
 
@@ -93,7 +93,7 @@ export default abstract class DirectionsPanel extends Settings {
     const press = (name: string, action: () => unknown) =>
       this.listen(this.attached(name), 'click', () => void action())
     press('activateButton', () => {
-      // It isn't pressed while another tool has the map's clicks.
+      // The button isn't pressed while another tool has the map's clicks.
       if (this.attached('activateButton').ariaPressed === 'true') this.deactivate()
       else this.activate()
     })
@@ -130,9 +130,9 @@ export default abstract class DirectionsPanel extends Settings {
   protected abstract optionChanged(): void
   protected abstract travelModeChosen(name: string): void
 
-  // What is said
+  // Messages
 
-  /** Adds a sentence to those that stand below the stops. */
+  /** Adds an error message below the stops. */
   _resultError(message: string): void {
     this.errors = [...this.errors, message]
     const list = make('ul')
@@ -155,14 +155,14 @@ export default abstract class DirectionsPanel extends Settings {
     this.results.ariaBusy = isLoading ? 'true' : null
   }
 
-  // Choices
+  // Options
 
   _toggleOptionsMenu(isOpen = this.attached('optionsMenu').hidden): void {
     this.attached('optionsMenu').hidden = !isOpen
     this.attached('optionsButton').ariaExpanded = String(isOpen)
   }
 
-  /** Shows the choices that make sense for so many stops. */
+  /** Shows the options that make sense for the number of stops. */
   protected showOptions({ entries, count, canUseTraffic }: OptionsState): void {
     const shown = (name: string, isShown: boolean) => (this.attached(name).hidden = !isShown)
     shown('optimalItem', this.showOptimalRouteOption && count > 3)
@@ -206,7 +206,7 @@ export default abstract class DirectionsPanel extends Settings {
     button.ariaPressed = String(isActive)
   }
 
-  /** Offers the ways of travelling, with a picture of the chosen one. */
+  /** Offers the travel modes, with an icon for the selected one. */
   protected showTravelModes(
     modes: readonly TravelMode[],
     chosen: TravelMode | undefined,
@@ -240,7 +240,7 @@ export default abstract class DirectionsPanel extends Settings {
     if (this.#travelModes && this.#travelModes.value !== name) this.#travelModes.value = name
   }
 
-  /** Lets people say where stops are looked for, if there is more than one place. */
+  /** Lets the user select where to search for stops, if there are several sources. */
   protected showSources({ sources }: Search, choose: (index: SourceIndex) => void): void {
     const place = this.attached('sourceContainer')
     place.hidden = sources.length < 2
@@ -256,7 +256,7 @@ export default abstract class DirectionsPanel extends Settings {
     choose('all')
   }
 
-  /** A way out of a failure of the start. */
+  /** Adds a button to try again after the start has failed. */
   protected offerRetry(again: () => void): void {
     const button = make('button', 'corvaneLinkButton', { type: 'button', textContent: loadingTexts.tryAgain })
     this.listen(button, 'click', again)
@@ -265,16 +265,16 @@ export default abstract class DirectionsPanel extends Settings {
 }
 
 interface OptionsState {
-  /** Lines of the list. */
+  /** The number of rows in the list of stops. */
   entries: number
-  /** Stops that count. */
+  /** The number of stops, without waypoints and empty rows. */
   count: number
   canUseTraffic: boolean
 }
 
 const kinds: Record<string, string> = { AUTOMOBILE: 'Driving', TRUCK: 'Trucking', WALK: 'Walking' }
 
-/** For what tells of its failures itself. */
+/** Ignores the errors of a task that reports them itself. */
 export function quiet(work: Promise<unknown>): void {
   work.catch(() => undefined)
 }

@@ -1,4 +1,4 @@
-/** Runs jobs that take time strictly one after another; one that fails lets the next begin. */
+/** Runs asynchronous jobs strictly one after another, even if one of them fails. */
 export default class JobQueue {
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0

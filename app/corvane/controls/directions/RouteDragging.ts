@@ -15,10 +15,10 @@ import type RouteDrawing from './RouteDrawing'
 import type { RoutePiece } from './RouteDrawing'
 import { type DirectionsStop, inserted, isWaypoint, type Stops, waypointName } from './stops'
 
-/** What the map shows while something is dragged. */
+/** What the map shows while the user drags a stop or the route. */
 export interface PartialRoute {
   line: Polyline | null
-  /** What the whole way costs. */
+  /** The length and time to the nearby stops, or an error message. */
   text: string
 }
 
@@ -31,21 +31,21 @@ export interface DraggingHost {
   canDragStops: boolean
   canDragRoute: boolean
   returnsToStart: boolean
-  /** Something else is changing the route. */
+  /** Whether something else is changing the route. */
   isBusy: boolean
   startDrag(): void
   solvePart(stops: Stops): Promise<PartialRoute>
   describe(piece: RoutePiece): HTMLElement
-  /** The stop was put somewhere else. */
+  /** Called when the user has dragged a stop to another location. */
   dropStop(index: number, place: Point): Promise<unknown>
-  /** The route is to lead through a place, as the stop of that index. */
+  /** Called when the user has dragged the route to a location. It becomes a waypoint with this index. */
   dropWaypoint(index: number, place: Point): Promise<unknown>
   pressStop(index: number): void
 }
 
-/** What the pointer can take hold of, or has. */
+/** What the user can drag, or is dragging. */
 interface Held {
-  /** Of the stop, or of the one that the route gets. */
+  /** The index of the stop, or of the new waypoint. */
   index: number
   isNew: boolean
   marker: Graphic
@@ -54,13 +54,13 @@ interface Held {
   place?: Point
 }
 
-/** Pixels: a press that slips less moves nothing; nearer than this the route is taken hold of. */
+/** Pixels: a press that moves less than `slack` isn't a drag, and the route can be dragged from within `reach`. */
 const slack = 10
 const reach = 15
 
-/** Lets stops and the route be dragged on the map, and shows meanwhile what becomes of the way. */
+/** Lets the user drag stops and the route on the map, and shows the new route in the meantime. */
 export default class RouteDragging {
-  /** Stands on the route below the pointer. */
+  /** The knob on the route below the pointer, which the user can drag. */
   #knob: Graphic
   #step: RoutePiece['step'] | null = null
   #held: Held | null = null
@@ -74,7 +74,7 @@ export default class RouteDragging {
     this.#tooltip = make('div', `corvaneDirectionsRouteTooltip ${theme}`, { hidden: true })
     map.root.append(this.#tooltip)
     this.#listeners = handles(
-      // A finger doesn't hover: it comes and presses.
+      // A finger can't hover: "mouse-over" is the only event before it presses.
       map.on('mouse-over', (event) => this.#hover(event)),
       map.on('mouse-move', (event) => this.#hover(event)),
       map.on('mouse-out', () => this.hide()),
@@ -96,7 +96,7 @@ export default class RouteDragging {
     this.#tooltip.remove()
   }
 
-  /** Takes the knob off the route. */
+  /** Removes the knob from the route. */
   hide(): void {
     if (!this.isDragging) this.#letGo()
   }
@@ -108,7 +108,7 @@ export default class RouteDragging {
     this.#tell(null)
   }
 
-  /** Whether a click there is meant for the route or a stop. */
+  /** Whether an event is on the route or on a stop. */
   isAt(event: MapPointerEvent): boolean {
     const { drawing } = this.host
     return [drawing.stopLayer, drawing.eventLayer].some((layer) => graphicsUnder(event, layer).length)
@@ -155,7 +155,7 @@ export default class RouteDragging {
     this.#placeTooltip(screenPoint)
   }
 
-  /** A finger's first tap on the route shows the knob. */
+  /** For touch, the first tap on the route shows the knob. */
   #click(event: MapPointerEvent): void {
     const index = this.#stopAt(event)
     if (index >= 0) this.host.pressStop(index)
@@ -187,7 +187,7 @@ export default class RouteDragging {
     if (!this.#isSolving) void this.#solve()
   }
 
-  /** One request at a time; the next one is for where the pointer is by then. */
+  /** Sends one request at a time. The next one is for the location that the pointer has by then. */
   async #solve(): Promise<void> {
     const { host } = this
     this.#isSolving = true
@@ -215,7 +215,7 @@ export default class RouteDragging {
     if (held?.place) {
       this.#letGo()
       const drop = held.isNew ? this.host.dropWaypoint : this.host.dropStop
-      // The control tells what fails.
+      // The control reports errors itself.
       quiet(drop(held.index, held.marker.geometry as Point))
     } else if (held) this.#putBack()
   }
@@ -241,7 +241,7 @@ export default class RouteDragging {
   }
 }
 
-/** A point that the route is led through, from whatever side. */
+/** A waypoint that the route can pass on either side, without turning around there. */
 export function waypointAt(place: Point): DirectionsStop {
   return { name: waypointName, feature: new Graphic(place, null, { isWaypoint: true, CurbApproach: 3 }) }
 }

@@ -17,7 +17,7 @@ import arrow from './arrow'
 import { maneuverTypes, type Step } from './mergeManeuvers'
 import { indexOf, isReached, isWaypoint, labelAt, type Stops } from './stops'
 
-/** How all of it looks; the control's own properties. */
+/** The symbols and settings for the drawing, which are properties of the control. */
 export interface DrawingLook {
   map: CorvaneMap
   alphabet: string | readonly string[]
@@ -36,7 +36,7 @@ export interface DrawingLook {
   segmentSymbol: SimpleLineSymbol
   textSymbolFont: Font
   textSymbolColor: Color
-  /** Points. */
+  /** In points. */
   textSymbolOffset: { x: number; y: number } | null
   stopsInfoTemplate: InfoTemplate
   waypointInfoTemplate: InfoTemplate
@@ -44,23 +44,23 @@ export interface DrawingLook {
   showSegmentHighlight: boolean
 }
 
-/** What a piece of the route on the map belongs to. */
+/** What a piece of the route on the map belongs to: a leg and a step. */
 export interface RoutePiece {
-  /** The index of the stop that it comes from. */
+  /** The index of the stop where the leg starts. */
   leg: number
   step: Step
 }
 
-/** Wider than the line that people see. Nobody sees it, but without any colour no pointer would find it. */
+/** An invisible line, wider than the visible one, for easier dragging. The hit test ignores lines without any color. */
 const hitLine = new CartographicLineSymbol('solid', [0, 255, 0, 0.001], 20, 'round', 'round')
 
-/** All that the directions have on the map: route, stops, and the places where something has to be done. */
+/** Everything that the directions show on the map: the route, its stops, and its maneuvers. */
 export default class RouteDrawing {
   readonly routeLayer: GraphicsLayer
   readonly stopLayer: GraphicsLayer
-  /** Lines to take hold of, and the maneuvers' points. */
+  /** The wide lines for dragging, and the points of the maneuvers. */
   readonly eventLayer: GraphicsLayer
-  /** By the index of their stop; none where it isn't found yet. */
+  /** By index of the stop. Undefined for stops that haven't been located yet. */
   stopGraphics: (Graphic | undefined)[] = []
   textGraphics: (Graphic | undefined)[] = []
   routeGraphics: Graphic[] = []
@@ -80,7 +80,7 @@ export default class RouteDrawing {
     this.eventLayer = layer('waypointsEventLayer')
     this.stopLayer = layer('stopLayer')
     look.map.addLayers([this.routeLayer, this.stopLayer])
-    // An arrow is as large on the screen at every scale.
+    // Redraw the arrow, because it has the same size on the screen at every scale.
     this.#zooms = look.map.on('zoom-end', () => this.#highlighted && this.showHighlight(...this.#highlighted))
   }
 
@@ -89,7 +89,7 @@ export default class RouteDrawing {
     for (const layer of [this.routeLayer, this.eventLayer, this.stopLayer]) this.look.map.removeLayer(layer)
   }
 
-  /** Whether the line can be taken hold of. */
+  /** Whether the user can drag the route. */
   setTouchable(isTouchable: boolean): void {
     const { map } = this.look
     if (isTouchable) map.addLayer(this.eventLayer)
@@ -139,7 +139,7 @@ export default class RouteDrawing {
     return isDragged ? look[`${kind}SymbolDrag`] : look[`${kind}Symbol`]
   }
 
-  /** The stop that a marker or its label stands for, -1 for anything else. */
+  /** The index of the stop that a marker or label belongs to, or -1. */
   indexOfStop(graphic: Graphic | undefined): number {
     if (!graphic) return -1
     return Math.max(this.stopGraphics.indexOf(graphic), this.textGraphics.indexOf(graphic))
@@ -155,7 +155,7 @@ export default class RouteDrawing {
 
   // The route
 
-  /** A click on the line tells its maneuver, where the map opens pop-ups. */
+  /** Draws the route. Where clicks on the map open pop-ups, a click on the line describes its maneuver. */
   showRoute(steps: readonly Step[], stops: Stops, describe: (step: Step) => HTMLElement): void {
     this.clearRoute()
     const { look } = this
@@ -195,7 +195,7 @@ export default class RouteDrawing {
     this.eventLayer.clear()
   }
 
-  /** While a stop is dragged: one line in the place of the ways to it and away from it. */
+  /** While the user drags a stop, replaces the legs before and after it with one line. */
   showPart(line: Polyline | null, isReplaced: (leg: number) => boolean): void {
     for (const graphic of [...this.routeGraphics, ...this.maneuverPoints]) {
       const isHidden = isReplaced(this.#pieces.get(graphic)!.leg)
@@ -210,7 +210,7 @@ export default class RouteDrawing {
 
   // One maneuver
 
-  /** Its line, and an arrow that shows the turn at its beginning. */
+  /** Highlights a maneuver's line, with an arrow that shows the turn at its start. */
   showHighlight(steps: readonly Step[], index: number): void {
     this.unhighlight()
     this.#highlighted = [steps, index]

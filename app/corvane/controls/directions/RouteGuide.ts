@@ -19,11 +19,11 @@ import type { ListedStop, Stops } from './stops'
 
 const texts = jsapi.widgets.directions
 
-/** Shows a way that was found: on the map, in words from one maneuver to the next, and on paper. */
+/** Shows a route on the map, as turn-by-turn directions, and on paper. */
 export default abstract class RouteGuide extends DirectionsPanel {
   solveResult: RouteSolveResult | null = null
   directions: DirectionsFeatureSet | null = null
-  /** The whole route in one line. */
+  /** The whole route as one line. */
   mergedRouteGraphic: Graphic | null = null
 
   onSegmentSelect = this.hook<[graphic: Graphic]>('segment-select', 'graphic')
@@ -31,15 +31,17 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   protected abstract drawing: RouteDrawing
   #unit: string | null = null
-  /** The units in which the service told the lengths of the shown route. */
+  /** The unit of the lengths in the service's response. */
   #toldUnit: string = units.MILES
   #steps: readonly Step[] = []
   #list: DirectionsList | null = null
-  /** The maneuver that somebody chose; pointing at others shows nothing meanwhile. */
+  /**
+   * The index of the selected maneuver, or -1. While there is one, the map doesn't highlight others under the pointer.
+   */
   #focused = -1
 
   abstract get stops(): Stops
-  /** What stands on a stop's marker. */
+  /** The label on a stop's marker. */
   protected abstract letterOf(stop: ListedStop): string
 
   protected showGuide(answer: RouteSolveResult, steps: readonly Step[], lengthUnit: string): void {
@@ -56,11 +58,11 @@ export default abstract class RouteGuide extends DirectionsPanel {
     directions.strings = steps.map(({ strings }) => strings.map((string) => ({ string })))
     const attributes = { Name: directions.routeName }
     this.mergedRouteGraphic = new Graphic(directions.mergedGeometry, this.routeSymbol, attributes)
-    // Callers look for the line here, whether it was asked for or not.
+    // Callers look for the line here, whether it was requested or not.
     result!.route ??= new Graphic(directions.mergedGeometry, null, { ...attributes })
     this.drawing.showRoute(steps, this.stops, (step) => this.tooltipOf(step))
     directions.featuresWithWaypoints = this.drawing.routeGraphics
-    // Who follows them finds them whole.
+    // Set these last, so that watchers get complete values.
     this.solveResult = answer
     this.directions = directions
     this._renderDirections()
@@ -95,7 +97,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     void this._applyLengthUnits(unit).catch(() => undefined)
   }
 
-  /** The shown lengths follow at once. */
+  /** Also updates the lengths that are already shown. */
   async _applyLengthUnits(unit: string | null): Promise<string | null> {
     this.showUnits(unit ?? units.MILES)
     if (unit && !offeredUnits.includes(unit)) throw unit
@@ -105,7 +107,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     return unit
   }
 
-  // The way in words
+  // Directions
 
   _renderDirections(): void {
     this.#list?.destroy()
@@ -113,7 +115,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     const list = new DirectionsList(this.#itinerary, { canPrint: this.showPrintPage })
     this.#list = list
     this.results.append(list.domNode)
-    // Who waited without seeing the page hears what came of it.
+    // Announce the result to screen readers.
     const summary = list.domNode.querySelector('.corvaneResultsSummary')
     this.attached('found').textContent = summary?.textContent ?? ''
     list.on('point', (index) => this.highlightSegment(index))
@@ -164,7 +166,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   // One maneuver
 
-  /** Goes to a maneuver's beginning and stays with it. */
+  /** Selects a maneuver, and moves the map to its start. */
   selectSegment(index: number): void {
     const step = this.#steps[index]
     if (!step || index === this.#focused) return
@@ -198,7 +200,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     const start = geometry instanceof Polyline && geometry.paths[0]?.[0]
     const place = start && new Point(start[0]!, start[1]!, geometry.spatialReference)
     if (place) await this.map.centerAt(place).catch(console.error)
-    // Somebody may have gone on meanwhile.
+    // By now, there may be another route.
     if (this.#steps[at] !== step) return
     this.highlightSegment(at, true)
     if (place && this.showSegmentPopup) this._showSegmentPopup(step, place)
@@ -217,9 +219,9 @@ export default abstract class RouteGuide extends DirectionsPanel {
     return [step, at]
   }
 
-  // On paper
+  // Printing
 
-  /** The window has to open with the click itself: browsers keep later ones from opening. */
+  /** Opens the window right away, because browsers only allow that during the click. */
   async _openPrintPage(): Promise<void> {
     const { printPage, printTemplate, printTaskUrl, directions, map, theme } = this
     if (!directions) return
@@ -243,7 +245,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
       page.document.close()
     } else writePrintPage(page, this.#itinerary, theme)
     this.unhighlightSegment(true)
-    // Behind the new window the map may stand still.
+    // The map may pause behind the new window, so don't wait for it forever.
     await settleWithin(3000, [this.zoomToFullRoute()])
     const extent = this.mergedRouteGraphic?.geometry?.getExtent()
     await addMapPicture(page, { map, extent, printTaskUrl })

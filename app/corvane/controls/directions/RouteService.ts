@@ -14,16 +14,16 @@ import { isWaypoint, type Stops, waypointName } from './stops'
 
 const { error: texts } = jsapi.widgets.directions
 
-/** Milliseconds. */
+/** Timeouts in milliseconds. */
 const patience = { description: 12_000, withoutModes: 6000, route: 30_000 }
 
-/** The route service as directions use it: what it can do, and one request for each list of stops. */
+/** Reads what the route service can do, and requests routes from it. */
 export default class RouteService {
   readonly task: RouteTask
-  /** What every request says besides its stops. */
+  /** The parameters of each request besides its stops. */
   readonly parameters: RouteParameters
   description: ServiceDescription | null = null
-  /** Numbers the names of stops, so that two of one address can be told apart. */
+  /** The number at the end of each stop's name, to distinguish stops with the same address. */
   #sequence = 1000
   #connecting: Promise<ServiceDescription> | null = null
 
@@ -53,7 +53,7 @@ export default class RouteService {
   async #describe(travelModesUrl?: string, onlyOwnModes?: boolean): Promise<ServiceDescription> {
     const ask = (time: number, isOnlyOwn?: boolean) =>
       withTimeout(time, this.task.getServiceDescription(travelModesUrl, isOnlyOwn))
-    // Routes can be had without the travel modes of another service.
+    // The travel modes of another service are optional.
     const description = await ask(patience.description, onlyOwnModes).catch((error) => {
       if (onlyOwnModes) throw error
       return ask(patience.withoutModes, true)
@@ -67,7 +67,7 @@ export default class RouteService {
     return this.description?.supportedTravelModes ?? []
   }
 
-  /** The service's usual one, else its first. */
+  /** The service's default travel mode, or else its first one. */
   get defaultTravelMode(): TravelMode | undefined {
     const { defaultTravelMode: id } = this.description ?? {}
     return (
@@ -76,7 +76,7 @@ export default class RouteService {
     )
   }
 
-  /** The one that requests name; a stored one may be called by its name in another language. */
+  /** The travel mode for requests. Compares IDs first, because a stored name may be in another language. */
   get travelMode(): TravelMode | undefined {
     const { travelMode: set } = this.parameters
     const { id, name } = typeof set === 'string' ? { id: set } : (set ?? {})
@@ -86,7 +86,7 @@ export default class RouteService {
     )
   }
 
-  /** Whether traffic makes a difference to what counts for the route. */
+  /** Whether traffic affects what the route is optimized for. */
   get knowsTraffic(): boolean {
     const { description, parameters } = this
     const { travelMode } = parameters
@@ -99,7 +99,7 @@ export default class RouteService {
     return trafficSupport ? trafficSupport !== 'corvaneNTSNone' : name === 'TravelTime'
   }
 
-  /** False when it was set already. */
+  /** Returns false if it was already set. */
   setTravelMode(mode: TravelMode): boolean {
     const { parameters } = this
     const { travelMode: old } = parameters
@@ -109,7 +109,7 @@ export default class RouteService {
     return true
   }
 
-  /** The whole way, with its directions; and what the stops are called in the answer, or in its failure. */
+  /** Requests the route and its directions. `sent` has the names of the stops in the response or its error message. */
   solve(
     stops: Stops,
     how: { returnsToStart: boolean; findsBestOrder: boolean; usesTraffic: boolean },
@@ -126,7 +126,7 @@ export default class RouteService {
     return { answer: withTimeout(patience.route, this.task.solve(this.parameters)), sent }
   }
 
-  /** The line alone, while somebody is still dragging. */
+  /** Requests only the line, while the user is still dragging. */
   async solveLine(stops: Stops): Promise<Graphic | null> {
     const parameters = Object.assign(new RouteParameters(), this.parameters, {
       returnDirections: false,
@@ -154,7 +154,7 @@ export default class RouteService {
   }
 }
 
-/** What went wrong, for people: what is known by the service's words, and what it says of single stops. */
+/** Error messages for the user: one for the whole request, and those of the service for single stops. */
 export function sentencesFor(error: unknown, sent: readonly SentName[] = []): string[] {
   const { details } = (error ?? {}) as { details?: unknown }
   const reasons = Array.isArray(details) ? details.map(String) : []

@@ -30,15 +30,15 @@ import {
 
 const texts = jsapi.widgets.directions
 
-/** Holds the stops, and does all that changes them: what people type, click and move, and what callers bring. */
+/** Manages the stops, and all changes to them by the user or by callers. */
 export default abstract class StopEditor extends RouteGuide {
   protected jobs = new JobQueue(() => this.showBusy())
   #stops: Stops = []
   #table: StopTable
-  /** Finds and names places for all stops. */
+  /** Finds the locations and names of all stops. */
   #search: Search | null = null
   #preparing: Promise<void> | null = null
-  /** By stop, who wanted something of it last: what an earlier one finds comes too late. */
+  /** The last request for each stop, by key, so that late results of earlier ones can be ignored. */
   #wishes = new Map<number, object>()
 
   constructor(node: HTMLElement | string) {
@@ -55,19 +55,19 @@ export default abstract class StopEditor extends RouteGuide {
 
   abstract get serviceDescription(): ServiceDescription | null
   abstract _getDirections(): Promise<RouteSolveResult | Error>
-  /** Nobody waits for the route any more that was asked for. */
+  /** Cancels the current request for a route. */
   protected abstract abandon(): void
   protected abstract clearRoute(): void
   protected abstract showChoices(): void
   protected abstract showBusy(): void
 
-  /** Resolves once stops can be found and named. */
+  /** Resolves when the search for stops is ready. */
   protected prepare(): Promise<void> {
     this.#preparing ??= this.#prepare()
     return this.#preparing
   }
 
-  /** What finds and names stops. */
+  /** Creates the search for stops. */
   async #prepare(): Promise<void> {
     const { map } = this
     if (!map.loaded) await new Promise((resolve) => this.own(map.once('load', resolve)))
@@ -88,7 +88,7 @@ export default abstract class StopEditor extends RouteGuide {
     if (this.destroyed) throw new Error('The directions were closed.')
   }
 
-  /** Settings of the boxes to type in, which themselves show nothing on the map. */
+  /** The options of the search boxes, which don't show anything on the map by themselves. */
   #inputOptions(): SearchOptions {
     const silent = { autoNavigate: false, enableHighlight: false, enableLabel: false }
     const plain = { enableInfoWindow: false, showInfoWindowOnSelect: false, enableSourcesMenu: false }
@@ -104,7 +104,7 @@ export default abstract class StopEditor extends RouteGuide {
     this.#setStops(stops.map((stop) => ('key' in stop ? (stop as ListedStop) : listed(stop))))
   }
 
-  /** One box for each stop. */
+  /** The search boxes, one for each stop. */
   get geocoders(): Search[] {
     return this.#table.searches
   }
@@ -129,9 +129,9 @@ export default abstract class StopEditor extends RouteGuide {
     return this.#stops.filter((stop) => !isEmpty(stop)).length >= this.maxStops
   }
 
-  /** The only place where the stops change: boxes, lines, markers and labels follow. */
+  /** All changes to the stops go through here, so that search boxes, markers, and labels always match. */
   #setStops(stops: Stops): void {
-    // A place that was still being looked for.
+    // A search may end after the control was destroyed.
     if (this.destroyed) return
     this.#stops = refilled(stops, this.minStops)
     this.createRouteSymbols()
@@ -139,7 +139,7 @@ export default abstract class StopEditor extends RouteGuide {
     this.changed()
   }
 
-  /** Draws markers and labels anew, on the map and in the list. */
+  /** Redraws the markers and labels on the map and in the list. */
   createRouteSymbols(): void {
     this.addRouteSymbols()
     this.setListIcons()
@@ -164,8 +164,8 @@ export default abstract class StopEditor extends RouteGuide {
   }
 
   /**
-   * Adds a stop, or an empty place without a value: where there is an empty one first. Resolves with the stop once the
-   * route is there.
+   * Adds a stop, in the first empty row if there is one. Without a value, adds an empty row. Resolves with the stop
+   * once the route has been updated.
    */
   async addStop(value?: StopValue, index?: number): Promise<DirectionsStop> {
     if (!value) {
@@ -186,7 +186,7 @@ export default abstract class StopEditor extends RouteGuide {
     return stop
   }
 
-  /** Adds as many as there is room for, in their order; what can't be found is named once the others are there. */
+  /** Adds as many stops as there is room for, in their order. Errors are shown after the others have been added. */
   async addStops<T extends StopValue>(values: T[], index?: number): Promise<T[]> {
     const failures = await this._enqueue(async () => {
       const room = Math.max(0, this.maxStops - countOf(this.#stops))
@@ -203,13 +203,13 @@ export default abstract class StopEditor extends RouteGuide {
     return values
   }
 
-  /** Puts other stops in the place of all that there are. */
+  /** Replaces all stops. */
   updateStops(values: StopValue[]): Promise<void> {
     this.abandon()
     return this._enqueue(async () => {
       const stops = await Promise.all(
         values.map((value) =>
-          // What is only typed is looked for with the first route.
+          // Texts are located when the first route is requested.
           typeof value === 'string' ? { name: value } : this.#find(value),
         ),
       )
@@ -218,7 +218,7 @@ export default abstract class StopEditor extends RouteGuide {
     })
   }
 
-  /** Puts something else in the place of a stop; with `isForced` there is a new route even if it lies where it lay. */
+  /** Replaces a stop. With `isForced`, requests a new route even if the location is the same. */
   async updateStop(
     value: StopValue,
     index: number,
@@ -232,14 +232,14 @@ export default abstract class StopEditor extends RouteGuide {
     return this.#update(stop, () => this.#find(value), isForced)
   }
 
-  /** Takes a stop out, with the waypoints around it. Without an index the last one goes. */
+  /** Removes a stop and the waypoints around it. Without an index, removes the last stop. */
   async removeStop(index?: number, isZooming = false): Promise<void> {
     const isThere = index !== undefined && index >= 0 && index < this.#stops.length
     this.#setStops(removed(this.#stops, isThere ? index : this.#stops.length - 1))
     await (isZooming ? this._solveAndZoom() : this._getDirections()).catch(() => undefined)
   }
 
-  /** Moves a stop, or turns the whole list round, and finds the way anew. */
+  /** Moves a stop, or reverses the whole list, and updates the route. */
   async _changeStopOrder(from?: number, to?: number): Promise<void> {
     const stops = this.#stops
     if (from === undefined || to === undefined) this.#setStops(stops.toReversed())
@@ -248,7 +248,7 @@ export default abstract class StopEditor extends RouteGuide {
     await this._solveAndZoom().catch(() => undefined)
   }
 
-  /** Who wants a route without enough stops goes on where one is missing. */
+  /** If there aren't enough stops for a route, focuses the first empty one. */
   protected override getPressed(): void {
     this._solveAndZoom().catch(() => {
       const missing = this.#stops.findIndex(isEmpty)
@@ -287,13 +287,13 @@ export default abstract class StopEditor extends RouteGuide {
     return isForced || (hasMoved && this.autoSolve) ? this._getDirections() : stop
   }
 
-  /** What stands in the box counts at once; the route was another one's. */
+  /** Applies the text immediately, and removes the route, which was for another stop. */
   #typed(stop: ListedStop, text: string): void {
     if (text === stop.name) return
     this.#wishes.delete(stop.key)
     this.abandon()
     this.clearRoute()
-    // What was said of the service still holds, with its way out.
+    // If the service couldn't be reached, keep that message and its button to try again.
     if (this.serviceDescription) this.clearErrors()
     const stops = changed(this.#stops, stop.key, { name: text })
     const lost = text ? [] : waypointsBeside(stops, indexOf(stops, stop.key))
@@ -305,12 +305,12 @@ export default abstract class StopEditor extends RouteGuide {
   }
 
   async #look(value: StopValue): Promise<DirectionsStop> {
-    // Callers may bring stops before the map is there.
+    // Callers may add stops before the map has loaded.
     await this.#preparing
     return findStop(value, { search: this.#search, map: this.map })
   }
 
-  /** What can't be found is told, too. */
+  /** Like `#look`, but also shows the error message. */
   #find(value: StopValue): Promise<DirectionsStop> {
     return this.#look(value).catch((error: Error) => {
       throw this.#refuse(error.message)
@@ -347,7 +347,7 @@ function isSamePlace({ feature: a }: DirectionsStop, { feature: b }: DirectionsS
   return from instanceof Point && to instanceof Point && from.x === to.x && from.y === to.y
 }
 
-/** The world's geocoding service tells streets without their towns, unless it is asked for both. */
+/** By default, the world geocoding service returns streets without their towns. */
 function nameWholeAddresses({ sources }: Search): void {
   const source = sources.find(
     ({ locator, searchTemplate }) => locator && !searchTemplate && worldGeocoder.isAt(locator.url),

@@ -29,10 +29,10 @@ const template = `
 </tr>`
 
 interface Events {
-  /** Somebody typed; the text may still mean anything. */
+  /** The user is typing. The text hasn't been located yet. */
   type: [text: string]
   choose: [result: SearchResult]
-  /** The device's own place. */
+  /** The device's location. */
   locate: [place: Graphic]
   remove: object
   center: object
@@ -41,14 +41,14 @@ interface Events {
 
 export interface RowLook {
   label: string
-  /** Among those that people see. */
+  /** The position among the visible stops. */
   place: 'first' | 'last' | 'between'
   isUnreached: boolean
   canRemove: boolean
   canChange: boolean
 }
 
-/** One line of the stops: its label, the box to search in, and what can be done with it. */
+/** A row in the list of stops: a label, a search box, and buttons. */
 export default class StopRow extends Control<Events> {
   readonly search: Search
   readonly handle = this.attached<HTMLButtonElement>('handle')
@@ -87,13 +87,13 @@ export default class StopRow extends Control<Events> {
       this.#openMoves(false)
       this.handle.focus()
     })
-    // A line that moves loses the focus for a moment.
+    // While a row is being moved, it briefly loses the focus.
     this.listen(this.domNode, 'focusout', () =>
       setTimeout(() => this.domNode.contains(document.activeElement) || this.#openMoves(false)),
     )
   }
 
-  /** Shows a stop, and leaves a text alone that somebody is still typing. */
+  /** Shows a stop, without disturbing text that the user is still typing. */
   show(stop: ListedStop, { label, place, isUnreached, canRemove, canChange }: RowLook): void {
     const { search, domNode, icon, handle } = this
     domNode.hidden = isWaypoint(stop)
@@ -126,7 +126,7 @@ export default class StopRow extends Control<Events> {
     removeButton.hidden = !canRemove || !canChange
   }
 
-  /** Asks the device where it is. What fails is said in the box itself. */
+  /** Requests the device's location. Errors are shown in the search box. */
   async locate(): Promise<void> {
     const { inputNode } = this.search
     this.search.value = ''

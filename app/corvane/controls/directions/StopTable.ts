@@ -18,14 +18,14 @@ interface Events {
 interface Look {
   alphabet: string | readonly string[]
   canChange: boolean
-  /** The last one isn't where the way ends. */
+  /** Whether the route ends at the first stop again, instead of at the last one. */
   returnsToStart: boolean
 }
 
 const template = `
 <table class="corvaneStops" role="presentation"><tbody data-attach-point="containerNode"></tbody></table>`
 
-/** The stops as lines to type in. It follows the list that it is shown, and tells what people want of it. */
+/** The list of stops, with a search box for each. It doesn't change the stops itself, but fires events. */
 export default class StopTable extends Control<Events> {
   #rows = new Map<number, StopRow>()
   #stops: Stops = []
@@ -41,7 +41,7 @@ export default class StopTable extends Control<Events> {
     )
   }
 
-  /** One for each stop, in their order. */
+  /** The search boxes, one for each stop, in the same order. */
   get searches(): Search[] {
     return this.#stops.flatMap(({ key }) => this.#rows.get(key)?.search ?? [])
   }
@@ -72,7 +72,7 @@ export default class StopTable extends Control<Events> {
         canChange,
       })
     }
-    // A line that moves takes the keyboard along.
+    // A row loses the focus when it is moved in the DOM, so restore it.
     if (focused instanceof HTMLElement && focused !== document.activeElement && focused.isConnected)
       if (this.domNode.contains(focused)) focused.focus({ preventScroll: true })
   }
@@ -95,7 +95,7 @@ export default class StopTable extends Control<Events> {
     return row
   }
 
-  /** Past the next stop that people see. */
+  /** Moves a stop past the next visible one, which skips waypoints. */
   #step(key: number, step: 1 | -1): void {
     const from = indexOf(this.#stops, key)
     let to = from + step

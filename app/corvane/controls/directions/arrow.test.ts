@@ -72,12 +72,12 @@ test.each([
       [1, 1],
     ],
   ],
-])('the first part %s', (_, path, length, part) => {
+])('finds the first or last part %s', (_, path, length, part) => {
   expect(firstPart(path, length)).toEqual(part)
   expect(lastPart(path.toReversed(), length)).toEqual(part.toReversed())
 })
 
-it('comes out of the way before and points along the way after it', () => {
+it('the arrow follows the line before the turn, and points along the line after it', () => {
   const path = round(
     arrow(
       north,
@@ -105,7 +105,7 @@ it('comes out of the way before and points along the way after it', () => {
   ])
 })
 
-it('is as large on the screen at every scale', () => {
+it('the arrow has the same size on the screen at every scale', () => {
   const small = arrow(
     north,
     [
@@ -117,7 +117,7 @@ it('is as large on the screen at every scale', () => {
   expect(round(small).at(-1)).toEqual([12.5, 0])
 })
 
-it('stretches a short last segment, so that the head lies along it', () => {
+it('extends a short last segment, so that the head points along it', () => {
   const bend = [
     [0, 0],
     [20, 0],
@@ -126,7 +126,7 @@ it('stretches a short last segment, so that the head lies along it', () => {
   expect(round(arrow(north, bend, 1)).at(-1)).toEqual([20, 16.33])
 })
 
-it('ends with a head at a stop, and has none where there is no room', () => {
+it("has a head at a stop, but none if there isn't enough room", () => {
   expect(round(arrow(north, null, 1)).at(-1)).toEqual([0, 0])
   expect(round(arrow(north, null, 1))).toHaveLength(6)
   const short = round(

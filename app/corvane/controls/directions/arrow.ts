@@ -2,13 +2,13 @@ import type { Position } from '../../geometry/Geometry'
 
 type Path = readonly Position[]
 
-/** Pixels, but for the angle. */
+/** In pixels, except for the angle. */
 const stretch = 25
 const head = { length: 15, halfAngle: (20 * Math.PI) / 180, base: 22 }
 
 /**
- * The line that shows a turn: out of the last stretch of the way before it into the first of the way after it, with a
- * head at its end. `resolution` is the size of a pixel on the map. An arrival has no way after it.
+ * An arrow that shows a turn. It follows the end of the line before the turn and the start of the line after it.
+ * `resolution` is the size of a pixel in map units. An arrival has no line after it.
  */
 export default function arrow(before: Path, after: Path | null, resolution: number): Position[] {
   const tail = lastPart(before, stretch * resolution)
@@ -19,7 +19,7 @@ export default function arrow(before: Path, after: Path | null, resolution: numb
   return lastPart(joined, 2 * lengthOf(front))
 }
 
-/** The first so many map units of a line, the whole of it where it is shorter. */
+/** The first part of a line, with a length in map units. If the line is shorter, all of it. */
 export function firstPart(path: Path, length: number): Position[] {
   const part: Position[] = path.slice(0, 1)
   let left = length
@@ -38,7 +38,7 @@ export function lastPart(path: Path, length: number): Position[] {
   return firstPart([...path].reverse(), length).reverse()
 }
 
-/** On a short last segment the head would lie askew: it is stretched, more forward than back. */
+/** Adds the head. A short last segment is extended, mostly forward, because the head would be askew on it. */
 function withHead(joined: Position[], front: Path, resolution: number): Position[] {
   const end = front.at(-1)!
   const from = front.findLast((position) => distance(position, end) > 0)

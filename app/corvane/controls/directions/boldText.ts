@@ -1,6 +1,6 @@
 import make from 'toolkit/make'
 
-/** A text in which some strings stand out, the longer ones first; nothing in it can become markup. */
+/** Shows some strings in a text in bold, and matches longer ones first. Nothing in the text can become markup. */
 export default function boldText(text: string, strings: readonly string[]): (string | HTMLElement)[] {
   const known = strings.filter(Boolean).toSorted((a, b) => b.length - a.length)
   if (!known.length) return [text]

@@ -7,7 +7,7 @@ import { formatDistance, formatTime, plainNumber, together } from './measures'
 
 const { toNearbyStops } = jsapi.widgets.directions
 
-/** What a route costs, from its totals: by the travel mode, or all that the service counts. */
+/** The length and time of a route for a travel mode. Without one, all totals that the service calculates. */
 export default function costText(
   totals: Attributes,
   network: readonly NetworkAttribute[],
@@ -34,7 +34,7 @@ export default function costText(
   return all && `${toNearbyStops}: ${all}`
 }
 
-/** Whether a network measures this in lengths or in time; travel modes show it by their icon. */
+/** Whether a network attribute is measured in time or distance. The icon of a travel mode depends on this. */
 export function kindOfUnits(units: string | undefined): 'Time' | 'Distance' | '' {
   if (/^corvaneNAU(Days|Hours|Minutes|Seconds)$/.test(units ?? '')) return 'Time'
   return metresOf(units ?? '') || /DecimalDegrees/.test(units ?? '') ? 'Distance' : ''

@@ -12,7 +12,7 @@ import askAll from '../search/askAll'
 import type { SearchRequest, SearchResult, SearchSource } from '../search/types'
 import { type DirectionsStop, isWaypoint, waypointName } from './stops'
 
-/** What can become a stop. */
+/** Everything that can be converted to a stop. */
 export type StopValue =
   | string
   | Point
@@ -25,14 +25,14 @@ export type StopValue =
 
 const { error: texts, unlocatedStop } = jsapi.widgets.directions
 
-/** Milliseconds, as for a search by hand: for all, and for the others once one has answered. */
+/** Timeouts in milliseconds: `whole` until the first source responds, and then `more` for the others. */
 const patience = { whole: 30_000, more: 5000 }
-/** A place can do without its name. */
+/** Shorter, because a stop doesn't need a name. */
 const patienceForNames = { whole: 6000, more: 1000 }
-/** Pixels around a click in which the features of a layer count. */
+/** Pixels around a click in which a layer's features are found. */
 const reach = 15
 
-/** Makes a stop of a text, a place or a feature. Fails with a sentence for people. */
+/** Converts a text, location, or feature to a stop. Rejects with an error message for the user. */
 export default async function findStop(
   value: StopValue,
   { search, map }: { search: Search | null; map: CorvaneMap },
@@ -63,7 +63,7 @@ async function findText(text: string, search: Search): Promise<DirectionsStop> {
   throw new Error((hasFailed ? texts.locatorNoAnswer : texts.unknownStop).replace('<name>', () => text))
 }
 
-/** The stop lies where it was put, whatever place its address has. Never fails: coordinates are a name, too. */
+/** Names a location without moving it. Never rejects, because without an address the coordinates are the name. */
 async function nameFeature(
   feature: Graphic,
   { search, map }: { search: Search; map: CorvaneMap },
@@ -84,7 +84,7 @@ interface Answered {
   error?: Error
 }
 
-/** All sources that are searched now, in their order. */
+/** Searches all active sources. The results are in the order of the sources. */
 async function ask(search: Search, request: SearchRequest, distance?: number): Promise<Answered[]> {
   const { sources, activeSourceIndex: active } = search
   const indexes = active === 'all' ? [...sources.keys()] : [active]
@@ -106,12 +106,12 @@ function stopOf(result: SearchResult, asked: unknown): DirectionsStop {
   return { name: nameOf(result) || String(asked), feature, extent: result.extent }
 }
 
-/** A chosen search result as a stop. */
+/** Converts a selected search result to a stop. */
 export function stopOfResult(result: SearchResult): DirectionsStop {
   return stopOf(result, '')
 }
 
-/** A template that was filled from an address without street, town and region leaves only its commas. */
+/** The name of a result, or its address if the name has only the commas of a template without values. */
 function nameOf({ name, feature }: SearchResult): string {
   if (name.replace(/[\s,]/g, '')) return name
   const { Match_addr: match, Addr_type: type, City: city } = feature?.attributes ?? {}
@@ -132,7 +132,7 @@ function metresBeside(place: Point, offset: number): number {
   return geodesicDistance(place, place.offset(offset, 0)) || 500
 }
 
-/** Longitude and latitude. */
+/** Longitude and latitude as text. */
 function coordinatesOf(place: Point): string {
   try {
     const { x, y } = project(place, { wkid: 4326 })
@@ -147,7 +147,7 @@ function graphicOf(value: Graphic | Point | [number, number]): Graphic {
   return new Graphic(Array.isArray(value) ? new Point(value, { wkid: 4326 }) : value)
 }
 
-/** A copy of a feature as one point in the map's system. */
+/** A copy of a feature as a single point in the map's coordinate system. */
 async function onMap({ geometry, attributes }: Graphic, map: CorvaneMap): Promise<Graphic> {
   const place = representativePoint(geometry)
   const reference = map.spatialReference

@@ -1,6 +1,6 @@
 const svg = 'http://www.w3.org/2000/svg'
 
-/** How a way looks from above for whom it leads upward, in a box of 24. */
+/** SVG paths in a 24 by 24 box. The user arrives from below. */
 const ways = {
   straight: 'M12 21V4m-5 5 5-5 5 5',
   bear: 'M10 21v-7l7-7m-6.5-.5H17.5v7',
@@ -25,7 +25,7 @@ const types: [pattern: RegExp, way: Way][] = [
   [/Straight/, 'straight'],
 ]
 
-/** The picture of a kind of maneuver, in the colour of the text; none for setting out and arriving. */
+/** The icon for a type of maneuver, in the color of the text. Null for departures and arrivals. */
 export default function maneuverIcon(type: unknown): SVGSVGElement | null {
   const name = String(type ?? '').replace('corvaneDMT', '')
   const [, way] = types.find(([pattern]) => pattern.test(name)) ?? []
@@ -38,7 +38,7 @@ export default function maneuverIcon(type: unknown): SVGSVGElement | null {
   for (const [key, value] of Object.entries(attributes)) icon.setAttribute(key, value)
   for (const [key, value] of Object.entries({ d: ways[way], ...stroke, ...round }))
     path.setAttribute(key, value)
-  // Drawn for turns to the right.
+  // The paths are for turns to the right.
   if (/Left/.test(name)) path.setAttribute('transform', 'matrix(-1 0 0 1 24 0)')
   icon.append(path)
   return icon

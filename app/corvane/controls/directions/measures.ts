@@ -6,12 +6,12 @@ import units from '../../units'
 
 const texts = jsapi.widgets.directions
 
-/** The units that directions can be in. */
+/** The units of length that directions support. */
 export const offeredUnits: string[] = [
   ...[units.KILOMETERS, units.METERS, units.MILES, units.FEET, units.NAUTICAL_MILES],
 ]
 
-/** As directions write it, in every language; nothing for what is too short to tell. */
+/** A length with its unit, in the page's language. Empty if it rounds to 0. */
 export function formatDistance(
   length: number,
   { unit, from = unit, isLong = false }: { unit: string; from?: string; isLong?: boolean },
@@ -28,7 +28,7 @@ export function formatDistance(
   return `${plainNumber(rounded)} ${name}`
 }
 
-/** Hours and minutes; nothing for less than half a minute. */
+/** Hours and minutes, or an empty string for less than half a minute. */
 export function formatTime(minutes: number): string {
   const all = Math.round(minutes)
   if (!(all > 0)) return ''
@@ -37,7 +37,7 @@ export function formatTime(minutes: number): string {
   return fillTemplate(all < 60 ? onlyMinutes : all % 60 ? hoursAndMinutes : hours, values)
 }
 
-/** The parts that there are, with a dot between them. */
+/** Joins the parts that aren't empty with a dot. */
 export function together(...parts: string[]): string {
   return parts.filter(Boolean).join(' \u00b7 ')
 }

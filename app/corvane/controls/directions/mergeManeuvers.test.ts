@@ -7,7 +7,7 @@ import { listed } from './stops'
 const stop = listed({ name: 'A', feature: new Graphic() })
 const waypoint = listed({ name: 'DWWP', feature: new Graphic(null, null, { isWaypoint: true }) })
 
-/** One step along the x axis for each. */
+/** Creates a maneuver for each type. Each one is a step along the x-axis. */
 function maneuvers(...types: string[]): Maneuver[] {
   return types.map((name, x) => {
     const [kind, at] = name.split('@')
@@ -44,7 +44,7 @@ test.each([
     ['Depart@w', 'Straight', 'Stop@A'],
     [[0, 1], [2]],
   ],
-])('%j is read as %j', (types, expected) => {
+])('merges the maneuvers %j into %j', (types, expected) => {
   const all = maneuvers(...types)
   const steps = mergeManeuvers(all)
   expect(steps.map(({ parts }) => parts.map((part) => all.indexOf(part)))).toEqual(expected)

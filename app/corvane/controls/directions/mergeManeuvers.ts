@@ -5,15 +5,15 @@ import { isWaypoint, type ListedStop } from './stops'
 /** One instruction of the route service, with its line on the map. */
 export interface Maneuver {
   graphic: Graphic
-  /** What stands out in its text. */
+  /** The strings in its text to show in bold. */
   strings: readonly string[]
-  /** Where it sets out or arrives. */
+  /** The stop where it starts or ends. */
   stop?: ListedStop
 }
 
-/** A line of the directions: one maneuver, or several that waypoints had cut in pieces. */
+/** A step of the directions: one maneuver, or several that were only separated by waypoints. */
 export interface Step extends Maneuver {
-  /** What the map has of it. */
+  /** The original maneuvers, which the map draws separately. */
   parts: Maneuver[]
 }
 
@@ -24,7 +24,7 @@ export const maneuverTypes = {
 }
 
 /**
- * What people read: nobody arrives at a waypoint and sets out again. Going straight on after one belongs to the
+ * Merges maneuvers at waypoints, where the user doesn't stop. Going straight on after a waypoint belongs to the
  * maneuver before it.
  */
 export default function mergeManeuvers(maneuvers: readonly Maneuver[]): Step[] {
@@ -53,7 +53,7 @@ function absorb(step: Step, ...maneuvers: Maneuver[]): void {
   step.parts.push(...maneuvers)
 }
 
-/** One line for several, and their lengths and times together; all else is as the leading one says. */
+/** Joins the lines of several maneuvers, and adds up their lengths and times. The rest comes from the leading one. */
 function joined(maneuvers: readonly Maneuver[], leading: Maneuver): Graphic {
   const sum = (name: string) =>
     maneuvers.reduce((total, { graphic }) => total + Number(graphic.attributes[name] ?? 0), 0)

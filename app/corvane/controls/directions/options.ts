@@ -26,44 +26,44 @@ type Symbols = Omit<DrawingLook, 'map' | 'alphabet' | 'returnToStart' | 'showSeg
 export interface DirectionsSettings extends DrawingLook {
   /** A style class of the root element, and of what the control shows on the map. */
   theme: string
-  /** Whether a stop that is added, moved or changed brings a new route. */
+  /** Whether to request a new route after a stop was added, moved, or changed. */
   autoSolve: boolean
-  /** Places in the list, and stops that a route needs. */
+  /** The minimum number of rows in the list, and of stops for a route. */
   minStops: number
-  /** The route service may allow fewer or more. */
+  /** If the route service has its own limit, that applies instead. */
   maxStops: number
   /** Whether the service may change the order of the stops between the first and the last. */
   optimalRoute: boolean
-  /** Fields of the requests; those that the control needs for itself are its own. */
+  /** Parameters of the requests, except for those that the control sets itself. */
   routeParams: Partial<RouteParameters>
-  /** Of the boxes that stops are typed in, and of what names clicked places. */
+  /** Options of the search boxes for stops, and of the search that names clicked locations. */
   searchOptions: SearchOptions
   focusOnNewStop: boolean
   /** Whether stops and the route can be dragged on the map. */
   dragging: boolean
   canModifyStops: boolean
   canModifyWaypoints: boolean
-  /** A name of `corvane/units`; without it the requests' own. */
+  /** A unit from `corvane/units`. By default, the one in `routeParams`. */
   directionsLengthUnits: string | null
-  /** Without it the page's. */
+  /** By default, the page's language. */
   directionsLanguage: string | null
   traffic: boolean
-  /** Shows while traffic counts. */
+  /** Shown while the route considers traffic. */
   trafficLayer: Layer | null
-  /** The address of a page of the caller's own that prints `window.opener.directions`. */
+  /** The URL of a custom page that prints `window.opener.directions`. */
   printPage: string
-  /** The markup of a whole page of the caller's own. */
+  /** The markup of a custom page to print. */
   printTemplate: string
-  /** The address of a print service that draws the map for paper; without it that is the page's own picture. */
+  /** The URL of a service that prints the map. Without it, the page's own image of the map is printed. */
   printTaskUrl: string | null
   routeTaskUrl: string
   /** A routing utilities service that knows the travel modes. */
   travelModesServiceUrl?: string
-  /** Only those travel modes count that the route service describes. */
+  /** Whether to use only the travel modes in the route service's description. */
   doNotFetchTravelModesFromOwningSystem?: boolean
   /** Whether a click on the map adds a stop. */
   mapClickActive: boolean
-  /** Without it the route service decides. */
+  /** By default, the route service decides. */
   showTrafficOption?: boolean
   showPrintPage: boolean
   showSegmentPopup: boolean
@@ -84,18 +84,18 @@ export type DirectionsOptions = Partial<DirectionsSettings> & {
 
 const services = '/server/rest/services/Transportation'
 
-/** What finds ways for who names no service. */
+/** The route service to use if none is specified. */
 export function usualRouteService(): string {
   return config.defaults.routeService || `${location.origin}${services}/Route/NAServer/Route_World`
 }
 
-/** What draws the map of printed directions. */
+/** The default service that prints the map for directions. */
 export function usualPrintService(): string {
   const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
   return config.defaults.printService || location.origin + task
 }
 
-/** What shows the traffic that this service counts in. */
+/** The default layer for the traffic that the route service considers. */
 export function usualTrafficLayer(): Layer {
   const url = config.defaults.trafficService || `${location.origin}${services}/TrafficNow/MapServer`
   return new OrluneDynamicMapServiceLayer(url, { opacity: 0.4 })
@@ -167,7 +167,7 @@ function symbols(): Symbols {
   }
 }
 
-/** Points, as services count. */
+/** Sizes are in points, as in services. */
 function pin(url: string): PictureMarkerSymbol {
   return new PictureMarkerSymbol({ type: 'corvanePMS', url, width: 15.75, height: 21.75, yoffset: 10.875 })
 }

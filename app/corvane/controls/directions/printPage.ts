@@ -17,10 +17,10 @@ import { together } from './measures'
 
 const texts = jsapi.widgets.directions
 
-/** Milliseconds that the map has to draw the whole route, and a service to print it. */
+/** Timeouts in milliseconds: for the map to draw the whole route, and for a service to print it. */
 const patience = { page: 8000, service: 20_000 }
 
-/** Fills a window with directions for paper; `hasMap` leaves room for their map. */
+/** Fills a window with directions to print, and leaves room for the map. */
 export default function writePrintPage(page: Window, itinerary: Itinerary, theme: string): void {
   const { document: sheet } = page
   const { documentElement: root, head, body } = sheet
@@ -72,12 +72,12 @@ export default function writePrintPage(page: Window, itinerary: Itinerary, theme
 
 interface MapPicture {
   map: CorvaneMap
-  /** Of the whole route. */
+  /** The extent of the whole route. */
   extent?: Extent | null
   printTaskUrl?: string | null
 }
 
-/** Puts the map into the page: printed by a service, or else as it shows now. */
+/** Adds the map to the page: printed by a service, or else as it looks now. */
 export async function addMapPicture(page: Window, wish: MapPicture): Promise<void> {
   const { map, printTaskUrl } = wish
   const picture = (printTaskUrl && (await printed(wish, printTaskUrl))) || (await pictureOfPage(map))
@@ -89,7 +89,7 @@ export async function addMapPicture(page: Window, wish: MapPicture): Promise<voi
   place.replaceChildren(picture)
 }
 
-/** Null when the service fails or lets people wait. */
+/** Null if the service fails or takes too long. */
 async function printed({ map, extent }: MapPicture, url: string): Promise<HTMLImageElement | null> {
   const template = Object.assign(new PrintTemplate(), {
     exportOptions: { width: 670, height: 750, dpi: 96 },
@@ -98,7 +98,7 @@ async function printed({ map, extent }: MapPicture, url: string): Promise<HTMLIm
   })
   const wish = { map, template, outSpatialReference: map.spatialReference }
   const task = new PrintTask(url)
-  // Paper is high where the page's map is wide.
+  // The printed map is taller than wide, so it needs its own extent.
   task.afterDefinition.push((definition) => {
     if (extent && (extent.getWidth() || extent.getHeight()))
       definition.mapOptions.extent = inOneWorld(extent.expand(1.3)).toJson()
@@ -123,12 +123,12 @@ async function pictureOfPage(map: CorvaneMap): Promise<HTMLElement> {
   try {
     return make('img', '', { src: picture.toDataURL(), alt: jsapi.map.title })
   } catch {
-    // Pictures of other hosts may be looked at, but not be read.
+    // Images from other hosts can be shown, but not read.
     return picture
   }
 }
 
-/** Layers take a moment until they ask for a new view, and some ask again. */
+/** Layers take a moment to request data for a new view, and some do it again. */
 async function drawn(map: CorvaneMap): Promise<void> {
   const end = Date.now() + patience.page
   do await new Promise((resolve) => setTimeout(resolve, 400))

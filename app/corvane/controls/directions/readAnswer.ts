@@ -12,8 +12,8 @@ export interface Solved {
 }
 
 /**
- * What the route service answered, in terms of the stops that were sent: their order and fate, and the way from one to
- * the next. Writes people's own words into the directions themselves.
+ * Reads the order and status of the stops, and the steps of the route, from the service's response. In the directions,
+ * replaces the request's names for stops with the addresses that the user knows.
  */
 export default function readAnswer(
   { routeResults: [route] }: RouteSolveResult,
@@ -41,7 +41,7 @@ export default function readAnswer(
     const name = sent.find((each) => each.name === answer?.attributes['Name'])
     const stop = stopOf(name?.key)
     if (name) answer.attributes['Name'] = name.address
-    // The way back ends at the first stop once more.
+    // If the route returns to the start, the first stop is listed again at the end.
     if (!name || !stop?.feature || seen.has(stop.key)) return []
     seen.add(stop.key)
     const { Status, CurbApproach, Sequence } = answer.attributes
@@ -53,7 +53,7 @@ export default function readAnswer(
   return { stops: solved(stops, answers), steps: mergeManeuvers(maneuvers) }
 }
 
-/** Where the route passes the stops at which something is told. */
+/** The points on the route where its stops are, if a maneuver starts there. */
 function placesOnRoute(maneuvers: readonly Maneuver[]): Map<number, Point> {
   const places = new Map<number, Point>()
   for (const { graphic, stop } of maneuvers) {

@@ -1,6 +1,6 @@
 import { waypointName } from './stops'
 
-/** A stop as one request names it: the number keeps two of the same address apart. */
+/** The name of a stop in a request. A number in it distinguishes stops with the same address. */
 export interface SentName {
   name: string
   address: string
@@ -11,7 +11,7 @@ export function sentName(address: string, number: number): string {
   return `${address}_${number}`
 }
 
-/** What the service made of the names of the first and the last stop, as people know them. */
+/** The name of a route, made of the addresses of its first and last stop. */
 export function routeNameOf(name: string, sent: readonly SentName[], waypointText: string): string {
   const first = sent.find((stop) => name.startsWith(stop.name))
   const last = sent.find((stop) => stop !== first && name.indexOf(stop.name) > 0)
@@ -20,13 +20,13 @@ export function routeNameOf(name: string, sent: readonly SentName[], waypointTex
   return parts.map(({ address }) => (address === waypointName ? waypointText : address)).join(' \u2014 ')
 }
 
-/** A text of the service with addresses in the place of what was sent, and the last stop that it names. */
+/** Replaces the request's names in the service's text with addresses. Also returns the last stop that was found. */
 export function readable(
   text: string,
   sent: readonly SentName[],
 ): { text: string; stop: SentName | undefined } {
   let stop: SentName | undefined
-  // Number 10001 begins like number 1000.
+  // The name with number 10001 starts like the one with number 1000.
   const longestFirst = sent.toSorted((a, b) => b.name.length - a.name.length)
   const read = longestFirst.reduce((rest, each) => {
     const at = rest.indexOf(each.name)

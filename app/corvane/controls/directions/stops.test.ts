@@ -16,7 +16,7 @@ import {
   withoutEmpty,
 } from './stops'
 
-/** "A", "B" are stops, "w" and "v" waypoints between them, "-" is an empty place. */
+/** Capital letters are stops, "w" and "v" are waypoints, and "-" is an empty row. */
 const stopOf = (letter: string): DirectionsStop => {
   if (letter === '-') return { name: '' }
   const isWaypoint = letter > 'Z'
@@ -34,7 +34,7 @@ test.each([
   expect(write(added(read(before), stopOf('X'), at))).toBe(after)
 })
 
-it('leaves empty places to those that people can see', () => {
+it("a waypoint doesn't fill an empty row", () => {
   expect(write(added(read('A-B'), stopOf('w'), 1))).toBe('Aw-B')
 })
 
@@ -43,7 +43,7 @@ test.each([
   ['AwBvC', 1, 'ABvC'],
   ['AwvBC', 0, 'BC'],
   ['AB', 1, 'A'],
-])('%s loses stop %i with the waypoints that led there: %s', (before, index, after) => {
+])('from %s, removing stop %i also removes the waypoints beside it: %s', (before, index, after) => {
   expect(write(removed(read(before), index))).toBe(after)
 })
 
@@ -52,7 +52,7 @@ test.each([
   ['ABC', 2, 0, 'CAB'],
   ['AwBvC', 4, 2, 'ACB'],
   ['AwBC', 3, 2, 'ACB'],
-])('in %s stop %i goes to place %i: %s', (before, from, to, after) => {
+])('in %s, moving stop %i to position %i gives %s', (before, from, to, after) => {
   expect(write(moved(read(before), from, to))).toBe(after)
 })
 
@@ -60,11 +60,11 @@ test.each([
   ['-A-B-', 2, 'AB'],
   ['-B-', 2, '-B'],
   ['--', 2, '--'],
-])('%s keeps no empty places beyond %i: %s', (before, least, after) => {
+])('%s loses its empty rows, but keeps at least %i rows: %s', (before, least, after) => {
   expect(write(withoutEmpty(read(before), least))).toBe(after)
 })
 
-it('counts what a route needs, and refills what people type in', () => {
+it('counts the stops for a route, and fills up the list with empty rows', () => {
   expect([countOf(read('AwB-')), write(refilled(read('A'), 2)), write(inserted(read('AB'), 1))]).toEqual([
     2,
     'A-',
@@ -72,7 +72,7 @@ it('counts what a route needs, and refills what people type in', () => {
   ])
 })
 
-it('takes the order of the answer, and leaves what the answer forgot in its place', () => {
+it('adopts the order of the response, and keeps the position of stops that it leaves out', () => {
   const stops = read('ABCDE')
   const answers = [0, 3, 1, 4].map((i) => ({ key: stops[i]!.key, feature: new Graphic() }))
   const result = solved(stops, [...answers, { key: -1, feature: new Graphic() }])
@@ -91,6 +91,6 @@ test.each([
   ['A'.repeat(703), 702, [...letters], 'AAA'],
   ['AB', -1, letters, ''],
   ['AB', 1, '', ''],
-])('in %.5s… the stop %i is called, by the alphabet %.3s…, %s', (stops, index, alphabet, label) => {
+])('in %.5s…, the label of stop %i with the alphabet %.3s… is %s', (stops, index, alphabet, label) => {
   expect(labelAt(read(stops), index, alphabet)).toBe(label)
 })

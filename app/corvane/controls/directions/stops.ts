@@ -1,28 +1,30 @@
 import type Extent from '../../geometry/Extent'
 import type Graphic from '../../graphic'
 
-/** Somewhere to pass by: found if it has a feature, typed if it has only a name, else still empty. */
+/**
+ * A stop of a route. With a `feature`, it has been located. With only a `name`, it was typed. Otherwise, it is empty.
+ */
 export interface DirectionsStop {
   name: string
   feature?: Graphic | null
-  /** What the map shows of it. */
+  /** The extent that shows all of it. */
   extent?: Extent | null
 }
 
-/** A stop of the list. Its key stays the same whatever becomes of its text, its place and its turn. */
+/** A stop in the list. Its key stays the same when its text, location, or position changes. */
 export interface ListedStop extends DirectionsStop {
   readonly key: number
 }
 
 export type Stops = readonly ListedStop[]
 
-/** How the route service found a stop again: one more turn in its order, or not reached. */
+/** A stop in the route service's response. Its attributes say whether it was reached. */
 export interface SolvedStop {
   key: number
   feature: Graphic
 }
 
-/** The name of all points that only draw the route through them. */
+/** The name of all waypoints, which only determine where the route goes. */
 export const waypointName = 'DWWP'
 
 let lastKey = 0
@@ -39,13 +41,13 @@ export function isEmpty({ name, feature }: DirectionsStop): boolean {
   return !name && !feature
 }
 
-/** 1 to 5 say why the route service did not get there. */
+/** A status from 1 to 5 says why the route service didn't reach the stop. */
 export function isReached({ feature }: DirectionsStop): boolean {
   const status = Number(feature?.attributes['Status'] ?? 0)
   return !(status > 0 && status < 6)
 }
 
-/** How many count for a route. */
+/** The number of stops that count for a route. */
 export function countOf(stops: Stops): number {
   return stops.filter((stop) => !isEmpty(stop) && !isWaypoint(stop)).length
 }
@@ -54,7 +56,7 @@ export function indexOf(stops: Stops, key: number): number {
   return stops.findIndex((stop) => stop.key === key)
 }
 
-/** Empty places at the end until there are so many. */
+/** Adds empty stops at the end until there are at least this many. */
 export function refilled(stops: Stops, least: number): Stops {
   const missing = Math.max(0, least - stops.length)
   return missing ? [...stops, ...Array.from({ length: missing }, () => listed())] : stops
@@ -64,7 +66,7 @@ export function inserted(stops: Stops, at: number, ...added: DirectionsStop[]): 
   return stops.toSpliced(at, 0, ...added.map(listed))
 }
 
-/** Fills the first empty place, or the one at an index; where there is none, a new one opens there. */
+/** Fills the first empty stop, or the one at an index. If there is none, inserts a new stop there or at the end. */
 export function added(stops: Stops, stop: DirectionsStop, at?: number): Stops {
   const empty = at === undefined ? stops.findIndex(isEmpty) : at
   const place = stops[empty]
@@ -76,7 +78,7 @@ export function changed(stops: Stops, key: number, stop: DirectionsStop): Stops 
   return stops.map((old) => (old.key === key ? { ...stop, key } : old))
 }
 
-/** Without a stop and the waypoints that led to it and away from it; a waypoint goes alone. */
+/** Removes a stop and the waypoints on both sides of it, or only a waypoint. */
 export function removed(stops: Stops, index: number, isAlone = isWaypoint(stops[index])): Stops {
   const gone = new Set([stops[index], ...(isAlone ? [] : waypointsBeside(stops, index))])
   return stops.filter((stop) => !gone.has(stop))
@@ -86,7 +88,7 @@ export function withoutWaypoints(stops: Stops): Stops {
   return stops.filter((stop) => !isWaypoint(stop))
 }
 
-/** The last empty places go first, and none of them where it would leave fewer than `least`. */
+/** Removes empty stops, the last ones first, but leaves at least `least` stops. */
 export function withoutEmpty(stops: Stops, least: number): Stops {
   const kept = [...stops]
   for (let i = kept.length - 1; i >= 0 && kept.length > least; i--) if (isEmpty(kept[i]!)) kept.splice(i, 1)
@@ -94,8 +96,8 @@ export function withoutEmpty(stops: Stops, least: number): Stops {
 }
 
 /**
- * The waypoints that lose their sense when a stop leaves its place, and when it comes between others: those on both
- * sides of the old place, and those behind the new one in the direction of the move.
+ * The waypoints that no longer make sense when a stop is removed or moved: those on both sides of its old position, and
+ * those beyond its new one in the direction of the move.
  */
 export function waypointsBeside(stops: Stops, from: number, to?: number): ListedStop[] {
   const run = (start: number, step: 1 | -1) => {
@@ -115,7 +117,9 @@ export function moved(stops: Stops, from: number, to: number): Stops {
     .filter((stop) => !gone.includes(stop))
 }
 
-/** As the route service answers: in its order, each with what is known of it now. Others stay where they are. */
+/**
+ * Adopts the order of the route service's response, and what it says about each stop. Other stops keep their positions.
+ */
 export function solved(stops: Stops, answers: readonly SolvedStop[]): Stops {
   const known = answers.filter(({ key }) => indexOf(stops, key) >= 0)
   const keys = new Set(known.map(({ key }) => key))
@@ -130,7 +134,7 @@ export function solved(stops: Stops, answers: readonly SolvedStop[]): Stops {
 const digits = ['1234567890', '0123456789']
 
 /**
- * What stands on a stop's marker: 1, 2, 3, or with an alphabet A to Z, AA to ZZ and so on. Waypoints don't count. An
+ * The label on a stop's marker: 1, 2, 3, or with an alphabet A to Z, AA to ZZ, and so on. Waypoints don't count. An
  * index past the end gives the label of the next stop.
  */
 export function labelAt(stops: Stops, index: number, alphabet: string | readonly string[]): string {

@@ -41,12 +41,12 @@ test.each([
   ['Finish at Elm_10002, on the left', 'Finish at Elm, on the left', 3],
   ['Start at Elm_1000', 'Start at Elm', 1],
   ['Go on', 'Go on', undefined],
-])('%s is read as %s', (text, read, key) => {
+])('the text "%s" becomes "%s"', (text, read, key) => {
   const { text: own, stop } = readable(text, sent)
   expect([own, stop?.key]).toEqual([read, key])
 })
 
-it('lets names stand out, and none of them become markup', () => {
+it('shows names in bold, and never treats them as markup', () => {
   const node = document.createElement('p')
   node.append(...boldText('Turn left on <b>A (x)</b> to A', ['A (x)', 'A', '']))
   expect(node.textContent).toBe('Turn left on <b>A (x)</b> to A')
@@ -56,7 +56,7 @@ it('lets names stand out, and none of them become markup', () => {
   ])
 })
 
-it('tells what a route costs, by its travel mode or all that is counted', () => {
+it('shows the length and time of a route for a travel mode, or else all totals', () => {
   const cost = (name: string, unit: string) => ({
     name,
     usageType: 'corvaneNAUTCost',
@@ -73,7 +73,7 @@ it('tells what a route costs, by its travel mode or all that is counted', () => 
   expect(costText({}, network, { travelMode: null, unit })).toBe('')
 })
 
-it('runs jobs one after the other, whatever becomes of them', async () => {
+it('runs jobs one after another, even if one fails', async () => {
   const busy = vi.fn()
   const queue = new JobQueue(busy)
   const done: number[] = []

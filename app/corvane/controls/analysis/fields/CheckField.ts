@@ -1,7 +1,7 @@
 import make from 'toolkit/make'
 import Field from './Field'
 
-/** Yes or no. */
+/** A checkbox. */
 export default class CheckField extends Field<boolean> {
   #box = this.labelled(make('input', '', { type: 'checkbox' }))
 

@@ -2,7 +2,7 @@ import make from 'toolkit/make'
 import analysis from '../../../nls/analysis'
 import Field from './Field'
 
-/** Any number of answers. */
+/** A list of checkboxes. */
 export default abstract class ChecksField<Value> extends Field<string[]> {
   #values: Value[] = []
   #boxes: HTMLInputElement[] = []

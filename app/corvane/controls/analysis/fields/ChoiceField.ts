@@ -1,10 +1,10 @@
 import Field, { optionsOf, select } from './Field'
 
-/** One of a few answers. */
+/** A list from which the user selects one value. */
 export default class ChoiceField<Value extends string = string> extends Field<Value> {
   #select = this.labelled(select())
 
-  /** What people read, by what the service calls it; the first is the usual one. */
+  /** `choices` has a label for each of the service's values. The first one is the default. */
   constructor(label: string, choices: Record<Value, string>) {
     super(label)
     this.inputs.append(this.#select)
@@ -24,7 +24,7 @@ export default class ChoiceField<Value extends string = string> extends Field<Va
     return this.value
   }
 
-  /** Keeps the answer if it is still one. */
+  /** Replaces the choices, and keeps the selected value if it is still one of them. */
   protected offer(choices: Record<string, string>): void {
     const { value } = this
     this.#select.replaceChildren(...optionsOf(Object.entries(choices)))

@@ -7,12 +7,12 @@ import type LayerField from './LayerField'
 const texts = analysis.analysisTools.form
 
 interface Options {
-  /** What stands there for no field; without it there must be one. */
+  /** The label for selecting no field. Without it, a field is required. */
   nothing?: string
   kinds?: readonly FieldKind[]
 }
 
-/** A field of the layer that another question is about; numbers, unless others are wanted. */
+/** Selects one of the fields of the layer in `source`. By default, only numeric ones are offered. */
 export default class ColumnField extends Field<string> {
   #select = this.labelled(select())
 
@@ -28,7 +28,7 @@ export default class ColumnField extends Field<string> {
     this.#list()
   }
 
-  /** Tells whether the tool can do without a field as things are; what stands there for none says it. */
+  /** Makes a selection required or optional, and relabels the empty option accordingly. */
   need(isNeeded: boolean): void {
     if (this.isOptional !== isNeeded) return
     this.isOptional = !isNeeded

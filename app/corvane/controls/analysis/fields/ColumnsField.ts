@@ -8,11 +8,11 @@ import type LayerField from './LayerField'
 interface Options {
   isOptional?: boolean
   kinds?: readonly FieldKind[]
-  /** A layer that must have the fields, too. */
+  /** Only offers fields that this layer has, too. */
   sharedWith?: LayerField
 }
 
-/** Some of a layer's fields. */
+/** Selects some of a layer's fields. */
 export default class ColumnsField extends ChecksField<Column> {
   constructor(
     label: string,

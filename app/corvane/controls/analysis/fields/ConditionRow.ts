@@ -13,13 +13,13 @@ import { optionsOf, select } from './Field'
 const texts = analysis.analysisTools.form
 const { relations } = texts
 
-/** One condition: how a place lies to another layer, or how one of its values compares. */
+/** One condition: a spatial relation to another layer, or a comparison with a value. */
 export default class ConditionRow extends Control {
   #operator = select(Object.entries(texts.operators), texts.operator)
   #subject = select([], texts.condition)
   #object = select()
   #value: HTMLInputElement | HTMLSelectElement = make('input')
-  /** The value as it stands in the row. */
+  /** The element in the row that contains the value's input. */
   #valueBox: HTMLElement = this.#value
   #unit = select(Object.entries(texts.units.lengths), texts.unit)
 
@@ -34,7 +34,7 @@ export default class ConditionRow extends Control {
     this.listen(this.#object, 'change', () => this.#compare())
   }
 
-  /** What a condition can speak of. How something lies to a layer that is still there stays as it was. */
+  /** Sets the fields and layers to select from. A relation to a layer that is still among them is kept. */
   offer(columns: Column[], layers: FeatureLayer[]): void {
     const { layer } = this
     const relation = this.#subject.value
@@ -57,7 +57,7 @@ export default class ConditionRow extends Control {
     } else this.#choose()
   }
 
-  /** The first one goes with none before it. */
+  /** The first condition has no "and" or "or" before it. */
   set isFirst(isFirst: boolean) {
     this.#operator.hidden = isFirst
   }
@@ -74,7 +74,7 @@ export default class ConditionRow extends Control {
     return this.#columns.find(({ name }) => this.#subject.value === `field ${name}`)
   }
 
-  /** Nothing while it isn't complete; layers are told by their places in a list. */
+  /** Undefined if the condition is incomplete. The service gets the layer as an index of `layers`. */
   read(layers: FeatureLayer[]): object | undefined {
     const column = this.#column
     const operator = this.#operator.value

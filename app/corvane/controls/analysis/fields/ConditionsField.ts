@@ -19,7 +19,7 @@ export default class ConditionsField extends Field<string[]> {
     label: string,
     private source: LayerField,
     private layers: FeatureLayer[],
-    /** Whether one may hold in the place of another. */
+    /** Whether conditions can be combined with "or" as well as "and". */
     private takesEither: boolean,
   ) {
     super(label)
@@ -34,7 +34,7 @@ export default class ConditionsField extends Field<string[]> {
     return this.#rows.map((row) => JSON.stringify(row.read(this.#named)))
   }
 
-  /** With the layers that the conditions speak of. */
+  /** Also sends the layers that the conditions refer to. */
   override parameters(name: string): Record<string, unknown> {
     return { inputLayers: this.#named.map((layer) => layerText(layer)), [name]: this.read() }
   }
@@ -51,7 +51,7 @@ export default class ConditionsField extends Field<string[]> {
     return [...new Set(this.#rows.flatMap(({ layer }) => layer ?? []))]
   }
 
-  /** Another layer has other fields. */
+  /** Updates the conditions when the user selects another layer, which has other fields. */
   #offer(rows = this.#rows): void {
     const others = this.layers.filter((layer) => layer !== this.source.layer)
     const columns = columnsOf(this.source, ['string', 'number', 'date'])

@@ -13,13 +13,13 @@ const template = `
   <p class="problem" role="alert" data-attach-point="problemNode"></p>
 </div>`
 
-/** A question of a tool's form: it says itself what is wrong with its answer. */
+/** A field of a tool's form, which validates its own value. */
 export default abstract class Field<Sent = unknown> extends Control<{ change: object }> {
-  /** The tool can do without an answer. */
+  /** Whether the field can be left empty. */
   isOptional = false
-  /** What the map shows of the answer. */
+  /** The graphics that show the value on the map. */
   readonly marks: Graphic[] = []
-  /** What else a tool has to say against an answer. */
+  /** An additional check by the tool, which returns an error message or an empty string. */
   rule: () => string = () => ''
   protected inputs = this.attached('inputs')
   #problemNode = this.attached('problemNode')
@@ -31,30 +31,30 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
     this.#problemNode.id = `corvaneAnalysisProblem${count++}`
     for (const type of ['input', 'change'])
       this.listen(this.inputs, type, ({ target }) => {
-        // What is typed counts at once, a choice when it is made.
+        // Text counts while the user types, but a selection only when it is made.
         if (target instanceof HTMLSelectElement === (type === 'change')) this.changed()
       })
   }
 
-  /** As the service takes it; nothing is left out. */
+  /** The value in the service's format. If it is undefined, the parameter isn't sent. */
   abstract read(): Sent | undefined
 
-  /** What the form sends for it. */
+  /** The parameters that the form sends for this field. */
   parameters(name: string): Record<string, unknown> {
     return { [name]: this.read() }
   }
 
-  /** What the result's name says of it. */
+  /** The text that stands for this field in the result's name. */
   get title(): string {
     return ''
   }
 
-  /** Why the answer won't do, in a sentence. */
+  /** The error message for the current value, or an empty string. */
   protected problem(): string {
     return ''
   }
 
-  /** Takes off the map what belongs to the answer. */
+  /** Removes the value's graphics from the map. */
   clear(): void {}
 
   /** Puts a link to a topic of the tool's help page beside the label. */
@@ -65,7 +65,7 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
     this.attached('head').append(link)
   }
 
-  /** Only what plays a part is shown, checked and sent. */
+  /** Hidden fields are neither checked nor sent. */
   get isShown(): boolean {
     return !this.domNode.hidden
   }
@@ -74,7 +74,7 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
     this.domNode.hidden = !isShown
   }
 
-  /** What is wrong stands beside the field until it is put right. */
+  /** Shows an error beside the field until the user has corrected it. */
   reportValidity(): boolean {
     this.#insists = true
     return this.#check()
@@ -99,12 +99,12 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
     return !problem
   }
 
-  /** What is to be put right. */
+  /** The inputs to mark as wrong. */
   protected wrongInputs(): Element[] {
     return [...this.inputs.querySelectorAll(':is(input, select):not(.unit *)')]
   }
 
-  /** The label and what is wrong are told with this input. */
+  /** Connects an input with the field's label and error message. */
   protected labelled<T extends HTMLInputElement | HTMLSelectElement>(input: T): T {
     input.id = `${this.#problemNode.id}Of`
     input.setAttribute('aria-describedby', this.#problemNode.id)
@@ -112,7 +112,7 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
     return input
   }
 
-  /** For several inputs, which have names of their own. */
+  /** For fields with several inputs, which have their own labels. */
   protected group(): void {
     this.domNode.role = 'group'
     this.domNode.ariaLabel = this.label

@@ -22,13 +22,13 @@ const drawn = 'drawn'
 export interface LayerOptions {
   value?: FeatureLayer
   isOptional?: boolean
-  /** What it means to choose none. */
+  /** The label for selecting no layer. */
   nothing?: string
-  /** Offers to draw on the map what no layer has: one place, or several. */
+  /** Lets the user also draw on the map: one shape, or several points. */
   draws?: 'point' | 'points' | 'polygon' | 'extent'
 }
 
-/** One of the map's layers, or what is drawn in its place. */
+/** Selects one of the map's layers, or what the user draws instead. */
 export default class LayerField extends Field<string> {
   readonly drawButton: DrawButton | null = null
   readonly select = this.own(new Select())
@@ -41,7 +41,7 @@ export default class LayerField extends Field<string> {
     { value, isOptional = false, nothing = texts.none, draws }: LayerOptions = {},
   ) {
     super(label)
-    // Those of the portal are only for this field.
+    // A copy, because layers from the portal are only added to this field.
     this.#layers = [...layers]
     this.isOptional = isOptional
     const missing = layers.length || draws ? texts.chooseLayer : texts.noLayer
@@ -64,7 +64,7 @@ export default class LayerField extends Field<string> {
     return layer && 'lyr' in layer ? layer.lyr : layer
   }
 
-  /** Whether there is something, from a layer or drawn. */
+  /** Whether the user has selected a layer or drawn something. */
   get hasAnswer(): boolean {
     return !!this.layer || this.marks.length > 0
   }
@@ -84,7 +84,7 @@ export default class LayerField extends Field<string> {
     })
   }
 
-  /** Takes a ready-to-use layer that was chosen in the portal's dialog. */
+  /** Adds and selects a ready-to-use layer that the user has selected in the portal's dialog. */
   async takeItem(item: PortalItem): Promise<void> {
     const { select: layersSelect, tool: widget } = this
     const choice = { item, layersSelect, layers: this.#layers, widget, browseDialog: widget._browsedlg! }
@@ -109,7 +109,7 @@ export default class LayerField extends Field<string> {
   }
 
   protected override changed(): void {
-    // Until the dialog has an answer, the one before holds.
+    // While the portal's dialog is open, the previous value still counts.
     if (this.select.value === 'browse') return
     if (this.select.value !== drawn) this.clear()
     super.changed()

@@ -2,7 +2,7 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import layerText, { titleOf } from '../layerText'
 import ChecksField from './ChecksField'
 
-/** Some of the map's layers; at first all. */
+/** Selects some of the map's layers, by default all. */
 export default class LayersField extends ChecksField<FeatureLayer> {
   constructor(label: string, layers: FeatureLayer[]) {
     super(label)

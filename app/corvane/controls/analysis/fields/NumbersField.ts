@@ -10,7 +10,7 @@ const texts = analysis.analysisTools.form
 
 interface Options {
   value?: number
-  /** How many there can be. */
+  /** The maximum number of values. */
   most?: number
   max?: number
   isWhole?: boolean
@@ -18,7 +18,7 @@ interface Options {
   placeholder?: string
 }
 
-/** A number above 0, or several of them, as the page's language writes them. */
+/** One or more positive numbers, in the format of the page's language. */
 export default class NumbersField extends Field<number | number[]> {
   max: number
   #input: HTMLInputElement
@@ -67,7 +67,7 @@ export default class NumbersField extends Field<number | number[]> {
     return isTooLarge ? substitute({ max: numberText(this.max) }, texts.tooLarge) : ''
   }
 
-  /** Blanks may stand between numbers or between thousands. */
+  /** Shows how the input was understood, because spaces can separate numbers or thousands. */
   #showUnderstood(): void {
     const { values } = this
     if (!values.some(Number.isNaN)) this.#input.value = values.map((value) => writeNumber(value)).join('; ')

@@ -12,13 +12,13 @@ interface User {
   username: string
 }
 
-/** What the result is called in the portal, and the folder that it goes to. */
+/** The name of the result in the portal, and its folder. */
 export default class ResultField extends Field<string> {
   #name = this.labelled(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
   #folder = this.own(new FolderSelect())
   #user: User | null = null
   #proposed = ''
-  /** What the proposal was made of. */
+  /** The title that the current proposal is based on. */
   #title: string | null = null
 
   constructor(private hasFolder: boolean) {
@@ -26,7 +26,7 @@ export default class ResultField extends Field<string> {
     this.inputs.append(this.#name)
   }
 
-  /** In the user's own words, the name stays. */
+  /** Proposes a name, unless the user has entered one. */
   async propose(title: string): Promise<void> {
     if (title === this.#title || this.#name.value !== this.#proposed) return
     this.#title = title
@@ -36,7 +36,7 @@ export default class ResultField extends Field<string> {
     if (this.#name.value === usable) this.#name.value = this.#proposed = free
   }
 
-  /** One name, one result: after a run the next one is offered. */
+  /** Proposes the next available name after a run, because each result needs its own. */
   async renew(): Promise<void> {
     const used = this.#name.value
     const free = this.#user && !this.destroyed ? await freeName(used, this.#user) : used
@@ -45,10 +45,10 @@ export default class ResultField extends Field<string> {
     this.#name.value = free
   }
 
-  /** Offers the folders of whoever is signed in. */
+  /** Offers the folders of the signed-in user. */
   async welcome(user: User): Promise<void> {
     this.#user = user
-    // Which names are free is known only now.
+    // Let the same name be proposed again: only now can we check whether it is available.
     this.#title = null
     if (!this.hasFolder) return
     const { portalUrl, username } = user
@@ -61,7 +61,7 @@ export default class ResultField extends Field<string> {
     await utils.setupFoldersUI({ folderSelect: this.#folder, folderStore, username })
     const row = make('label', 'folder', { textContent: texts.folder })
     row.append(this.#folder.domNode)
-    // What is wrong with the name stands right below it.
+    // Below the error message, which belongs to the name.
     this.domNode.append(row)
   }
 
@@ -80,7 +80,7 @@ export default class ResultField extends Field<string> {
   }
 }
 
-/** Layers may be called what a result can't be. */
+/** Names of layers may contain what isn't allowed in the name of a result. */
 function usableName(title: string): string {
   let name = title
     .replace(/[:&<>%#?\\"/+]+/g, ' ')
@@ -90,7 +90,7 @@ function usableName(title: string): string {
   return name
 }
 
-/** "Buffers 2" when the user has "Buffers" already. */
+/** Returns "Buffers 2" if the user already has "Buffers". */
 async function freeName(name: string, { portalUrl, username }: User): Promise<string> {
   const plain = name.replace(/ \d{1,2}$/, '')
   const q = `owner:"${username}" title:"${plain}"`

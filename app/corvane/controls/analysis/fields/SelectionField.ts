@@ -16,7 +16,7 @@ import { numberText } from './NumbersField'
 
 const texts = analysis.analysisTools.form
 
-/** Some records of a layer, chosen on the map. */
+/** Selects some of a layer's records on the map. */
 export default class SelectionField extends Field<never> {
   readonly selectButton: DrawButton
   #layer: FeatureLayer | undefined
@@ -43,7 +43,7 @@ export default class SelectionField extends Field<never> {
 
   read(): undefined {}
 
-  /** The layer goes without the records that aren't chosen. */
+  /** Sends the layer with only the selected records. */
   override parameters(): Record<string, unknown> {
     const { layer } = this
     const ids = layer?.getSelectedFeatures().map(({ attributes }) => Number(attributes[layer.objectIdField]))

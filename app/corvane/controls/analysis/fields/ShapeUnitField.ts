@@ -5,7 +5,7 @@ import type LayerField from './LayerField'
 
 const { lengths, areas } = analysis.analysisTools.form.units
 
-/** What lines or areas are measured in; points have no size. */
+/** The unit for the size of lines or areas. Points have no size. */
 export default class ShapeUnitField extends ChoiceField {
   constructor(
     label: string,

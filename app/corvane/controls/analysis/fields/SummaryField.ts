@@ -6,7 +6,7 @@ import type LayerField from './LayerField'
 
 const texts = analysis.analysisTools.form
 
-/** Statistics of a layer's fields: a line for each, and an empty one for the next. */
+/** Statistics of a layer's fields, with a row for each, and an empty row for the next. */
 export default class SummaryField extends Field<string[]> {
   constructor(
     label: string,
@@ -40,7 +40,7 @@ export default class SummaryField extends Field<string[]> {
 
   #tidy(): void {
     const empty = this.#rows.map(([name]) => name).filter(({ value }) => !value)
-    // Whoever has just emptied a line is still there.
+    // Keep the row that the user has just emptied, because it still has the focus.
     const kept = empty.find((name) => name === document.activeElement) ?? empty.at(-1)
     for (const name of empty) if (name !== kept) name.parentElement!.remove()
     if (!empty.length) this.inputs.append(this.#line())

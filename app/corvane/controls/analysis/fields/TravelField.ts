@@ -8,7 +8,7 @@ import Field from './Field'
 const texts = analysis.analysisTools.form
 const straight = 'StraightLine'
 
-/** How people travel: in one of the portal's ways, or straight ahead where that is an answer. */
+/** Selects one of the portal's travel modes, or a straight line if that is allowed. */
 export default class TravelField extends Field<string> {
   #select = this.own(new Select<TravelOption>())
 
@@ -20,13 +20,13 @@ export default class TravelField extends Field<string> {
     super(label)
     this.labelled(this.#select.domNode)
     this.inputs.append(this.#select.domNode)
-    // Who may not travel the streets has nothing to choose.
+    // If the user may not use travel modes, there is nothing to select.
     this.isShown = tool.enableTravelModes
     if (!this.isShown) return
     const selectWidget = this.#select
     void this.load(
       async () => {
-        // Where a straight line will do, nobody has to wait for the others.
+        // Report an error if the travel modes can't be loaded, unless a straight line is enough.
         if (!addStraightLine) await utils.getTravelModes({ widget: tool })
         await utils.populateTravelModes({
           selectWidget,
@@ -40,7 +40,7 @@ export default class TravelField extends Field<string> {
     )
   }
 
-  /** What decides how far one may go, such as "DrivingTime". */
+  /** The kind of travel, such as "DrivingTime". It determines the largest distance or time. */
   get type(): string {
     return this.#select.option?.kind ?? (this.addStraightLine ? straight : 'DrivingTime')
   }

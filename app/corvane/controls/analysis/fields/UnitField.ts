@@ -6,7 +6,7 @@ import type TravelField from './TravelField'
 
 const { lengths, times } = analysis.analysisTools.form.units
 
-/** What a field's numbers are counted in: it stands beside them, and knows how large they may be. */
+/** The unit of the numbers in another field. It is shown beside them, and determines their maximum. */
 export default class UnitField extends ChoiceField {
   constructor(
     private amounts: NumbersField,
@@ -19,12 +19,12 @@ export default class UnitField extends ChoiceField {
     this.#follow()
   }
 
-  /** Beside the amounts, wherever they are. */
+  /** Always goes beside the numbers, wherever they are. */
   override placeAt(): this {
     return super.placeAt(this.amounts.containerNode)
   }
 
-  /** Who travels by time isn't asked for miles. */
+  /** Offers units of time if the travel mode is measured in time, and units of length otherwise. */
   #follow(): void {
     if (this.travel) this.offer(this.travel.isTimed ? times : lengths)
     this.changed()

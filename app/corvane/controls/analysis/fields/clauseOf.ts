@@ -17,7 +17,7 @@ const signs: Record<string, string> = {
   before: '<',
 }
 
-/** How a field's values can be compared, in words. */
+/** The ways to compare a field's values, with their labels. */
 export function comparisonsFor({ type, domain }: Column): Record<string, string> {
   const kind = kindOf(type)
   const own = domain?.codedValues ? code : kind === 'number' ? number : kind === 'date' ? date : string
@@ -28,7 +28,7 @@ export function needsValue(comparison: string): boolean {
   return !(comparison in any)
 }
 
-/** The condition that a field's value compares so; nothing when what was typed can't be compared. */
+/** An SQL condition that compares a field with a value. Undefined if what the user typed can't be compared. */
 export default function clauseOf(column: Column, comparison: string, typed: string): string | undefined {
   const name = /^[a-z_]\w*$/i.test(column.name) ? column.name : `"${column.name.replaceAll('"', '""')}"`
   if (!needsValue(comparison)) return `${name} IS ${comparison === 'isEmpty' ? '' : 'NOT '}NULL`
@@ -38,7 +38,7 @@ export default function clauseOf(column: Column, comparison: string, typed: stri
     return Number.isNaN(value) ? undefined : `${name} ${signs[comparison]} ${value}`
   }
   if (!typed) return
-  // Clauses are in universal time, days in the user's own.
+  // Conditions use UTC, but days begin at midnight in the user's time zone.
   const midnight = () => new Date(`${typed}T00:00`).toISOString().slice(0, 19).replace('T', ' ')
   if (kind === 'date') return `${name} ${signs[comparison]} timestamp '${midnight()}'`
   if (signs[comparison]) return `${name} ${signs[comparison]} ${textLiteral(typed, null)}`

@@ -21,7 +21,7 @@ test.for([
     ({ HAPPENED }) => Number(HAPPENED) >= new Date(2025, 5, 1).getTime(),
   ],
 ] as [string, string, string, string, (attributes: Record<string, unknown>) => boolean][])(
-  '%s: %s %s "%s" finds what people mean',
+  '%s: %s %s "%s" finds the expected records',
   async ([address, name, comparison, typed, fits]) => {
     const url = `${inject('services')}/server/rest/services/${address}`
     const layer = await whenLoaded(new FeatureLayer(url))

@@ -8,7 +8,7 @@ const outline = { ...line, color: [255, 255, 255, 255] }
 const marker = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 12, color: blue, outline }
 const fill = { type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [43, 108, 176, 40], outline: line }
 
-/** How the map shows what was drawn or chosen for a tool. */
+/** The symbol for what the user has drawn or selected for a tool. */
 export function markFor({ type }: Geometry): MapSymbol {
   return fromJson(/point/.test(type) ? marker : type === 'polyline' ? line : fill)!
 }

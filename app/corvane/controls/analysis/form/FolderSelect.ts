@@ -29,7 +29,7 @@ export default class FolderSelect extends Select {
     return this.option?.label ?? ''
   }
 
-  /** A name that is no folder's stands for the root folder. */
+  /** If no folder has this name, it becomes the label of the root folder. */
   set displayedValue(name: string) {
     const [root, ...folders] = this.getOptions()
     const folder = folders.find(({ label }) => label === name)

@@ -4,7 +4,7 @@ import '../css/select.css'
 
 export interface SelectOption {
   value: string | number
-  /** Shown as text, unless there is a `text`: then this is the same with markup. */
+  /** The visible text. If there is a `text`, that is shown instead, and this is the same with markup. */
   label: string
   text?: string
   type?: 'separator'
@@ -12,7 +12,7 @@ export interface SelectOption {
   disabled?: boolean
 }
 
-/** A field with a few options, of which one counts. "change" comes when the user chooses another one. */
+/** A list to select one option from. Fires "change" when the user selects another one. */
 export default class Select<Option extends SelectOption = SelectOption> extends Control<{
   change: { value: Option['value'] }
 }> {
@@ -51,7 +51,7 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
     return this.#value
   }
 
-  /** A value that no option has changes nothing. */
+  /** Ignores a value that no option has. */
   set value(value: Option['value'] | undefined) {
     const option = this.#options.find((one) => String(one.value) === String(value))
     if (!option) return
@@ -60,7 +60,7 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
     this.domNode.value = String(option.value)
   }
 
-  /** The same as the property, for those who name it. */
+  /** Sets the property, for callers that set it by name. */
   set(_name: 'value', value: Option['value']): void {
     this.value = value
   }
@@ -69,7 +69,7 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
     return this.#options
   }
 
-  /** The chosen one. */
+  /** The selected option. */
   get option(): Option | undefined {
     return this.#options.find(({ value }) => value === this.#value)
   }
@@ -78,13 +78,13 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
     this.show([...this.#options, ...[added].flat()] as Option[])
   }
 
-  /** Without an argument, all go. */
+  /** Without an argument, removes all options. */
   removeOption(gone: Option | readonly Option[] = this.#options): void {
     const all = [gone].flat() as Option[]
     this.show(this.#options.filter((option) => !all.includes(option)))
   }
 
-  /** Takes the last choice back. */
+  /** Returns to the previous value. */
   reset(): void {
     this.value = this.#before
   }

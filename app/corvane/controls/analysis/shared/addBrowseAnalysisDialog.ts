@@ -10,13 +10,13 @@ import analysisTexts from './texts'
 export interface BrowseDialog extends Dialog {
   browseItems: BrowseItems
   addlayerCheckBox: HTMLInputElement
-  /** The choice of layers that the dialog was opened from. */
+  /** The list of layers from which the user opened the dialog. */
   layersSelect: Select | null
 }
 
 const indent = '\u00a0'.repeat(4)
 
-/** The dialog in which a tool offers the portal's ready-to-use layers; they are looked for when it first opens. */
+/** Creates the dialog with the portal's ready-to-use layers. It searches for them when it first opens. */
 export default function addBrowseAnalysisDialog({
   widget,
 }: {
@@ -62,7 +62,7 @@ export default function addBrowseAnalysisDialog({
   const dialog = new Dialog(texts.browseAnalysisTitle)
   dialog.containerNode.append(header, browser.domNode)
   dialog.own(browser)
-  // The map stands still while the dialog is open.
+  // While the dialog is open, the map's extent doesn't change.
   dialog.on('show', () => {
     browser.extent = map.extent
     browser.startup()

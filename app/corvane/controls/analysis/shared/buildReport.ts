@@ -3,7 +3,7 @@ import { escapeHTML } from 'toolkit/template'
 import { substitute } from '../../../lang'
 import analysis from '../../../nls/analysis'
 
-/** What the service says of its work; `style` is markup that the texts go into. */
+/** A message of the analysis service. `style` is the markup that its text is inserted into. */
 export interface ReportMessage {
   message: string | string[]
   messageCode?: string
@@ -11,7 +11,7 @@ export interface ReportMessage {
   style: string
 }
 
-/** Markup for the page. Texts stay texts, and nothing in the markup around them can run. */
+/** Markup for the page, with escaped texts. The markup around them is sanitized. */
 export default function buildReport(
   messages: ReportMessage[],
   texts: Record<string, string> = analysis.analysisMsgCodes,

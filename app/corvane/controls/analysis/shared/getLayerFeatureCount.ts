@@ -8,7 +8,7 @@ interface Wanted {
   geometryType?: string
 }
 
-/** How many features a tool would have to work with. */
+/** The number of features that a tool would have to process. */
 export default function getLayerFeatureCount(
   layer: Pick<FeatureLayer, 'queryCount'>,
   { geometry = null, where = '1=1', geometryType = 'corvaneGeometryEnvelope' }: Wanted = {},

@@ -3,7 +3,7 @@ import findTranslation from 'toolkit/findTranslation'
 import { locale } from 'toolkit/i18n'
 import settings from '../settings'
 
-/** Below the start page. */
+/** Relative to the start page. */
 const folder = 'corvane/controls/analysis/help'
 
 /** The languages that the help pages are translated into. */
@@ -12,18 +12,18 @@ export const pages =
 
 export type HelpMap = Record<string, Record<string, string>>
 
-/** The page's language as folders and addresses write it, such as "pt-BR"; null when it is none of a list. */
+/** The page's language as used in folders and URLs, such as "pt-BR". Null if it isn't in the list. */
 export function languageOf(languages: string): string | null {
   const language = findTranslation(locale.current, languages.split(' '))
   return language?.replace(/-.*/, (region) => region.toUpperCase()) ?? null
 }
 
-/** The address of a file among the help pages. */
+/** The URL of a file in the folder of help pages. */
 export function helpAddress(file: string, language?: string | null): string {
   return appUrl([folder, language, file].filter(Boolean).join('/'))
 }
 
-/** A page of the online documentation. */
+/** The URL of a page in the online documentation. */
 export function documentationAddress(path: string, language: string, analysisServer?: string | null): string {
   const { production, development, acceptance } = settings.documentation
   const { [0]: stage } = /dev/.exec(analysisServer ?? '') ?? /qa/.exec(analysisServer ?? '') ?? []
@@ -31,13 +31,13 @@ export function documentationAddress(path: string, language: string, analysisSer
   return `${site}/${language}/orlune-online/use-maps/${path}`
 }
 
-/** Pixels that a topic needs. */
+/** The pixels that a topic needs. */
 export function sizeOf(topic: string): { w: number; h: number } {
   if (/Category|Tool/.test(topic)) return { w: 400, h: 320 }
   return { w: 400, h: topic.includes('toolDescription') ? 520 : 200 }
 }
 
-/** Shows a topic in a frame, in English where the language hasn't got the page, and in the colours around it. */
+/** Shows a topic in a frame, with the colors around it. If the page isn't translated, it is shown in English. */
 export async function showTopic(
   frame: HTMLIFrameElement,
   file: string,

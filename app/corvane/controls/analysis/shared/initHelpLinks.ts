@@ -8,12 +8,14 @@ interface HelpLinkOptions {
   analysisGpServer?: string
 }
 
-/** One for all links of the page. */
+/** The same window for all links on the page. */
 let dialog: HelpWindow | undefined
 
 export const helpDialog = () => dialog
 
-/** Has the links of a part of the page open their help; a tool's own form knows whose help that is. */
+/**
+ * Makes the help links in an element open their topics. If `root` is a tool's form, the tool specifies the help page.
+ */
 export default function initHelpLinks(
   root?: HTMLElement | null,
   isShown = true,
@@ -25,7 +27,7 @@ export default function initHelpLinks(
   const { helpFileName, isSingleTenant = false } = control?.helpFileName ? control : options
   for (const link of root.querySelectorAll<HTMLElement>('[corvaneHelpTopic]')) {
     link.style.display = isShown ? '' : 'none'
-    // Links may be wired again after a change of the form.
+    // Not `addEventListener`, because this may be called again after the form has changed.
     link.onclick = (event) => {
       event.preventDefault()
       event.stopPropagation()

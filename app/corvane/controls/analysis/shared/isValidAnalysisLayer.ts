@@ -10,9 +10,9 @@ export interface RuleLayer {
 export interface Question {
   /** The tool's class name. */
   toolName: string
-  /** What the map offers. */
+  /** The map's layers. */
   featureLayers?: RuleLayer[] | null
-  /** What the tool is to work on. */
+  /** The layer to analyze. */
   analysisLayer?: RuleLayer | null
   /** Whether the portal offers more layers. */
   showReadyToUseLayers?: boolean
@@ -21,17 +21,17 @@ export interface Question {
 interface Case {
   layers: RuleLayer[]
   chosen: RuleLayer | null
-  /** Whether the map's own layers have to do. */
+  /** Whether only the map's own layers are available. */
   isOnMapOnly: boolean
 }
 
 interface Rule {
   tools: string[]
-  /** Where it holds, the rule has the last word, whether it fails or not. */
+  /** If this returns false, the rule is skipped. If it returns true, no later rule is checked. */
   decides?(given: Case): boolean
   fails(given: Case): boolean
   text: keyof AnalysisTexts
-  /** The text is about layers, not about the tool. */
+  /** Whether the text leaves out the tool's name. */
   isNameless?: boolean
 }
 
@@ -40,7 +40,7 @@ const line = 'corvaneGeometryPolyline'
 const polygon = 'corvaneGeometryPolygon'
 const pointLike = [point, 'corvaneGeometryMultipoint']
 
-/** The first that decides counts. */
+/** Checked in this order, until a rule fails or decides. */
 const rules: Rule[] = [
   {
     tools: ['CreateDriveTimeAreas', 'PlanRoutes', 'ConnectOriginsToDestinations'],
@@ -151,6 +151,6 @@ function isOther(chosen: RuleLayer | null, ...types: string[]): boolean {
 }
 
 function isSame(one: RuleLayer, other: RuleLayer): boolean {
-  // Layers that aren't on the map by themselves have an empty id.
+  // Layers that aren't on the map themselves have an empty ID.
   return one === other || (!!one.id && one.id === other.id)
 }

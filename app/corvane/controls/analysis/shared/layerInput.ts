@@ -5,15 +5,15 @@ import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../../../layers
 import { urlToObject } from '../../../urlUtils'
 import settings from '../settings'
 
-/** A layer as the analysis service takes it: by its address, or with all it holds. */
+/** A layer in the analysis service's format: with its URL, or with all of its content. */
 export type InputLayer = { url: string; filter?: string; serviceToken?: string } | FeatureCollectionJSON
 
-/** Whether the online portal hosts what is at an address. */
+/** Whether the online portal hosts the service at a URL. */
 export function isHostedService(url?: string | null): boolean {
   return !!url && url.includes(`${settings.hostingDomain}/`) && /\/\/(services|tiles|features)/.test(url)
 }
 
-/** "2026-05-03 14:30:00", in the user's own time. */
+/** "2026-05-03 14:30:00", in the user's time zone. */
 export function formatDate(date: Date): string {
   return `${dayText(date)} ${date.toTimeString().slice(0, 8)}`
 }
@@ -33,7 +33,7 @@ export function constructAnalysisInputLyrObj(given: FeatureLayer | { lyr: Featur
   }
 }
 
-/** What the page holds, as far as it is shown. */
+/** The content of a layer that exists only on the page, limited to the records that it shows. */
 function collectionOf(layer: FeatureLayer): FeatureCollectionJSON {
   const json = layer.toJson()
   const expression = layer.getDefinitionExpression()
@@ -51,7 +51,7 @@ function joinConditions(expression: string | null, clause: string): string {
 
 const firstWithTimestamps = 10.2
 
-/** What the layer shows at the map's time. */
+/** A condition for what the layer shows at the map's time. */
 function timeClause(layer: FeatureLayer): string {
   const { url, timeInfo, useMapTime, version } = layer
   const time = layer.getMap()?.timeExtent
@@ -65,7 +65,7 @@ function timeClause(layer: FeatureLayer): string {
     .join(' AND ')
 }
 
-/** The definition itself becomes the collection. */
+/** Turns the layer definition itself into the collection. */
 export function constructAnalysisFeatColl({ layerDefinition, featureSet }: FeatureCollectionJSON) {
   const collection = layerDefinition as LayerDefinitionJSON & Record<string, unknown>
   if ('objectIdField' in collection) {

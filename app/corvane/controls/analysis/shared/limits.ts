@@ -22,13 +22,13 @@ const limits = new Map<string, Record<string, number>>([
   ]),
 ])
 
-/** The largest distance or time that a tool takes. */
+/** The largest distance or time that a tool accepts. */
 export function getMaxInputByMode({ type, units }: Measure): number | undefined {
   const known = limits.get(type ?? '')
   return known && units && Object.hasOwn(known, units) ? known[units] : undefined
 }
 
-/** Holds a number box to it. */
+/** Sets the maximum of a number box. */
 export function updateModeConstraints({
   validateWidget,
   type,

@@ -7,7 +7,7 @@ const gap = 40
 /** Pixels that stay free at the page's edges. */
 const margin = 8
 
-/** Where a window opens for a click: beside it, or beside its panel where there is no room, and always in the page. */
+/** Positions a window beside a click, or beside its panel if there isn't enough room, but always inside the page. */
 export default function placeHelp(
   click: { x: number; y: number },
   window: Size,

@@ -13,7 +13,7 @@ interface Form {
   _analysisSelect: Pick<Select, 'addOption' | 'required'>
 }
 
-/** Has the user choose the layer that a tool works on; `posIncrement` is what values are ahead of the list's places. */
+/** Lets the user select the layer to analyze. `posIncrement` shifts the values of the options. */
 export default function populateAnalysisLayers(
   control: Form | null | undefined,
   selectedName: string,
@@ -26,7 +26,7 @@ export default function populateAnalysisLayers(
   if (control.domNode) getStepNumber(control.domNode)
   const selected = control.get(selectedName) as Layer | null | undefined
   const layers = (control.get(listName) ?? []) as Layer[]
-  // Two layers may have one name.
+  // Two layers may have the same name.
   const chosen = selected
     ? layers.includes(selected)
       ? selected

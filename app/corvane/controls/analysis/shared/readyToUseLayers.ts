@@ -11,7 +11,7 @@ import addBrowseAnalysisDialog, { type BrowseDialog } from './addBrowseAnalysisD
 import type ToolControl from './ToolControl'
 import analysisTexts from './texts'
 
-/** A layer of the portal among those of the map: what it is, and the layer itself. */
+/** An entry for a portal's layer among those of the map: its description, with the layer itself in `lyr`. */
 export type ReadyLayer = Partial<FeatureLayer> &
   LayerDefinitionJSON & {
     itemId: string
@@ -23,7 +23,7 @@ export type ReadyLayer = Partial<FeatureLayer> &
 
 const browse = 'browse'
 
-/** Lets the user also choose among the portal's ready-to-use layers, once it is known who that is. */
+/** Lets the user also select the portal's ready-to-use layers, once the user has signed in. */
 export async function addReadyToUseLayerOption(widget: ToolControl, selects: Select[] = []): Promise<void> {
   if (!widget.get('showReadyToUseLayers')) return
   const isSignedIn = await widget.signInPromise.then(
@@ -62,11 +62,11 @@ export interface Choice {
   layers: unknown[]
   browseDialog: BrowseDialog
   widget: ToolControl
-  /** What the options' values are ahead of the layers' places. */
+  /** The value of the first layer's option. */
   posIncrement?: number
 }
 
-/** Makes a layer of an item, adds it to a tool's layers and chooses it. */
+/** Creates a layer from a portal's item, adds it to the tool's layers, and selects it. */
 export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefinitionJSON | undefined> {
   const { item, layersSelect, layers, browseDialog, widget, posIncrement = 0 } = choice
   if (!item || !layersSelect || !layers || !browseDialog) return
@@ -114,7 +114,7 @@ export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefini
   return linfo
 }
 
-/** Adds the layer to the map if the user wants it there, and tells the tool when it is. */
+/** Adds the layer to the map if the user wants it there, and fires an event once it has been added. */
 function showOnMap({ widget, browseDialog }: Choice, entry: ReadyLayer): void {
   const { map } = widget
   const { lyr, linfo } = entry
@@ -124,7 +124,7 @@ function showOnMap({ widget, browseDialog }: Choice, entry: ReadyLayer): void {
     waiting.remove()
     widget.emit('add-ready-to-use-layer', { layer, layerInfo: linfo, item: entry })
   })
-  // A layer that can't be read is never added.
+  // If the layer can't be read, it is never added, so the tool has to remove the listener.
   widget.own(waiting)
   map.addLayer(lyr)
 }

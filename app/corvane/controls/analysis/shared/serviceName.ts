@@ -1,10 +1,10 @@
 import analysisTexts from './texts'
 
-/** Of the name itself, and of the name as addresses carry it. */
+/** The maximum length of a name, and of its URL-encoded form. */
 const longest = 98
 const longestInAddress = 170
 
-/** Whether a result can have a name; a text box is told what is wrong with it. */
+/** Whether a name is valid for a result. If it isn't, the text box gets the error message. */
 export default function validateServiceName(
   name: string,
   { textInput }: { textInput?: { invalidMessage: string } | null } = {},
@@ -16,7 +16,7 @@ export default function validateServiceName(
 
 function faultOf(name: string) {
   if (!name?.trim()) return 'requiredValue'
-  // Half of a pair of characters can't be written into an address.
+  // Half of a surrogate pair can't be URL-encoded.
   if (/[:&<>%#?\\"/+]|\p{Surrogate}/u.test(name)) return 'invalidServiceName'
   if (name.length > longest) return 'invalidServiceNameLength'
   if (encodeURIComponent(name).length > longestInAddress) return 'invalidEncodedServiceNameLength'

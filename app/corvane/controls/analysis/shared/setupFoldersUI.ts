@@ -4,13 +4,13 @@ import type FolderStore from './FolderStore'
 interface Folders {
   folderSelect: FolderSelect
   folderStore: FolderStore
-  /** The first of these that is given says which folder is chosen. */
+  /** The first of these that is given determines the selected folder. */
   folderId?: string | null
   folderName?: string | null
   username?: string | null
 }
 
-/** Offers the user's folders for a result; a folder that is gone gives way to the root folder. */
+/** Offers the user's folders for a result. If the selected one no longer exists, selects the root folder. */
 export default async function setupFoldersUI(folders: Folders): Promise<void> {
   const { folderSelect, folderStore, folderId, folderName, username } = folders
   folderSelect.store = folderStore

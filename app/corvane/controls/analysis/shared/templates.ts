@@ -13,7 +13,7 @@ function fields() {
   ]
 }
 
-/** A collection without features, for areas that the user is going to draw. */
+/** An empty feature collection for areas that the user is going to draw. */
 export function createPolygonFeatureCollection(layerName: string) {
   const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 0, 0, 255], width: 3 }
   const symbol = { type: 'corvaneSFS', style: 'corvaneSFSNull', color: [0, 0, 0, 255], outline }
@@ -46,11 +46,11 @@ export function createPolygonFeatureCollection(layerName: string) {
   })
 }
 
-/** The same for points. */
+/** Like `createPolygonFeatureCollection`, but for points. */
 export function createPointFeatureCollection(layerName: string) {
   const symbol = {
     type: 'corvanePMS',
-    // The collection may leave this page. A small picture is built into the script, and its address is itself.
+    // An absolute URL, because the collection may leave this page. An image inside the script has a data URL.
     url: new URL(pin, document.baseURI).href,
     contentType: 'image/png',
     width: 24,

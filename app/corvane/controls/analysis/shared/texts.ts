@@ -17,7 +17,7 @@ export type AnalysisTexts = ReturnType<typeof merge>
 
 let merged: AnalysisTexts | undefined
 
-/** All texts of the tools in one table; a page in another language has put its own into the bundle before. */
+/** All texts of the tools in one object. On a page in another language, they are already translated. */
 export default function analysisTexts(): AnalysisTexts {
   merged ??= merge()
   return merged

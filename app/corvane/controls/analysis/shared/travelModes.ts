@@ -11,10 +11,10 @@ import analysisTexts from './texts'
 type Unit = 'Time' | 'Distance' | 'Other'
 type Traveller = Pick<ToolControl, 'get' | 'portalUrl' | 'signInPromise' | '_getSelf' | 'emit'>
 
-/** A way to measure how far something is; without a travel mode, as the crow flies. */
+/** A way to measure distances. Without a travel mode, it is a straight line. */
 export interface TravelOption extends SelectOption {
   value: string
-  /** Whatever it is called, such as "DrivingTime". */
+  /** The kind of travel, whatever the mode's name is. For example, "DrivingTime". */
   kind: string
   travelMode?: TravelMode
   modei18nKey?: string
@@ -30,14 +30,14 @@ export interface TravelOptions {
   widget: Traveller
   allowmode?: 'all' | 'time' | 'distance' | 'other'
   addStraightLine?: boolean
-  /** What stands for the blanks of a mode's name in its value. */
+  /** Replaces the spaces of a mode's name in its value. */
   separator?: string
   enableTravelModes?: boolean
   selectDefaultMode?: boolean
   value?: string
 }
 
-/** Read once for the page. */
+/** Loaded once per page. */
 export const known: { travelModes: TravelMode[]; defaultTravelModeId?: string } = { travelModes: [] }
 
 export async function getTravelModes({ widget }: { widget?: Traveller } = {}): Promise<TravelMode[]> {
@@ -55,7 +55,7 @@ export async function getTravelModes({ widget }: { widget?: Traveller } = {}): P
   return known.travelModes
 }
 
-/** Offers the ways to travel; where none can be had, the straight line alone. */
+/** Offers the travel modes. If they can't be loaded, only the straight line is offered. */
 export async function populateTravelModes(options: TravelOptions): Promise<void> {
   const { selectWidget, widget, addStraightLine, value } = options
   if (!selectWidget || !widget) return
