@@ -2,18 +2,18 @@ import type { ExtentJSON, PointJSON } from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import type { Attributes } from '../graphic'
 
-/** As a geocoding service answers it. */
+/** A candidate in a geocoding service's response. */
 export interface AddressCandidateJSON {
-  /** A text for what was searched, a record of address fields for what lies at a point. */
+  /** A text for a search; address fields for the address of a point. */
   address?: string | Record<string, string>
   location: PointJSON
   score?: number
-  /** The output fields that were asked for. */
+  /** The output fields that were requested. */
   attributes?: Attributes
   extent?: ExtentJSON | null
 }
 
-/** A place that a geocoding service found for an address, or the address that it found for a place. */
+/** A location that a geocoding service found for an address, or the address that it found for a location. */
 export default class AddressCandidate {
   readonly declaredClass = 'corvane.tasks.AddressCandidate'
   declare address: string | Record<string, string>

@@ -1,7 +1,7 @@
 import type Polygon from '../geometry/Polygon'
 import { encodeReference } from './encoding'
 
-/** Areas and perimeters of polygons. */
+/** Parameters for measuring the areas and perimeters of polygons. */
 export default class AreasAndLengthsParameters {
   readonly declaredClass = 'corvane.tasks.AreasAndLengthsParameters'
   polygons: Polygon[] | null = null

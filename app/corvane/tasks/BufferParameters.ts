@@ -3,7 +3,7 @@ import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import { asPolygon, encodeGeometries, encodeReference } from './encoding'
 
-/** The ground within a distance of geometries. */
+/** Parameters for buffers around geometries. */
 export default class BufferParameters {
   readonly declaredClass = 'corvane.tasks.BufferParameters'
   geometries: Geometry[] | null = null

@@ -9,14 +9,14 @@ const methods = {
 }
 export type ClassificationMethod = keyof typeof methods
 
-/** A class for each range of a number. */
+/** Defines a class for each range of a number. */
 export default class ClassBreaksDefinition extends ClassificationDefinition {
   override readonly declaredClass = 'corvane.tasks.ClassBreaksDefinition'
   override readonly type = 'classBreaksDef'
   classificationField: string | null = null
   classificationMethod: ClassificationMethod = 'natural-breaks'
   breakCount = 5
-  /** How many deviations a class is wide. */
+  /** The width of a class in standard deviations. */
   standardDeviationInterval = 1
   normalizationType: NormalizationType | null = null
   normalizationField: string | null = null

@@ -1,13 +1,13 @@
 import { plain } from '../io/parameters'
 import type MapSymbol from '../symbols/MapSymbol'
 
-/** Which classes a layer's features are to be put into, and what the symbols are made of. */
+/** Defines how a layer's features are classified, and which symbols the classes get. */
 export default abstract class ClassificationDefinition {
   abstract readonly declaredClass: string
   abstract readonly type: string
-  /** What all symbols are like but for their colour. */
+  /** The symbol of all classes, except for its color. */
   baseSymbol: MapSymbol | null = null
-  /** From which the colours come; a text means one that only the caller knows. */
+  /** The ramp that the colors come from. A string is a name that only the caller knows, so it isn't sent. */
   colorRamp: { toJson(): object } | string | null = null
 
   toJson(): Record<string, unknown> {

@@ -1,4 +1,4 @@
-/** A file as a task's input or output: by its address, or by the id that it got when it was uploaded. */
+/** A file as a task's input or output, with its URL or the ID that it got when it was uploaded. */
 export default class DataFile {
   readonly declaredClass = 'corvane.tasks.DataFile'
   url: string | null = null

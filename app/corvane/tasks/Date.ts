@@ -1,6 +1,6 @@
 import { readDate, writeDate } from './geoprocessing/datePattern'
 
-/** A date with the pattern of its text, as a tool's input or output. */
+/** A date as a tool's input or output, with the pattern of its text. */
 export default class GPDate {
   readonly declaredClass = 'corvane.tasks.Date'
   format = 'EEE MMM dd HH:mm:ss zzz yyyy'

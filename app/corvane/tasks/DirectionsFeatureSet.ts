@@ -23,19 +23,21 @@ export interface DirectionsJSON {
   }[]
 }
 
-/** The way as texts: one feature for each maneuver, with its part of the line. */
+/** Directions: one feature for each maneuver, with its text and its part of the line. */
 export default class DirectionsFeatureSet extends FeatureSet {
   override readonly declaredClass = 'corvane.tasks.DirectionsFeatureSet'
   routeId: number | null = null
   routeName: string | null = null
   extent: Extent | null = null
-  /** In the units that were asked for, and in minutes. */
+  /** The length is in the requested units, and times are in minutes. */
   totalLength?: number
   totalTime?: number
   totalDriveTime?: number
-  /** For each feature, the parts of its text that are to be seen at a glance. */
+  /** For each feature, the parts of its text to emphasize. */
   strings: (ManeuverString[] | undefined)[] = []
-  /** Each maneuver as the service told it and as the map shows it; `features` leaves out those at waypoints. */
+  /**
+   * All maneuvers, both as the service returned them and as the map shows them. `features` omits those at waypoints.
+   */
   featuresWithWaypoints: Graphic[] = []
   /** The whole route in one path. */
   mergedGeometry: Polyline
@@ -58,7 +60,7 @@ export default class DirectionsFeatureSet extends FeatureSet {
   }
 }
 
-/** A line begins where the one before it ended: that point counts once. */
+/** Each line begins where the previous one ended, so that point is only added once. */
 function merge(lines: Polyline[], reference: SpatialReference): Polyline {
   const path: Position[] = []
   for (const point of lines.flatMap(({ paths }) => paths.flat())) {

@@ -1,7 +1,7 @@
 import type Geometry from '../geometry/Geometry'
 import { encodeGeometry } from './encoding'
 
-/** How far two geometries lie apart. */
+/** Parameters for measuring the distance between two geometries. */
 export default class DistanceParameters {
   readonly declaredClass = 'corvane.tasks.DistanceParameters'
   geometry1: Geometry | null = null

@@ -17,7 +17,7 @@ export interface FieldJSON {
 interface FeatureJSON {
   geometry?: GeometryJSON | null
   attributes?: Record<string, unknown> | null
-  /** Another one after each change, where the service gives them. */
+  /** Changes with each edit of the feature, if the service supports this. */
   stamp?: string
 }
 
@@ -29,15 +29,15 @@ export interface FeatureSetJSON {
   geometryType?: GeometryTypeName | null
   spatialReference?: SpatialReferenceJSON | null
   fields?: FieldJSON[]
-  /** Null for none, in the words of some services. */
+  /** Some services return null if there are none. */
   features?: FeatureJSON[] | null
   exceededTransferLimit?: boolean
 }
 
-/** An answer that was read: with a list of features, however empty. */
+/** A response that was checked, and always has a list of features, even if it is empty. */
 export type FoundFeatures = FeatureSetJSON & { features: NonNullable<FeatureSetJSON['features']> }
 
-/** Features with their fields, as services answer and take them. */
+/** Features with their fields, as services return and accept them. */
 export default class FeatureSet {
   readonly declaredClass: string = 'corvane.tasks.FeatureSet'
   displayFieldName: string | null = null
@@ -48,7 +48,7 @@ export default class FeatureSet {
   spatialReference: SpatialReference | null = null
   fields: FieldJSON[] | null = null
   features: Graphic[] = []
-  /** There are more than the service hands out at once; nothing where it doesn't say. */
+  /** Whether there are more features than the service returns at a time. Undefined if it doesn't say. */
   exceededTransferLimit: boolean | undefined
 
   constructor(json?: FeatureSetJSON | null) {
@@ -70,7 +70,7 @@ export default class FeatureSet {
     )
   }
 
-  /** With geometries given, they stand in the place of the features' own. */
+  /** If geometries are given, they replace those of the features. */
   toJson(normalized?: (Geometry | null)[] | null): FeatureSetJSON {
     const features = _encodeGraphics(this.features, normalized)
     const first = this.features.find(({ geometry }) => geometry)?.geometry

@@ -3,7 +3,7 @@ export interface MessageJSON {
   description: string
 }
 
-/** What a tool says of its work. */
+/** A message from a tool about its work. */
 export default class GPMessage {
   static readonly TYPE_INFORMATIVE = 'corvaneJobMessageTypeInformative'
   static readonly TYPE_PROCESS_DEFINITION = 'corvaneJobMessageTypeProcessDefinition'

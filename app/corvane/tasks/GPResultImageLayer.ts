@@ -9,7 +9,7 @@ import { encodeReference } from './encoding'
 /** One result of a finished job, as the service draws it. */
 export default class GPResultImageLayer extends OrluneDynamicMapServiceLayer {
   override readonly declaredClass = 'corvane.tasks._GPResultImageLayer'
-  /** What goes with every request for a picture. */
+  /** The parameters of every image request. */
   _params: Record<string, unknown>
 
   constructor(url: string, options: DynamicServiceOptions = {}) {
@@ -20,7 +20,7 @@ export default class GPResultImageLayer extends OrluneDynamicMapServiceLayer {
     this._params = { ...urlToObject(url).query }
   }
 
-  /** Its address is a job's, which print services don't know how to ask. */
+  /** Print services can't request images from the URL of a job. */
   override _printSource(): null {
     return null
   }

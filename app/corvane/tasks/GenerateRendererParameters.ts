@@ -1,20 +1,20 @@
 import type Graphic from '../graphic'
 import type ClassificationDefinition from './ClassificationDefinition'
 
-/** Which renderer is wanted, and how its classes are told. */
+/** Specifies the renderer to generate, and how its classes are labeled. */
 export default class GenerateRendererParameters {
   readonly declaredClass = 'corvane.tasks.GenerateRendererParameters'
   classificationDefinition: ClassificationDefinition | null = null
-  /** Only these features count. */
+  /** Only features that meet this condition are classified. */
   where: string | null = null
-  /** The limits of classes are multiples of it. */
+  /** The limits of classes are rounded to multiples of this. */
   precision: number | null = null
-  /** Before and after every label. */
+  /** Added before and after every label. */
   prefix: string | null = null
   unitLabel: string | null = null
-  /** Writes the values in the labels as numbers of the page's language. */
+  /** Formats the numbers in labels for the page's language. */
   formatLabel: boolean | null = null
-  /** The features themselves, where no service has them. */
+  /** The features to classify, if they aren't on a service. */
   features: Graphic[] | null = null
 
   toJson(): Record<string, unknown> {

@@ -19,20 +19,20 @@ type Holder = Pick<GraphicsLayer, 'graphics'>
 type Generated = UniqueValueRenderer | ClassBreaksRenderer
 
 export interface GenerateRendererOptions {
-  /** Data of the caller's choice in the place of the layer's own. */
+  /** Data to use instead of the layer's own. */
   source?: { toJson(): object } | null
   gdbVersion?: string | null
-  /** Has the outermost classes end where the field's values do, and the outermost values be those. */
+  /** Makes the first and last class, or value, match the minimum and maximum of the whole field. */
   checkValueRange?: boolean
 }
 
-/** Makes a renderer from a layer's data: at its service, or in the page where no service has them. */
+/** Generates a renderer from a layer's data: on its service, or in the page if the data isn't on a service. */
 export default class GenerateRendererTask extends Task {
   override readonly declaredClass = 'corvane.tasks.GenerateRendererTask'
   source: GenerateRendererOptions['source']
   gdbVersion: string | null
   checkValueRange: boolean
-  /** Who has the features; from the first one on, all work is done in the page. */
+  /** Has the features if they are in the page. Once this is set, the task no longer uses the service. */
   #holder: Holder | null
 
   constructor(target: string | GraphicsLayer, options: GenerateRendererOptions = {}) {
@@ -93,12 +93,12 @@ export default class GenerateRendererTask extends Task {
     return [renderer]
   }
 
-  /** The least and greatest value of the whole field stand at the ends. */
+  /** Applies the minimum and maximum of the whole field to the first and last class. */
   async #stretch({ infos }: Generated, parameters: GenerateRendererParameters): Promise<void> {
     const { classificationField, uniqueValueFields = [] } = parameters.classificationDefinition as Partial<
       ClassBreaksDefinition & UniqueValueDefinition
     >
-    // Values of several fields together have neither.
+    // Combined values of several fields have no minimum and maximum.
     if (uniqueValueFields.length > 1) return
     const onStatisticField = classificationField ?? uniqueValueFields[0]!
     const outStatistics = (['min', 'max'] as const).map(
@@ -111,14 +111,14 @@ export default class GenerateRendererTask extends Task {
       const info = infos.at(isLeast ? 0 : -1)
       if (value == null || !info) continue
       if (!('value' in info)) info[isLeast ? 'minValue' : 'maxValue'] = Number(value)
-      // One that is listed elsewhere would be there twice, and another one gone.
+      // A value that is already in the list would appear twice, and another one would be lost.
       else if (!infos.some((other) => 'value' in other && String(other.value) === String(value)))
         info.value = value as string | number
     }
   }
 }
 
-/** What makes renderers of features is read when there are some. */
+/** The code that generates renderers is only loaded when it is needed. */
 function inPage({ graphics }: Holder, { classificationDefinition, where }: GenerateRendererParameters) {
   const made = import('./generateRenderer').then(({ default: generate }) => {
     const renderer = generate(graphics, classificationDefinition!, where)

@@ -17,7 +17,7 @@ import Task, { type Callback, type Errback } from './Task'
 type Reference = SpatialReference | SpatialReferenceJSON
 
 export interface CutResult {
-  /** Piece k was cut from the input geometry of this index. */
+  /** For each resulting geometry, the index of the input geometry that it was cut from. */
   cutIndexes: number[]
   geometries: Geometry[]
 }
@@ -45,7 +45,7 @@ export interface FromGeoCoordinateStringParameters {
   conversionMode?: string
 }
 
-/** The client of a geometry service; each operation answers by its hook, by callbacks and by its promise. */
+/** The client of a geometry service. Each operation reports its result with a hook, callbacks, and a promise. */
 export default class GeometryService extends Task {
   static UNIT_METER = 9001
   static UNIT_FOOT = 9002
@@ -92,7 +92,7 @@ export default class GeometryService extends Task {
     this.registerConnectEvents()
   }
 
-  /** Each operation's end is told by the hook of its name. */
+  /** When an operation ends, the hook with its name is called. */
   #perform<Answer, Result>(
     name: string,
     content: object,
@@ -104,7 +104,7 @@ export default class GeometryService extends Task {
     return this.ask(`/${name}`, content, read, { hook, callback, errback })
   }
 
-  /** Extents come back as extents, all else as it went. */
+  /** Converts geometries to another coordinate system. All keep their type, even extents. */
   project(
     parameters: ProjectParameters,
     callback?: Callback<[Geometry[]]>,
@@ -113,7 +113,7 @@ export default class GeometryService extends Task {
     return this.#perform('project', parameters.toJson(), listIn(parameters.outSR!), callback, errback)
   }
 
-  /** Outlines that don't cross themselves. */
+  /** Makes sure that outlines don't cross themselves. */
   simplify<T extends Geometry>(
     geometries: T[],
     callback?: Callback<[T[]]>,
@@ -122,7 +122,7 @@ export default class GeometryService extends Task {
     return this.#perform('simplify', sent(geometries), listIn<T>(systemOf(geometries)), callback, errback)
   }
 
-  /** For each distance a polygon for each geometry; with `unionResults`, one for each distance. */
+  /** Returns a polygon for each distance and geometry, or with `unionResults` one for each distance. */
   buffer(
     parameters: BufferParameters,
     callback?: Callback<[Polygon[]]>,
@@ -169,7 +169,7 @@ export default class GeometryService extends Task {
     return this.#perform('reshape', content, oneIn(geometry.spatialReference), callback, errback)
   }
 
-  /** The polygons that lines close against polygons which are there already. */
+  /** Creates the polygons that lines enclose together with existing polygons. */
   autoComplete(
     polygons: Polygon[],
     polylines: Polyline[],
@@ -264,7 +264,7 @@ function referenceText(reference: Reference | number): number | string {
   return typeof reference === 'number' ? reference : encodeReference(reference)
 }
 
-/** Reads an answer's geometries; services name their system once or not at all. */
+/** Reads the geometries in a response. Services specify their coordinate system only once, or not at all. */
 function listIn<T extends Geometry = Geometry>(reference: Reference) {
   return ({ geometries }: GeometriesAnswer): T[] => geometries.map((json) => readOne(json, reference) as T)
 }

@@ -16,7 +16,7 @@ import RasterData from './RasterData'
 
 const address = 'https://tools.example/rest/services/Work/GPServer/Dig'
 let tool: Geoprocessor
-/** What the service is asked, and what it answers to each operation in turn. */
+/** The requests to the service, and its next responses for each operation. */
 let asked: { path: string; content: Record<string, string> }[]
 let answers: Record<string, object[]>
 
@@ -39,8 +39,8 @@ afterEach(() => vi.restoreAllMocks())
 
 const job = (jobStatus: string) => ({ jobId: 'j1', jobStatus: `corvaneJob${jobStatus}` })
 
-describe('what a tool is given', () => {
-  it('travels as its service reads it, and in the one world', async () => {
+describe('parameters and results of a tool', () => {
+  it('parameters are encoded for the service, with normalized geometries', async () => {
     answers['/execute'] = [{ results: [], messages: [] }]
     tool.setOutSpatialReference(new SpatialReference(102100))
     const places = new FeatureSet()
@@ -85,7 +85,7 @@ describe('what a tool is given', () => {
     expect(JSON.parse(asked[1]!.content['line']!).paths).toHaveLength(2)
   })
 
-  it('comes back as values of their kinds', async () => {
+  it('results are converted to objects of their types', async () => {
     const result = (dataType: string, value: unknown) => ({ paramName: 'x', dataType, value })
     const date = 'Tue Jan 05 10:00:00 PST 2021'
     answers['/execute'] = [
@@ -125,7 +125,7 @@ describe('what a tool is given', () => {
     await expect(tool.execute({})).rejects.toThrow('can’t be read')
   })
 
-  it('may be a date with English names, whatever the page speaks', () => {
+  it('dates are read and written with English names', () => {
     const moment = new Date('2021-03-05T18:04:09Z')
     expect(new GPDate({ date: 'Fri Mar 05 18:04:09 UTC 2021' })).toMatchObject({ date: moment })
     expect(new GPDate({ date: 'Fri Mar 05 19:04:09 CET 2021' })).toMatchObject({ date: moment })
@@ -133,7 +133,7 @@ describe('what a tool is given', () => {
       date: 'Fri Mar 05 18:04:09 UTC 2021',
       format: 'EEE MMM dd HH:mm:ss zzz yyyy',
     })
-    // The tests' browser stands in New York.
+    // The tests' browser uses the time zone of New York.
     for (const [pattern, text] of [
       ['yyyy-MM-dd HH:mm:ss', '2021-03-05 13:04:09'],
       ["EEEE, d MMMM yy 'at' h:mm:ss a", 'Friday, 5 March 21 at 1:04:09 PM'],
@@ -146,7 +146,7 @@ describe('what a tool is given', () => {
 })
 
 describe('a job', () => {
-  it('is followed until it has ended, however that is', async () => {
+  it('reports its status until it has ended, even if it was canceled', async () => {
     answers['/submitJob'] = [job('Submitted')]
     answers['/jobs/j1'] = [job('Executing'), job('Cancelling')]
     const heard: string[] = []
@@ -161,7 +161,7 @@ describe('a job', () => {
     ])
   })
 
-  it('is asked about no more once somebody has said so, also while an answer is on its way', async () => {
+  it('sends no more status requests once it is canceled, even while a response is pending', async () => {
     for (const stop of [
       () => tool.cancelJobStatusUpdates('j1'),
       (running: { cancel(): void }) => running.cancel(),
@@ -182,7 +182,7 @@ describe('a job', () => {
     }
   })
 
-  it('fails when its service does, or answers nonsense', async () => {
+  it('fails if the service returns an error or an unreadable response', async () => {
     answers['/submitJob'] = [job('Submitted'), {}]
     const failed = vi.fn()
     await expect(tool.submitJob({}, null, null, failed)).rejects.toThrow('Nothing there.')
@@ -190,19 +190,19 @@ describe('a job', () => {
     await expect(tool.submitJob({})).rejects.toThrow('can’t be read')
   })
 
-  it('outlives a line that is down for a moment, but not for long', async () => {
+  it('survives a short interruption of the connection, but not a long one', async () => {
     const answer = vi.mocked(fetch).getMockImplementation()!
     const lose = () => vi.mocked(fetch).mockRejectedValueOnce(new TypeError('Failed to fetch'))
     answers = { '/submitJob': [job('Submitted'), job('Submitted')], '/jobs/j1': [job('Succeeded')] }
     vi.mocked(fetch).mockImplementationOnce(answer)
     lose().mockResolvedValueOnce(new Response('Bad gateway', { status: 502 }))
     expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
-    // The result of all that work, too.
+    // This applies to the request for the result, too.
     answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
     lose().mockResolvedValueOnce(Response.json({ error: { code: 500, message: 'Resting.' } }))
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
     tool.patience = -1
-    // A browser without a line can't tell how the service is.
+    // While the browser is offline, it can't tell whether the service works.
     answers['/submitJob'] = [job('Submitted'), job('Submitted')]
     answers['/jobs/j1'] = [job('Succeeded')]
     const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
@@ -215,7 +215,7 @@ describe('a job', () => {
     await expect(tool.submitJob({})).rejects.toThrow('can’t be reached')
   })
 
-  it('gives its results as data and as layers', async () => {
+  it('returns its results as data and as layers', async () => {
     answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
     expect(asked[0]!.content).toEqual({ key: '1', f: 'json', returnType: 'data' })

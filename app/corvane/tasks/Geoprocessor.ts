@@ -14,11 +14,11 @@ import JobInfo, { type JobJSON } from './JobInfo'
 import type ParameterValue from './ParameterValue'
 import Task, { type Callback, type Errback, known } from './Task'
 
-/** Values by the names that the tool gives its parameters. */
+/** Values by the names of the tool's parameters. */
 type Parameters = Record<string, unknown>
 type Result = ParameterValue | null
 
-/** A third function of its `then` hears how far the job is. */
+/** The third argument of `then` is called with each status of the job. */
 export interface RunningJob extends CancellablePromise<JobInfo> {
   then<Done = JobInfo, Failed = never>(
     done?: ((job: JobInfo) => Done | PromiseLike<Done>) | null,
@@ -34,18 +34,18 @@ const running = [
   JobInfo.STATUS_NEW,
 ] as string[]
 
-/** Runs one tool of a geoprocessing service: at once, or as a job that is asked about until it has ended. */
+/** Runs a tool of a geoprocessing service, either directly or as a job whose status is requested until it has ended. */
 export default class Geoprocessor extends Task {
   override readonly declaredClass = 'corvane.tasks.Geoprocessor'
-  /** Milliseconds from one answer about a job to the next question. */
+  /** Milliseconds between a job's status and the next request for it. */
   updateDelay = 1000
-  /** Milliseconds in which a service that can't be reached may come back to a running job. */
+  /** Milliseconds to keep trying if the service can't be reached while a job is running. */
   patience = 30_000
-  /** The system that the tool works in. */
+  /** The coordinate system that the tool works in. */
   processSpatialReference: SpatialReference | null = null
-  /** The system of its results. */
+  /** The coordinate system of the results. */
   outSpatialReference: SpatialReference | null = null
-  /** What ends the questions about a job, by its id. */
+  /** For each job ID, the controller that stops the status requests. */
   #asking = new Map<string, AbortController>()
 
   constructor(url: string) {
@@ -63,7 +63,7 @@ export default class Geoprocessor extends Task {
     this.registerConnectEvents()
   }
 
-  /** The same under its other name. */
+  /** Another name for `outSpatialReference`. */
   get outputSpatialReference(): SpatialReference | null {
     return this.outSpatialReference
   }
@@ -88,7 +88,7 @@ export default class Geoprocessor extends Task {
     this.outSpatialReference = reference
   }
 
-  /** Runs the tool; null stands for a result of a kind that isn't known. */
+  /** Runs the tool. A result of an unknown type is null. */
   execute(
     parameters: Parameters,
     callback?: Callback<[Result[], GPMessage[]]>,
@@ -110,8 +110,7 @@ export default class Geoprocessor extends Task {
   }
 
   /**
-   * Has the service run the tool as a job, and tells how far it is until it has ended, well or badly: that is in
-   * the `jobStatus`.
+   * Runs the tool as a job, and reports its status until it has ended. The last `jobStatus` tells whether it succeeded.
    */
   submitJob(
     parameters: Parameters,
@@ -132,7 +131,7 @@ export default class Geoprocessor extends Task {
         return job
       },
       (error: Error) => {
-        // Who stopped it knows.
+        // Don't report an error to the caller that canceled the job.
         if (!stop.signal.aborted) this._errorHandler(error, errback)
         throw error
       },
@@ -174,14 +173,17 @@ export default class Geoprocessor extends Task {
     }
   }
 
-  /** A line that is down for a moment doesn't end a job of many minutes; what the service refuses does. */
+  /**
+   * Repeats a request if the connection fails, because a short interruption shouldn't end a long job. If the service
+   * refuses the request, this throws.
+   */
   async #insist<Answer, T>(
     operation: string,
     read: (answer: Answer) => T,
     signal: AbortSignal,
     content?: object,
   ): Promise<T> {
-    // A computer that sleeps isn't waiting, nor is a browser that has no line at all.
+    // Time during which the computer sleeps or the browser is offline doesn't count.
     let begin = performance.now()
     for (;;) {
       try {
@@ -197,7 +199,7 @@ export default class Geoprocessor extends Task {
     }
   }
 
-  /** Stops asking about a job, which goes on at the service. */
+  /** Stops the status requests for a job, which continues on the service. */
   cancelJobStatusUpdates(jobId: string): void {
     this.#asking.get(jobId)?.abort()
   }
@@ -210,7 +212,7 @@ export default class Geoprocessor extends Task {
     return this.ask(`/jobs/${jobId}`, {}, jobIn, { hook: 'onStatusUpdate', callback, errback })
   }
 
-  /** Has the service end a job; how it ended comes with the next answer about it. */
+  /** Has the service cancel a job. The job's next status tells how it ended. */
   cancelJob(jobId: string, callback?: Callback<[JobJSON]>, errback?: Errback): CancellablePromise<JobJSON> {
     const asked = this.send<JobJSON>(`/jobs/${jobId}/cancel`, {}, { usePost: true })
     return this.tell(asked, (json): [JobJSON] => [json], { hook: 'onJobCancel', callback, errback })
@@ -232,7 +234,7 @@ export default class Geoprocessor extends Task {
     return this.tell(asked, (json): [Result] => [decode(json)], listeners)
   }
 
-  /** A result as the service draws it. */
+  /** Returns an image of a result, drawn by the service. */
   getResultImage(
     jobId: string,
     resultName: string,
@@ -248,7 +250,7 @@ export default class Geoprocessor extends Task {
     })
   }
 
-  /** A layer that shows one result of a job, or without a name all of them, as the service draws them. */
+  /** Returns a layer that shows a result of a job, drawn by the service. Without a name, it shows all results. */
   getResultImageLayer(
     jobId: string,
     resultName: string | null,
@@ -268,7 +270,7 @@ export default class Geoprocessor extends Task {
     return layer
   }
 
-  /** The tool's parameters as a request carries them; what the caller gives under a name wins. */
+  /** Encodes the tool's parameters for a request. Values from the caller override those of the task. */
   #content(parameters: Parameters): Record<string, unknown> {
     const { outSpatialReference: out, processSpatialReference: process } = this
     const record: Parameters = {
@@ -279,7 +281,7 @@ export default class Geoprocessor extends Task {
     return this._encode(record)
   }
 
-  /** Dates are numbers, lists the JSON text of their entries' structures. */
+  /** Converts dates to numbers, and lists to JSON text. */
   #plain(value: unknown): unknown {
     if (value instanceof Date) return value.getTime()
     if (!Array.isArray(value)) return value

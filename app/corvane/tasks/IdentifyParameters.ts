@@ -9,7 +9,7 @@ import type SpatialReference from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
 import { encodeReference, encodeTime } from './encoding'
 
-/** What is asked of a map service about a place on a map. */
+/** Parameters for finding the features of a map service at a location. */
 export default class IdentifyParameters {
   static readonly LAYER_OPTION_TOP = 'top'
   static readonly LAYER_OPTION_VISIBLE = 'visible'
@@ -20,25 +20,25 @@ export default class IdentifyParameters {
   spatialReference: SpatialReference | null = null
   /** The only layers that are searched. */
   layerIds: number[] | null = null
-  /** How many pixels around the geometry count. */
+  /** Pixels around the geometry that are searched, too. */
   tolerance: number | null = null
   returnGeometry = false
-  /** What the map shows, and its size in pixels. */
+  /** The extent that the map shows, and its size in pixels. */
   mapExtent: Extent | null = null
   width = 400
   height = 400
   dpi = 96
-  /** Clauses by layer id. */
+  /** Conditions by layer ID. */
   layerDefinitions: (string | null | undefined)[] | null = null
   timeExtent: TimeExtent | null = null
   layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null
   dynamicLayerInfos: DynamicLayerInfo[] | null = null
-  /** The topmost layer with something there, the visible ones, or all. */
+  /** Searches the topmost layer with a feature there, the visible layers, or all. */
   layerOption: string = IdentifyParameters.LAYER_OPTION_TOP
   maxAllowableOffset: number | null = null
   geometryPrecision: number | null = null
 
-  /** The request's parameters, with `geometry` in the place of the record's own. */
+  /** The request's parameters. `geometry` replaces the record's own. */
   toJson({ geometry = this.geometry }: { geometry?: Geometry | null } = {}): Record<string, unknown> {
     const { mapExtent, layerIds, timeExtent } = this
     const reference =
@@ -81,7 +81,7 @@ export default class IdentifyParameters {
         ...(layerDefinitions?.[id] && { definitionExpression: layerDefinitions[id] }),
         ...(layerTimeOptions?.[id] && { layerTimeOptions: layerTimeOptions[id].toJson() }),
       }))
-    // Services take an empty list for none at all, and search their own layers.
+    // Services treat an empty list as none at all, and would search their own layers.
     return JSON.stringify(layers.length ? layers : [{}])
   }
 }

@@ -12,13 +12,13 @@ export interface IdentifyResultJSON {
   attributes?: Record<string, unknown> | null
 }
 
-/** A feature that lies at the place that was asked for. */
+/** A feature at the requested location. */
 export default class IdentifyResult {
   readonly declaredClass = 'corvane.tasks.IdentifyResult'
   declare layerId: number
   declare layerName: string
   declare displayFieldName?: string
-  /** Of the display field. */
+  /** The value of the display field. */
   declare value?: string
   declare geometryType?: string
   feature: Graphic

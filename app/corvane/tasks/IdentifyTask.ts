@@ -4,7 +4,7 @@ import type IdentifyParameters from './IdentifyParameters'
 import IdentifyResult, { type IdentifyResultJSON } from './IdentifyResult'
 import Task, { type Callback, type Errback, known } from './Task'
 
-/** Asks a map service what lies at a place. */
+/** Finds the features of a map service at a location. */
 export default class IdentifyTask extends Task {
   override readonly declaredClass = 'corvane.tasks.IdentifyTask'
   gdbVersion: string | null

@@ -6,24 +6,24 @@ import type RasterFunction from '../layers/RasterFunction'
 import type TimeExtent from '../TimeExtent'
 import { encodeTime } from './encoding'
 
-/** What is asked of an image service about a place. */
+/** Parameters for reading the pixel values of an image service at a location. */
 export default class ImageServiceIdentifyParameters {
   readonly declaredClass = 'corvane.tasks.ImageServiceIdentifyParameters'
   geometry: Geometry | null = null
   mosaicRule: MosaicRule | null = null
-  /** What the pixel's value is worked up by. */
+  /** The raster function that is applied to the pixel's value. */
   renderingRule: RasterFunction | null = null
-  /** Each gives a value of its own. */
+  /** Each of them returns a separate value. */
   renderingRules: RasterFunction[] | null = null
   pixelSizeX: number | string | null = null
   pixelSizeY: number | string | null = null
-  /** Counts where the two numbers aren't both set. */
+  /** Used unless `pixelSizeX` and `pixelSizeY` are both set. */
   pixelSize: Point | null = null
   returnGeometry = false
   returnCatalogItems = true
   timeExtent: TimeExtent | null = null
 
-  /** The request's parameters, with `geometry` in the place of the record's own. */
+  /** The request's parameters. `geometry` replaces the record's own. */
   toJson({ geometry = this.geometry }: { geometry?: Geometry | null } = {}): Record<string, unknown> {
     const { mosaicRule, renderingRule, renderingRules, pixelSizeX, pixelSizeY, timeExtent } = this
     const pixelSize =

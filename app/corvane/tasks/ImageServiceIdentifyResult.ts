@@ -14,20 +14,20 @@ export interface ImageServiceIdentifyResultJSON {
   properties?: { Values?: string[]; [name: string]: unknown } | null
 }
 
-/** What an image service says of a place. */
+/** What an image service returns about a location. */
 export default class ImageServiceIdentifyResult {
   readonly declaredClass = 'corvane.tasks.ImageServiceIdentifyResult'
-  /** The pictures that show the place. */
+  /** The images that cover the location. */
   catalogItems?: FeatureSet
   location?: Geometry
   catalogItemVisibilities?: number[]
   name?: string
   objectId?: number
-  /** The bands of the pixel, separated by commas, or "NoData". */
+  /** The values of the pixel's bands, separated by commas, or "NoData". */
   value?: string
-  /** One for each of the raster functions that were asked for. */
+  /** One for each raster function that was requested. */
   processedValues?: string[]
-  /** `Values` has one text for each of the pictures, its bands separated by blanks. */
+  /** `Values` has a text for each image, with the values of its bands separated by spaces. */
   properties?: ImageServiceIdentifyResultJSON['properties']
 
   constructor({ catalogItems, location, ...rest }: ImageServiceIdentifyResultJSON) {

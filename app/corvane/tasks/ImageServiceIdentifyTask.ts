@@ -4,7 +4,7 @@ import type ImageServiceIdentifyParameters from './ImageServiceIdentifyParameter
 import ImageServiceIdentifyResult, { type ImageServiceIdentifyResultJSON } from './ImageServiceIdentifyResult'
 import Task, { type Callback, type Errback } from './Task'
 
-/** Asks an image service for its pixels at a place. */
+/** Reads the pixel values of an image service at a location. */
 export default class ImageServiceIdentifyTask extends Task {
   override readonly declaredClass = 'corvane.tasks.ImageServiceIdentifyTask'
 

@@ -2,7 +2,7 @@ import type Geometry from '../geometry/Geometry'
 import { getJsonType } from '../geometry/jsonUtils'
 import type MosaicRule from '../layers/MosaicRule'
 
-/** What is to be measured in the pictures of an image service. */
+/** What to measure in the images of an image service. */
 export default class ImageServiceMeasureParameters {
   static readonly OPERATION_POINT = 'corvaneMensurationPoint'
   static readonly OPERATION_DISTANCE_ANGLE = 'corvaneMensurationDistanceAndAngle'
@@ -26,7 +26,7 @@ export default class ImageServiceMeasureParameters {
   angularUnit: string | null = null
   areaUnit: string | null = null
 
-  /** The request's parameters, with other geometries in the place of the record's own. */
+  /** The request's parameters. The given geometries replace the record's own. */
   toJson({
     fromGeometry = this.fromGeometry,
     toGeometry = this.toGeometry,

@@ -3,7 +3,7 @@ import type { CancellablePromise } from '../request'
 import type ImageServiceMeasureParameters from './ImageServiceMeasureParameters'
 import Task, { type Callback, type Errback } from './Task'
 
-/** A quantity as the service measured it. */
+/** A quantity that the service measured. */
 export interface Measured {
   value?: number
   displayValue?: string
@@ -11,7 +11,7 @@ export interface Measured {
   unit?: string
 }
 
-/** What was measured by name, with the picture that it was measured in. */
+/** The measured quantities by name, and the image that they were measured in. */
 export interface MeasureAnswer {
   name?: string
   sensorName?: string
@@ -19,7 +19,7 @@ export interface MeasureAnswer {
   [quantity: string]: unknown
 }
 
-/** Has an image service measure something in its pictures. */
+/** Has an image service measure something in its images. */
 export default class ImageServiceMeasureTask extends Task {
   override readonly declaredClass = 'corvane.tasks.ImageServiceMeasureTask'
 

@@ -1,15 +1,15 @@
 import GPMessage, { type MessageJSON } from './GPMessage'
 
-/** A job as a service tells of it. */
+/** A job as a service describes it. */
 export interface JobJSON {
   jobId: string
   jobStatus: string
   messages?: MessageJSON[]
-  /** Once it has succeeded: where its results are, by their names. */
+  /** Where its results are, by name, once it has succeeded. */
   results?: Record<string, { paramUrl: string }>
 }
 
-/** How far a job is. */
+/** The status of a job. */
 export default class JobInfo {
   static readonly STATUS_CANCELLED = 'corvaneJobCancelled'
   static readonly STATUS_CANCELLING = 'corvaneJobCancelling'

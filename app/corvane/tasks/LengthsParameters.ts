@@ -1,7 +1,7 @@
 import type Polyline from '../geometry/Polyline'
 import { encodeReference } from './encoding'
 
-/** Lengths of lines. */
+/** Parameters for measuring the lengths of lines. */
 export default class LengthsParameters {
   readonly declaredClass = 'corvane.tasks.LengthsParameters'
   polylines: Polyline[] | null = null

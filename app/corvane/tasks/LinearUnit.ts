@@ -2,7 +2,7 @@
 export default class LinearUnit {
   readonly declaredClass = 'corvane.tasks.LinearUnit'
   distance = 0
-  /** The service's name, one of `corvane/units`. */
+  /** The service's name for the unit, one of `corvane/units`. */
   units: string | null = null
 
   constructor(json?: { distance?: number; units?: string | null } | null) {

@@ -1,4 +1,4 @@
-/** What a network service has to say about a request. */
+/** A message from a network service about a request. */
 export default class NAMessage {
   static readonly TYPE_INFORMATIVE = 0
   static readonly TYPE_PROCESS_DEFINITION = 1

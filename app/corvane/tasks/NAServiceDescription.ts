@@ -6,13 +6,13 @@ import type TravelMode from './TravelMode'
 
 export interface NetworkAttribute {
   name: string
-  /** "corvaneNAUTCost" is one that can be counted along the way. */
+  /** "corvaneNAUTCost" is for attributes that add up along the route. */
   usageType: string
   units?: string
   trafficSupport?: string
 }
 
-/** What a network layer tells of itself. */
+/** The description of a network layer. */
 export interface ServiceDescription {
   currentVersion?: number
   networkDataset?: { networkAttributes: NetworkAttribute[]; [key: string]: unknown }
@@ -20,25 +20,25 @@ export interface ServiceDescription {
   impedance?: string
   trafficSupport?: string
   supportedTravelModes: TravelMode[]
-  /** The `id` or `itemId` of one of them. */
+  /** The `id` or `itemId` of a supported travel mode. */
   defaultTravelMode?: string | null
   [key: string]: unknown
 }
 
 type TravelModes = Pick<ServiceDescription, 'supportedTravelModes' | 'defaultTravelMode'>
 
-/** The first version whose layers know their travel modes. */
+/** The first server version whose layers list their travel modes. */
 const firstWithTravelModes = 10.4
 
-/** What all tasks on a layer of a network service can ask of it. */
+/** The base class of all tasks on a network layer, which reads the layer's description. */
 export default class NAServiceDescription extends Task {
   override readonly declaredClass: string = 'corvane.tasks._NAServiceDescription'
-  /** `orig` is the layer; `path` the operation below it. */
+  /** `orig` is the path of the layer, and `path` that of the operation below it. */
   declare _url: UrlParts & { orig?: string }
 
   /**
-   * The layer's description with the travel modes that can be had: those of a routing utilities service if one is
-   * given, else the service's own, else those of the portal that the server belongs to.
+   * The layer's description with the available travel modes. They come from the routing utilities service if one is
+   * given, else from the service itself, or else from the portal that the server belongs to.
    */
   async getServiceDescription(
     travelModesServiceUrl?: string | null,
@@ -87,7 +87,7 @@ export default class NAServiceDescription extends Task {
     console.warn('Portal does not have helperServices.routingUtilities defined.')
   }
 
-  /** Who chose the service may have chosen its task at once. */
+  /** The URL may already end with the name of the task. */
   async #askUtilities(url: string): Promise<TravelModes> {
     const task = join(url.replace(/\/GetTravelModes\/?$/i, ''), 'GetTravelModes')
     const { results = [] } = await told(
@@ -119,7 +119,7 @@ function ask<Answer>(url: string, content?: Record<string, string> | null): Prom
   return request<Answer>({
     url,
     method: 'GET',
-    // People read the names of travel modes.
+    // Users see the names of travel modes, so they should be in their language.
     content: { ...content, f: 'json', locale: locale.current },
   })
 }
@@ -128,7 +128,7 @@ function join(url: string, path: string): string {
   return url.endsWith('/') ? url + path : `${url}/${path}`
 }
 
-/** The answer; a failure is explained to those who look for its cause. */
+/** Returns the response. If the request fails, logs what it was for. */
 async function told<Answer>(answer: Promise<Answer>, explanation: string): Promise<Answer> {
   try {
     return await answer

@@ -1,4 +1,4 @@
-/** The words of network services, by the names that programs use. */
+/** The constants of network services, by the names that code uses. */
 const NATypes = {
   LengthUnit: {
     corvaneFeet: 'corvaneNAUFeet',

@@ -2,7 +2,7 @@
 export default class ParameterValue<Value = unknown> {
   readonly declaredClass = 'corvane.tasks.ParameterValue'
   paramName = ''
-  /** The service's name for the kind of value, such as "GPString". */
+  /** The service's name for the value's type, such as "GPString". */
   dataType = ''
   value!: Value
 

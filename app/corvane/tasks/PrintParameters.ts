@@ -7,8 +7,8 @@ export default class PrintParameters {
   readonly declaredClass = 'corvane.tasks.PrintParameters'
   map: CorvaneMap | null = null
   template: PrintTemplate | null = null
-  /** In the place of the map's own. */
+  /** Used instead of the map's own. */
   outSpatialReference: SpatialReference | null = null
-  /** Further parameters of the request; they win over all others. */
+  /** More parameters of the request, which override all others. */
   extraParameters: Record<string, unknown> | null = null
 }

@@ -42,7 +42,7 @@ const printer = `${services}/server/rest/services/Printing/GPServer/Print`
 
 let map: CorvaneMap
 let parameters: PrintParameters
-/** What the print service gets, and what it answers. */
+/** The parameters that the print service receives, and its responses by operation. */
 let asked: Record<string, string>
 let answers: Record<string, object>
 const realFetch = globalThis.fetch
@@ -92,7 +92,7 @@ async function add<T extends Layer>(layer: T): Promise<T> {
   return layer
 }
 
-it('sends the sheet as the template wants it, and gives the file', async () => {
+it('sends the map with the settings of the template, and returns the printed file', async () => {
   const complete = vi.fn()
   const task = new PrintTask(printer)
   task.on('complete', complete)
@@ -159,7 +159,7 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
   expect(rest).toEqual({ operationalLayers: [] })
 })
 
-it('names the services that draw their layers themselves, with what the user has changed in them', async () => {
+it('sends the URLs of layers that a service can draw, with the changes that the user has made', async () => {
   const base = await add(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`, { id: 'base' }))
   base._basemapGalleryLayerType = 'basemap'
   const world = await add(
@@ -231,7 +231,7 @@ it('names the services that draw their layers themselves, with what the user has
   ])
 })
 
-it('names the style of vector tiles, and sends a picture where the page alone has it', async () => {
+it('sends the URL of a vector tile style, or an image if only the page has the style', async () => {
   const style = `${server}/Streets/VectorTileServer/resources/styles/ground.json`
   await add(new VectorTileLayer(style, { id: 'streets' }))
   expect((await print()).operationalLayers).toEqual([
@@ -246,7 +246,7 @@ it('names the style of vector tiles, and sends a picture where the page alone ha
   expect((await print()).operationalLayers).toEqual([expect.objectContaining({ id: 'own', type: 'image' })])
 })
 
-it('sends a picture of what the page makes of a service’s values, and of a job’s results', async () => {
+it('sends an image of what the page draws from the values of a service, and of a job result', async () => {
   const runoff = `${server}/Runoff/ImageServer`
   const drawn = await add(new OrluneImageServiceLayer(runoff, { id: 'drawn' }))
   await add(new OrluneImageServiceVectorLayer(runoff, { id: 'arrows' }))
@@ -254,7 +254,7 @@ it('sends a picture of what the page makes of a service’s values, and of a job
   await add(new RasterLayer(`${server}/Heights/ImageServer`, { id: 'heights' }))
   const imageParameters = new ImageParameters({ bbox: map.extent })
   const result = new GPResultImageLayer(`${printer}/jobs/j1/results/Hole`, { imageParameters })
-  // Another service stands in for the job's.
+  // Another service replaces that of the job.
   vi.spyOn(result, 'getImageUrl').mockImplementation((...view) => drawn.getImageUrl(...view))
   await add(Object.assign(result, { id: 'result' }))
   await expect.poll(() => result._getNodes().length).toBe(1)
@@ -268,7 +268,7 @@ it('sends a picture of what the page makes of a service’s values, and of a job
   ])
 })
 
-it('marks what a pop-up tells of, as the map does', async () => {
+it('prints the marker of a feature whose pop-up is open', async () => {
   const { infoWindow } = map
   infoWindow.setMap(map)
   ;(infoWindow as Popup).setFeatures([new Graphic(new Point(10, 50))])
@@ -279,7 +279,7 @@ it('marks what a pop-up tells of, as the map does', async () => {
   expect((await print()).operationalLayers).toEqual([])
 })
 
-it('names the service of what the screen shows in part only', async () => {
+it('sends the service of a layer along with the part of it that the screen shows', async () => {
   const cities = new FeatureLayer(`${server}/World/FeatureServer/0`, { id: 'cities' })
   const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
   const byScale = { type: 'sizeInfo', expression: 'view.scale', stops: [{ value: 1e6, size: 9 }] }
@@ -301,7 +301,7 @@ it('names the service of what the screen shows in part only', async () => {
       },
     },
   })
-  // Lengths on the ground are the page's alone.
+  // Only the page can draw sizes that are lengths on the ground.
   cities.setRenderer(
     fromJson({ type: 'simple', symbol, visualVariables: [{ ...size, minSize: 1, valueUnit: 'meters' }] }),
   )
@@ -314,7 +314,7 @@ it('names the service of what the screen shows in part only', async () => {
   })
 })
 
-it('lays what names places on top, and tells where a swiped layer ends and what its classes are', async () => {
+it('sends reference layers on top, and describes clipped, classified, missing, and incomplete layers', async () => {
   const names = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'names' })
   names._basemapGalleryLayerType = 'reference'
   const cities = new FeatureLayer(`${server}/World/FeatureServer/0`, { id: 'cities' })
@@ -351,7 +351,7 @@ it('lays what names places on top, and tells where a swiped layer ends and what 
   notes._drew()
 })
 
-it('sends what only the page knows, each feature as it looks', async () => {
+it('sends graphics that only the page has, each with its symbol', async () => {
   const drawings = new GraphicsLayer({ id: 'drawings' })
   await add(drawings)
   const outline = new SimpleLineSymbol('solid', [255, 0, 0, 0.5], 2)
@@ -359,7 +359,7 @@ it('sends what only the page knows, each feature as it looks', async () => {
   const place = new Point(10, 50)
   const pin = new SimpleMarkerSymbol('path', 16, null, 'blue')
   pin.path = 'M 100,100 L 120,100 L 110,140 Z'
-  // A tool may keep with its graphics what can't be sent.
+  // A tool may store values with its graphics that can't be sent.
   const kept = { a: 1, parts: [drawings] }
   drawings.add(new Graphic(new Extent(9, 49, 11, 51, 4326), new SimpleFillSymbol('solid', outline), kept))
   drawings.add(
@@ -420,7 +420,7 @@ it('sends what only the page knows, each feature as it looks', async () => {
   context.drawImage(image, 0, 0)
   const alphaAt = (x: number, y: number) =>
     context.getImageData(x * image.width, y * image.height, 1, 1).data[3]
-  // The whole triangle, twice as high as wide, in the middle.
+  // The triangle is complete, twice as high as wide, and centered.
   expect([
     alphaAt(0.5, 0.03),
     alphaAt(0.3, 0.03),
@@ -430,7 +430,7 @@ it('sends what only the page knows, each feature as it looks', async () => {
   ]).toEqual([...[255, 255, 255, 0, 0]])
 })
 
-it('bakes what the features’ values say into their symbols, and leaves the rest to the renderer', async () => {
+it('sends a symbol with each feature if its values affect the symbol, and otherwise only the renderer', async () => {
   const features = [10, 20, 30].map((size) => ({
     geometry: { x: 10, y: 50 },
     attributes: { size, ID: size },
@@ -479,7 +479,7 @@ it('bakes what the features’ values say into their symbols, and leaves the res
   ])
 })
 
-it('sends with a file’s features how they are named, and what their codes stand for', async () => {
+it('sends the labels of a feature collection, and the names of its codes', async () => {
   const labelingInfo = [{ labelExpression: '[STATE]', where: 'KIND = 1' }]
   const domain = (name: string) => ({ type: 'codedValue' as const, codedValues: [{ code: 2, name }] })
   const types = [{ id: 1, name: 'Oak', domains: { STATE: domain('Green') } }]
@@ -510,7 +510,7 @@ it('sends with a file’s features how they are named, and what their codes stan
   }
 })
 
-it('gives a token to the server that it is for, and to another a picture of the layer', async () => {
+it('sends a token only to the server that it is for, and an image of the layer to others', async () => {
   const layer = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'world' })
   await add(layer)
   await expect.poll(() => layer.getNode()?.querySelector('canvas')).toBeTruthy()
@@ -529,7 +529,7 @@ it('gives a token to the server that it is for, and to another a picture of the 
   })
 })
 
-it('sends a heat map as it shows, and names with the features that have them', async () => {
+it('sends labels with a layer, and a heat map as an image', async () => {
   const url = `${server}/World/FeatureServer/0`
   const labelingInfo = [{ labelExpression: '[NAME]' }]
   const layer = await add(
@@ -544,7 +544,7 @@ it('sends a heat map as it shows, and names with the features that have them', a
   expect(picture!['imageData']).toMatch(/^iVBOR/)
 })
 
-it('takes the pictures of a document along', async () => {
+it('prints the images of a KML document', async () => {
   const kml = `<kml><GroundOverlay><Icon><href>${pixel}</href></Icon>
     <LatLonBox><north>60</north><south>40</south><east>20</east><west>0</west></LatLonBox></GroundOverlay></kml>`
   const layer = new KMLLayer(URL.createObjectURL(new Blob([kml])), { id: 'kml' })
@@ -556,7 +556,7 @@ it('takes the pictures of a document along', async () => {
 const pixel =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-it('fails in words, whatever goes wrong', async () => {
+it('reports the reason for every failure, and cancels the job of a canceled print', async () => {
   const task = new PrintTask(printer, { async: true })
   Object.assign(task.printGp, { updateDelay: 1, patience: 0 })
   const failed = vi.fn()

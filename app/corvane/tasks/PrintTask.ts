@@ -16,21 +16,21 @@ import Task, { type Callback, type Errback } from './Task'
 
 export type { LegendEntry, PrintDefinition, PrintedLayer }
 
-/** Milliseconds after which a job that still isn't done has failed. */
+/** Milliseconds after which a job that hasn't ended counts as failed. */
 const patience = 600_000
 
-/** Prints the map as it shows, through a print service. */
+/** Prints the map as it looks on the screen, with a print service. */
 export default class PrintTask extends Task {
   override readonly declaredClass = 'corvane.tasks.PrintTask'
-  /** Whether the service prints by jobs. */
+  /** Whether the service prints asynchronously, in jobs. */
   readonly async: boolean
   readonly printGp: Geoprocessor
-  /** Whether the legend lists what the map shows, and not a choice of the caller's. */
+  /** Whether the legend lists the layers that the map shows, and not those that the caller has selected. */
   legendAll = false
-  /** What the legend lists, the topmost layer first; null leaves the caller's choice. */
+  /** The layers in the legend, the topmost first. If null, the caller's selection is used. */
   allLayerslegend: LegendEntry[] | null = null
 
-  /** What changes a print before it leaves, in this order: first its layers, then the whole. */
+  /** Functions that change a print before it is sent: first its layers, then the whole definition. */
   readonly afterLayers: ((layers: PrintedLayer[]) => PrintedLayer[])[] = []
   readonly afterDefinition: ((definition: PrintDefinition) => PrintDefinition)[] = []
 
@@ -45,7 +45,7 @@ export default class PrintTask extends Task {
     this.registerConnectEvents()
   }
 
-  /** The printed file, whose `url` opens it. What is printed is the map at the moment of the call. */
+  /** Prints the map as it is at the moment of the call. The printed file is at the `url` of the result. */
   execute(
     parameters: PrintParameters,
     callback?: Callback<[DataFile]>,
@@ -59,7 +59,7 @@ export default class PrintTask extends Task {
       const content = this.#contentFor(parameters)
       return this.async ? this.#printByJob(content) : this.#printAtOnce(content)
     } catch (error) {
-      // A map that can't be described is a failed print like any other.
+      // A map that can't be described is reported like any other failed print.
       return Object.assign(Promise.reject(error), { cancel: () => undefined })
     }
   }
@@ -77,7 +77,7 @@ export default class PrintTask extends Task {
     const job = this.printGp.submitJob(content, null, ({ jobId }) => (running = jobId))
     const cancel = (reason?: Error) => {
       job.cancel(reason)
-      // The service would go on with what nobody waits for.
+      // Otherwise, the service would continue a job that nobody is waiting for.
       if (running) this.printGp.cancelJob(running).catch(() => undefined)
     }
     const limit = setTimeout(() => cancel(new Error(jsapi.print.tooLong)), patience)
@@ -120,11 +120,11 @@ export default class PrintTask extends Task {
     }
   }
 
-  /** The map and its layers, without what the template says of the sheet. */
+  /** The map and its layers, without the template's page settings. */
   _getPrintDefinition(map: CorvaneMap, template: PrintTemplate): PrintDefinition {
     const operationalLayers = through(this.afterLayers, this._createOperationalLayers(map, template))
-    // Beside an open panel the paper's middle is that of what the user sees, not of the whole map. At the map's own
-    // scale paper may show less than the screen: then what the user looks at comes first.
+    // Next to an open panel, the paper is centered on the part of the map that the user sees. At the map's own scale,
+    // the paper may show less than the screen, so it's centered on the place that the user is looking at.
     const { seenExtent, lookedAt } = map
     const middle = template.preserveScale ? lookedAt : null
     const extent = onPaper(map, middle ? seenExtent.centerAt(middle) : seenExtent)
@@ -146,7 +146,7 @@ export default class PrintTask extends Task {
     }
   }
 
-  /** What the map shows, the bottom layer first; also lists it for the legend. */
+  /** The layers that the map shows, the bottom one first. Also lists them for the legend. */
   _createOperationalLayers(map: CorvaneMap, { outScale, showLabels }: PrintTemplate): PrintedLayer[] {
     const wish = {
       map,
@@ -164,10 +164,10 @@ export default class PrintTask extends Task {
       .map(({ layer }) => layer)
       .filter(({ id, _basemapGalleryLayerType }) => {
         const part = printed.find((part) => part.id === id)
-        // Of a mere picture nobody knows what its colours mean.
+        // If there is only an image of a layer, nothing tells what its colors mean.
         return part && (part.type !== 'image' || part.service) && !_basemapGalleryLayerType
       })
-    // As on the screen: the topmost first, and below all others what is only a picture there.
+    // As on the screen, the topmost layer comes first, and WMS layers, which are only images there, come last.
     const pictures = listed.filter(({ kind }) => kind === 'wms')
     const others = listed.filter(({ kind }) => kind !== 'wms').reverse()
     this.allLayerslegend = this.legendAll ? [...others, ...pictures].map(legendEntry) : null

@@ -3,12 +3,12 @@ import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import { encodeGeometries, encodeReference } from './encoding'
 
-/** Geometries into another coordinate system. */
+/** Parameters for converting geometries to another coordinate system. */
 export default class ProjectParameters {
   readonly declaredClass = 'corvane.tasks.ProjectParameters'
   geometries: Geometry[] | null = null
   outSR: SpatialReference | SpatialReferenceJSON | null = null
-  /** The way from one datum to the other, where there are several. */
+  /** The datum transformation to use, if there are several. */
   transformation: { wkid?: number; [key: string]: unknown } | null = null
   transformForward: boolean | null = null
 

@@ -14,7 +14,7 @@ import Task, { type Callback, type Errback, known } from './Task'
 /** Related records by the object id of the record that they belong to. */
 export type RelatedRecords = Record<string | number, FeatureSet>
 
-/** Asks one layer or table of a service. */
+/** Queries one layer or table of a service. */
 export default class QueryTask extends Task {
   override readonly declaredClass = 'corvane.tasks.QueryTask'
 
@@ -41,26 +41,26 @@ export default class QueryTask extends Task {
     return this.ask('/query', content, read, { hook: 'onComplete', callback, errback })
   }
 
-  /** The answer as it is, for who makes features of it little by little. */
+  /** Returns the JSON, for callers that create the features from it little by little. */
   async _read(content: Record<string, unknown>, signal: AbortSignal): Promise<FoundFeatures> {
     const json = known(await abortable(this.send<FeatureSetJSON>('/query', content), signal))
     if (content['returnIdsOnly'] || content['returnCountOnly']) return json as FoundFeatures
     return this.#found(json, content)
   }
 
-  /** An answer without a list doesn't say that nothing was found. */
+  /** A response without a list is an error, not an empty result. */
   #found(
     json: FeatureSetJSON,
     { outStatistics, groupByFieldsForStatistics, returnDistinctValues }: Record<string, unknown>,
   ): FoundFeatures {
     const found = { ...json, features: json.features === null ? [] : known(json.features) }
-    // Statistics are called what the question says.
+    // The names of statistics come from the query.
     if (outStatistics)
       return renamed(found, fieldNameMatcher(String(groupByFieldsForStatistics ?? '').split(',')))
     return returnDistinctValues ? inOwnNames(found, this.url) : inOwnWords(found, this.url)
   }
 
-  /** An empty list when nothing fits. */
+  /** Returns an empty list if nothing matches. */
   executeForIds(
     query: Query,
     callback?: Callback<[(number | string)[]]>,
@@ -81,10 +81,10 @@ export default class QueryTask extends Task {
     const first = this.send<Counted>('/query', { ...content, returnIdsOnly: true })
     const asked = first.catch((error: ServiceError) => {
       if (Number(error.code) !== 400) throw error
-      // Some count, but list no ids.
+      // Some services return counts, but no lists of IDs.
       return this.send<Counted>('/query', content)
     })
-    // Old services count by answering the ids, which are null when nothing fits.
+    // Old services return IDs instead of a count, or null if nothing matches.
     const read = ({ count, objectIds }: Counted): [number] => [
       known(count ?? (objectIds === null ? 0 : objectIds?.length)),
     ]
@@ -104,7 +104,7 @@ export default class QueryTask extends Task {
     }
     const read = ({ count = 0, extent }: { count?: number; extent?: ExtentJSON | null }) => ({
       count,
-      // Nothing found is answered with an extent of "NaN".
+      // If nothing matches, services return an extent of "NaN".
       extent: extent && Number.isFinite(Number(extent.xmin ?? Number.NaN)) ? new Extent(extent) : null,
     })
     return this.ask('/query', content, read, { hook: 'onExecuteForExtentComplete', callback, errback })

@@ -1,4 +1,4 @@
-/** A raster as a tool's input or output: by its address, or by the id that it got when it was uploaded. */
+/** A raster as a task's input or output, with its URL or the ID that it got when it was uploaded. */
 export default class RasterData {
   readonly declaredClass = 'corvane.tasks.RasterData'
   url: string | null = null

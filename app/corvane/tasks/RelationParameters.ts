@@ -1,7 +1,7 @@
 import type Geometry from '../geometry/Geometry'
 import { encodeGeometries, encodeReference } from './encoding'
 
-/** Which geometries of one list stand in a relation to which of another. */
+/** Parameters for finding pairs of geometries, one from each list, that have a spatial relationship. */
 export default class RelationParameters {
   static SPATIAL_REL_CROSS = 'corvaneGeometryRelationCross'
   static SPATIAL_REL_DISJOINT = 'corvaneGeometryRelationDisjoint'

@@ -2,10 +2,10 @@ import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import { encodeReference } from './encoding'
 
-/** Asks for the records that are related to others. */
+/** A query for the records that are related to others. */
 export default class RelationshipQuery {
   readonly declaredClass = 'corvane.tasks.RelationshipQuery'
-  /** Whose related records are wanted. */
+  /** The records whose related records are requested. */
   objectIds: (number | string)[] | null = null
   relationshipId: number | null = null
   outFields: string[] | null = null
@@ -17,7 +17,7 @@ export default class RelationshipQuery {
   maxAllowableOffset: number | null = null
   geometryPrecision: number | null = null
   orderByFields: string[] | null = null
-  /** The first record of a page, from 0, and how many make one. */
+  /** The first record of a page, counted from 0, and the size of the page. */
   start: number | null = null
   num: number | null = null
   gdbVersion: string | null = null

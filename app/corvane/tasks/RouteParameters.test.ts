@@ -23,7 +23,7 @@ function setOf(...points: Point[]): FeatureSet {
   return set
 }
 
-it('sends the stops and what is set, and nothing else', () => {
+it('sends the stops and the parameters that are set, and nothing else', () => {
   const parameters = new RouteParameters()
   parameters.stops = setOf(new Point(1, 2), new Point(3, 4))
   const { stops, ...rest } = parameters.toJson()
@@ -56,6 +56,6 @@ it.each<[Partial<RouteParameters>, object]>([
   [{ stops: setOf(), barriers: setOf() }, {}],
   [{ barriers: new DataFile({ url: 'x' }) }, { barriers: '{"type":"features","url":"x"}' }],
   [{ polygonBarriers: { layerName: 'a' } }, { polygonBarriers: '{"layerName":"a"}' }],
-])('%o goes as %o', (given, sent) => {
+])('%o is sent as %o', (given, sent) => {
   expect(Object.assign(new RouteParameters(), given).toJson()).toEqual({ ...usual, ...sent })
 })

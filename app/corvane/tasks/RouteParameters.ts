@@ -8,7 +8,7 @@ import type FeatureSet from './FeatureSet'
 import NATypes from './NATypes'
 import type TravelMode from './TravelMode'
 
-/** Features of a layer on the service's own side. */
+/** Features of a layer that is on the service. */
 export interface DataLayer {
   readonly declaredClass: 'corvane.tasks.DataLayer'
   toJson(): object
@@ -16,7 +16,7 @@ export interface DataLayer {
 
 export type NetworkLocations = FeatureSet | DataFile | DataLayer
 
-/** By member path, the geometries that stand in the place of the features' own. */
+/** Geometries that replace those of the features, by the path of the property. */
 export type NormalizedFeatures = Record<string, (Geometry | null)[] | null | undefined>
 
 const outputTypes: Record<string, string> = {
@@ -27,14 +27,14 @@ const outputTypes: Record<string, string> = {
   'summary-only': 'corvaneDOTSummaryOnly',
 }
 
-/** All that a route service needs for a route. What is null isn't sent: the service does as it is used to. */
+/** The parameters of a route request. Those that are null aren't sent, so the service uses its defaults. */
 export default class RouteParameters {
   readonly declaredClass = 'corvane.tasks.RouteParameters'
   stops: NetworkLocations | null = null
   barriers: NetworkLocations | object | null = null
   polygonBarriers: NetworkLocations | object | null = null
   polylineBarriers: NetworkLocations | object | null = null
-  /** Stops on closed streets belong to the nearest open one. */
+  /** Moves stops on closed streets to the nearest open one. */
   doNotLocateOnRestrictedElements = true
 
   returnDirections = false
@@ -47,7 +47,7 @@ export default class RouteParameters {
 
   attributeParameterValues: object[] | null = null
   outSpatialReference: SpatialReference | null = null
-  /** One of `OutputLine` of the types. */
+  /** One of `NATypes.OutputLine`. */
   outputLines: string | null = NATypes.OutputLine.TRUE_SHAPE
   findBestSequence: boolean | null = null
   preserveFirstStop: boolean | null = null
@@ -59,7 +59,7 @@ export default class RouteParameters {
   ignoreInvalidLocations: boolean | null = null
   impedanceAttribute: string | null = null
   restrictionAttributes: string[] | null = null
-  /** One of `UTurn` of the types. */
+  /** One of `NATypes.UTurn`. */
   restrictUTurns: string | null = null
   useHierarchy: boolean | null = null
   directionsLanguage: string | null = null
@@ -69,12 +69,12 @@ export default class RouteParameters {
   directionsLengthUnits: string | null = null
   directionsTimeAttribute: string | null = null
   directionsStyleName: string | null = null
-  /** A mode of the service, or the id of one. */
+  /** A travel mode of the service, or the ID of one. */
   travelMode: TravelMode | string | null = null
-  /** "complete", "complete-no-events", "instructions-only", "standard", "summary-only", or the service's own word. */
+  /** "complete", "complete-no-events", "instructions-only", "standard", "summary-only", or a value of the service. */
   directionsOutputType: string | null = null
 
-  /** The parameters of a request, by the service's names. */
+  /** The parameters of a request, with the service's names. */
   toJson(normalized: NormalizedFeatures = {}): Record<string, unknown> {
     const { doNotLocateOnRestrictedElements, travelMode } = this
     const all: Record<string, unknown> = {
@@ -123,7 +123,7 @@ export default class RouteParameters {
   }
 }
 
-/** By what they call themselves: widgets bring classes of their own. */
+/** Compares the names of classes, because widgets have their own versions of them. */
 function isLocations(value: unknown): value is NetworkLocations {
   const { declaredClass } = (value ?? {}) as { declaredClass?: string }
   return ['FeatureSet', 'DirectionsFeatureSet', 'DataFile', 'DataLayer'].some(

@@ -31,7 +31,7 @@ function routeThrough(...points: Point[]): RouteParameters {
   })
 }
 
-/** What was asked, and nothing of it leaves the page where there is an answer. */
+/** Records all requests. With `answer`, they get its responses and don't leave the page. */
 function record(answer?: (url: string) => object) {
   const asked: { url: string; content: Record<string, unknown> }[] = []
   setRequestPreCallback((options) => {
@@ -43,12 +43,12 @@ function record(answer?: (url: string) => object) {
   return asked
 }
 
-it('finds the way, and tells it by promise, callback and event', async () => {
+it('returns a route with a promise, a callback, and an event', async () => {
   const task = new RouteTask(`${layer}?x=1`)
   const [event, callback] = [vi.fn(), vi.fn()]
   task.on('solve-complete', event)
   const asked = record()
-  // A map that shows the world several times gives places of any of them.
+  // A map that repeats the world can return points on any copy of it.
   const result = await task.solve(routeThrough(west, new Point(east.x + 360, east.y)), callback)
   expect(callback).toHaveBeenCalledWith(result)
   expect(event).toHaveBeenCalledWith({ result })
@@ -65,7 +65,7 @@ it('finds the way, and tells it by promise, callback and event', async () => {
   expect(asked.map(({ content }) => content['checksum'])).toEqual([undefined, expect.any(String)])
 })
 
-it('closes streets, and tells of stops that lie on none', async () => {
+it("avoids barriers, and reports stops that aren't on a street", async () => {
   const task = new RouteTask(layer)
   const parameters = routeThrough(west, new Point(0, 0), east)
   const barriers = new FeatureSet()
@@ -85,7 +85,7 @@ it('closes streets, and tells of stops that lie on none', async () => {
   expect(free.routeResults[0]!.stops!.map(({ attributes }) => attributes['Status'])).toEqual([0, 1, 0])
 })
 
-it('tells of a failure in every way', async () => {
+it('reports failures with a promise, a callback, and an event', async () => {
   const nowhere = routeThrough(new Point(0, 0), new Point(1, 1))
   const cases: [string, object][] = [
     [layer, { code: 400, details: expect.arrayContaining([expect.stringContaining('Place 0')]) }],
@@ -163,7 +163,7 @@ it('reads the service’s description with its travel modes', async () => {
   expect(asked[3]!.content).toEqual({ f: 'json', locale: expect.any(String), serviceName: 'Route' })
 })
 
-it('asks the portal of an older server for travel modes', async () => {
+it('reads travel modes from the portal of an older server', async () => {
   const answers: Record<string, object> = {
     Route: { currentVersion: 10.31, supportedTravelModes: [{ name: 'Own', itemId: 'own' }] },
     info: { owningSystemUrl: 'https://portal.example/' },

@@ -12,7 +12,7 @@ import type { NormalizedFeatures } from './RouteParameters'
 import RouteResult from './RouteResult'
 import type { Callback, Errback } from './Task'
 
-/** What a route service has found. */
+/** What a route service returns. */
 export interface RouteSolveResult {
   routeResults: RouteResult[]
   barriers: Graphic[]
@@ -42,16 +42,16 @@ interface SolveAnswer {
   checksum?: string
 }
 
-/** The members of a request whose features may lie beyond the date line. */
+/** The parameters whose features may be beyond the date line. */
 const located = ['stops', 'barriers', 'polylineBarriers', 'polygonBarriers'] as const
 
-/** Asks a route layer for the best way through some stops. */
+/** Finds the best route through stops with a route layer. */
 export default class RouteTask extends NAServiceDescription {
-  /** The group of stops that name no route. */
+  /** The group of stops that don't specify a route. */
   static readonly NULL_ROUTE_NAME = 'corvane.tasks.RouteTask.NULL_ROUTE_NAME'
 
   override readonly declaredClass = 'corvane.tasks.RouteTask'
-  /** Of the latest answer; the next request takes it back to the service. */
+  /** From the latest response. The next request sends it back to the service. */
   #checksum: string | null = null
 
   constructor(url: string) {
@@ -105,7 +105,7 @@ function resultOf(answer: SolveAnswer): RouteSolveResult {
   }
 }
 
-/** Directions, lines and stops that name the same route belong together. */
+/** Combines directions, lines, and stops that specify the same route. */
 function routesOf(
   { directions = [], routes, stops }: SolveAnswer,
   graphicOf: (feature: FeatureJSON) => Graphic,
@@ -123,7 +123,7 @@ function routesOf(
   for (const feature of routes?.features ?? [])
     resultFor(feature.attributes['Name']).route = graphicOf(feature)
   const features = stops?.features ?? []
-  // Where no stop tells its route, there is only one that they can belong to.
+  // If no stop specifies its route, there is only one that they can belong to.
   const isOne = results.size > 0 && features.every(({ attributes }) => !attributes['RouteName'])
   const [first] = results.values()
   for (const feature of features) {

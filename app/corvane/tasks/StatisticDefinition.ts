@@ -1,6 +1,6 @@
 export type StatisticType = 'count' | 'sum' | 'min' | 'max' | 'avg' | 'stddev' | 'var'
 
-/** One statistic of a query; without a name, the service finds one for its column. */
+/** One statistic of a query. Without a name, the service makes one up for its column. */
 export default class StatisticDefinition {
   readonly declaredClass = 'corvane.tasks.StatisticDefinition'
   statisticType: StatisticType = 'count'

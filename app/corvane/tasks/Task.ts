@@ -10,39 +10,39 @@ import { type UrlParts, urlToObject } from '../urlUtils'
 export type Callback<Values extends unknown[]> = ((...values: Values) => void) | null
 export type Errback = ((error: Error) => void) | null
 
-/** Who hears how an operation ends, besides its caller. */
+/** The functions that are notified when an operation ends, besides its caller. */
 export interface Listeners<Values extends unknown[]> {
   hook?: string
   callback?: Callback<Values>
   errback?: Errback
 }
 
-/** What an operation of a task's own making hands out, as `Promise.withResolvers` gives it. */
+/** The functions that settle the promise of a task's custom operation, as in `Promise.withResolvers`. */
 export interface Deferred {
   resolve(value: unknown): void
   reject(error: Error): void
 }
 
-/** What has its own JSON form; a set of features takes other geometries in the place of its own. */
+/** An object with its own JSON format. For a feature set, geometries can be given that replace its own. */
 interface HasJson {
   toJson(geometries?: (Geometry | null)[]): unknown
   features?: { geometry: Geometry | null }[]
 }
 
-/** One operation, or several, of a service: parameters in, hooks, callbacks and a promise out. */
+/** The client of one or more operations of a service. Each reports its result with a hook, callbacks, and a promise. */
 export default class Task extends Evented {
   readonly declaredClass: string = 'corvane.tasks.Task'
   url: string
-  /** The address apart from its query, whose parameters travel with every request. */
+  /** The parts of the URL. The parameters in its query are sent with every request. */
   _url: UrlParts
-  /** Whether geometries over the date line are brought into the one world before they are sent. */
+  /** Whether geometries beyond the date line are normalized before they are sent. */
   normalization = true
 
   constructor(url: string) {
     super()
     this.url = url
     this._url = urlToObject(url)
-    // Tasks hand it on as it is.
+    // Tasks pass this method on as a function.
     this._errorHandler = this._errorHandler.bind(this)
   }
 
@@ -53,7 +53,7 @@ export default class Task extends Evented {
     super.registerConnectEvents()
   }
 
-  /** Tells the hook of that name, and with it its event, then the callback; whoever waits gets the first value. */
+  /** Calls the hook, which fires its event, and then the callback. The promise gets the first value. */
   _successHandler<Values extends unknown[]>(
     values: Values,
     hook?: string | null,
@@ -73,8 +73,8 @@ export default class Task extends Evented {
   }
 
   /**
-   * A record as the content of a request: what isn't set is left out, what has a JSON form goes as its text, or
-   * as a structure with `keepsStructure`; geometries in the one world.
+   * Encodes a record for a request, without properties that aren't set. Objects with a JSON format become JSON text, or
+   * structures with `keepsStructure`. Geometries are normalized.
    */
   _encode(record: object, keepsStructure = false): Record<string, unknown> {
     const content: Record<string, unknown> = {}
@@ -89,7 +89,7 @@ export default class Task extends Evented {
     return content
   }
 
-  /** Asks for `operation` of the task's service; with `usePost` the parameters travel as a form. */
+  /** Requests `operation` from the task's service. With `usePost`, the parameters are sent as a form. */
   protected send<Answer>(
     operation: string,
     content: object = {},
@@ -103,7 +103,7 @@ export default class Task extends Evented {
     })
   }
 
-  /** Tells all who listen what `read` makes of an answer; the caller gets the first of the values. */
+  /** Reports what `read` returns for a response to all listeners. The caller gets the first value. */
   protected tell<Answer, Values extends [unknown, ...unknown[]]>(
     asked: CancellablePromise<Answer>,
     read: (answer: NonNullable<Answer>) => Values | Promise<Values>,
@@ -115,7 +115,7 @@ export default class Task extends Evented {
         try {
           return await read(known(answer))
         } catch (error) {
-          // A record, but not the one that was asked for.
+          // The response is a record, but not the expected one.
           throw error instanceof TypeError ? new ServiceError(unreadable, undefined, [error.message]) : error
         }
       })
@@ -129,12 +129,12 @@ export default class Task extends Evented {
           throw error
         },
       )
-    // Who gave an errback or listens to "error" has dealt with the failure.
+    // An errback or a listener for "error" has handled the failure.
     if (errback || this.hasListeners('error')) result.catch(() => undefined)
     return derive(asked, result)
   }
 
-  /** Both together, for operations with one result. */
+  /** Combines `send` and `tell`, for operations with one result. */
   protected ask<Answer, Result>(
     operation: string,
     content: object,
@@ -145,7 +145,7 @@ export default class Task extends Evented {
   }
 }
 
-/** How an operation ended stays as it is, whoever fails over the news. */
+/** Calls a listener. If it fails, the result of the operation stays the same. */
 export function inform(listener: () => void): void {
   try {
     listener()
@@ -154,7 +154,7 @@ export function inform(listener: () => void): void {
   }
 }
 
-/** What a service answers is a record, or isn't what was asked for. */
+/** Throws an error if a response, or a required part of it, is missing. */
 export function known<T>(answer: T): NonNullable<T> {
   if (answer == null) throw new ServiceError(unreadable)
   return answer

@@ -1,4 +1,4 @@
-/** How somebody travels, as network services describe it; they take the whole record back with a request. */
+/** A travel mode as network services describe it. Requests send the whole record back. */
 export default interface TravelMode {
   name: string
   /** "AUTOMOBILE", "TRUCK", "WALK" or another one. */

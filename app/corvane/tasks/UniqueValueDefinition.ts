@@ -1,6 +1,6 @@
 import ClassificationDefinition from './ClassificationDefinition'
 
-/** A class for each value of a field, or of up to three together. */
+/** Defines a class for each value of a field, or for each combination of values of up to three fields. */
 export default class UniqueValueDefinition extends ClassificationDefinition {
   override readonly declaredClass = 'corvane.tasks.UniqueValueDefinition'
   override readonly type = 'uniqueValueDef'

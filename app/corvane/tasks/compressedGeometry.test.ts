@@ -45,13 +45,13 @@ it.each<[string, number[][], object]>([
     { hasM: true },
   ],
   ['', [], {}],
-])('"%s" is the line %j', (text, path, more) => {
+])('"%s" is decoded as the line %j', (text, path, more) => {
   const spatialReference = { wkid: 102100 }
   const line = readCompressedGeometry(text, new SpatialReference(spatialReference))
   expect(line.toJson()).toEqual({ ...more, paths: [path], spatialReference })
 })
 
-it('the parts of a way make one line, in which each point counts once', () => {
+it('the lines of all maneuvers are merged into one, without duplicate points', () => {
   const spatialReference = { wkid: 102100 }
   const directions = new DirectionsFeatureSet({
     summary: { totalLength: 3, envelope: { xmin: 0, ymin: 0, xmax: 2, ymax: 2, spatialReference } },

@@ -5,9 +5,9 @@ import type SpatialReference from '../SpatialReference'
 const [zFlag, mFlag] = [1, 2]
 
 /**
- * The line in a short text of signed numbers to the base of 32: the factor that made the coordinates whole, then
- * the steps from point to point. A text that begins with 0 tells by its flags whether heights and measures follow,
- * each after a "|" and with a factor of their own.
+ * Decodes a line from text with signed numbers in base 32: the factor that made the coordinates integers, and then the
+ * steps from point to point. If the text begins with 0, flags tell whether Z and M values follow, each after a "|" and
+ * with a separate factor.
  */
 export default function readCompressedGeometry(text: string, spatialReference: SpatialReference): Polyline {
   const sections = text

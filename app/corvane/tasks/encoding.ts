@@ -5,12 +5,12 @@ import Polygon from '../geometry/Polygon'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
 
-/** A coordinate system as the services take it: its wkid, else its JSON text. */
+/** A coordinate system in the services' format: its WKID, or else its JSON text. */
 export function encodeReference(reference: SpatialReferenceJSON & { toJson?(): object }): number | string {
   return reference.wkid ?? JSON.stringify(reference.toJson?.() ?? reference)
 }
 
-/** Milliseconds from and to; an open end is "null". */
+/** The start and end in milliseconds, with "null" for an open end. */
 export function encodeTime(time: TimeExtent): string {
   return time
     .toJson()

@@ -26,14 +26,14 @@ async function texas() {
   return (await new QueryTask(counties).execute(query)).features
 }
 
-it('writes a definition as services read it', () => {
+it('encodes a definition for services', () => {
   const definition = unique({ attributeField3: 'c', colorRamp: 'blues' })
   expect(definition.toJson()).toEqual({ type: 'uniqueValueDef', uniqueValueFields: ['c'] })
   const json = wish(definition, { where: 'a = 1', prefix: 'x' }).toJson()
   expect(json).toEqual({ where: 'a = 1', classificationDef: JSON.stringify(definition.toJson()) })
 })
 
-it('makes the same classes in the page as at the service', async () => {
+it('creates the same classes in the page as on the service', async () => {
   const features = await texas()
   for (const classificationMethod of [
     'equal-interval',
@@ -57,7 +57,7 @@ it('makes the same classes in the page as at the service', async () => {
 })
 
 it.each<[NormalizationType, string?]>([['log'], ['percent-of-total'], ['field', 'OBJECTID']])(
-  'gives classes by %s in which the page finds every feature',
+  'classes that are normalized by %s contain every feature',
   async (normalizationType, normalizationField) => {
     const definition = breaks({ normalizationType, normalizationField })
     const renderer = await new GenerateRendererTask(counties).execute(wish(definition, { where }))
@@ -67,7 +67,7 @@ it.each<[NormalizationType, string?]>([['log'], ['percent-of-total'], ['field', 
   },
 )
 
-it('finds the values of a collection without asking anybody, of a service and of its dynamic layers there', async () => {
+it('finds the unique values of a collection without a request, and those of a service and its dynamic layers', async () => {
   const field = { name: 'KIND', type: 'corvaneFieldTypeString' }
   const kinds = ['b', 'a', null, 'c', 'b']
   const features = kinds.map((KIND) => ({ attributes: { KIND }, geometry: { x: 1, y: 2 } }))
@@ -93,7 +93,7 @@ it('finds the values of a collection without asking anybody, of a service and of
   expect(await valuesOf(dynamic, 'STATE_NAME')).toEqual(states)
 })
 
-it('rounds and labels classes, which reach as far as the whole field', async () => {
+it('rounds and labels classes, and extends them to the range of the whole field', async () => {
   const task = new GenerateRendererTask(counties, { checkValueRange: true })
   const areas = (await texas()).map(({ attributes }) => Number(attributes['AREA_KM2']))
   const { infos } = (await task.execute(wish(breaks(), { where }))) as ClassBreaksRenderer
@@ -116,7 +116,7 @@ it('rounds and labels classes, which reach as far as the whole field', async () 
   expect([values[0]!.value, values.at(-1)!.value]).toEqual(['Aland', 'Zealand'])
 })
 
-it('fails in words where there is nothing to make classes of', async () => {
+it('reports an error if there is nothing to classify', async () => {
   const failed = vi.fn()
   const none = new GenerateRendererTask('').execute(wish(breaks(), { features: [] }), null, failed)
   await expect(none).rejects.toThrow('no values')

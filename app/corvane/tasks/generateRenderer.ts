@@ -19,7 +19,7 @@ interface Wish<Definition> {
   definition: Definition
 }
 
-/** A symbol for each value that the features have, in their order. */
+/** Creates a symbol for each value that the features have, sorted by value. */
 export function createUniqueValueRenderer({
   features,
   definition,
@@ -36,7 +36,7 @@ export function createUniqueValueRenderer({
   }
   const { compare } = new Intl.Collator(locale.current, { numeric: true })
   const sorted = [...values.values()].sort((a, b) => compare(String(a), String(b)))
-  // Hues far apart from their neighbours'.
+  // Neighboring values get very different hues.
   const colors = sorted.map((_, index) => new Color(`hsl(${(index * 137.5) % 360}, 55%, 60%)`))
   renderer.infos = sorted.map((value, index) => ({
     value,
@@ -48,7 +48,7 @@ export function createUniqueValueRenderer({
 
 const [light, dark] = [new Color([222, 235, 247]), new Color([8, 69, 148])]
 
-/** A symbol for each range of the features' numbers; null where they have no numbers. */
+/** Creates a symbol for each range of the features' numbers. Null if they have no numbers. */
 export function createClassBreaksRenderer({
   features,
   definition,
@@ -93,7 +93,7 @@ function symbolOf({ baseSymbol }: ClassificationDefinition, features: Graphic[],
   return symbol.setColor(color)
 }
 
-/** A renderer for those of the features that a condition leaves; null where they have no values. */
+/** Creates a renderer for the features that meet a condition. Null if they have no values. */
 export default function generateRenderer(
   features: Graphic[],
   definition: ClassificationDefinition,

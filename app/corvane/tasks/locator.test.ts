@@ -8,7 +8,7 @@ import Locator, { type AddressFields, type AddressParameters } from './locator'
 const service = `${inject('services')}/server/rest/services/World/GeocodeServer`
 afterEach(() => setRequestPreCallback(null))
 
-/** The last request's own parameters. */
+/** Records the URL and parameters of the last request. */
 function record() {
   const asked = { url: '', content: {} as Record<string, unknown> }
   setRequestPreCallback((options) => {
@@ -18,7 +18,7 @@ function record() {
   return asked
 }
 
-it('finds, suggests and names places, and tells of it by promise, callback and event', async () => {
+it('returns locations, suggestions, and addresses with a promise, a callback, and an event', async () => {
   const locator = new Locator(`${service}/?outFields=City`)
   const told: unknown[] = []
   for (const name of ['suggest-locations', 'address-to-locations', 'location-to-address'])
@@ -48,7 +48,7 @@ it('finds, suggests and names places, and tells of it by promise, callback and e
 
 const textOf = (geometry: Geometry) => JSON.stringify(geometry.toJson())
 
-it('sends what is set and nothing else, places always within the one world', async () => {
+it('sends only the parameters that are set, with normalized locations', async () => {
   const asked = record()
   const locator = new Locator(`${service}?sourceCountry=FR`)
   const extent = new Extent(350, 40, 370, 50, 4326)
@@ -76,7 +76,7 @@ it('sends what is set and nothing else, places always within the one world', asy
   expect(asked.url).toBe(`${service}/findAddressCandidates`)
 })
 
-it('tells of a failure in every way, also of an answer that makes no sense', async () => {
+it('reports errors and unreadable responses with a promise, a callback, and an event', async () => {
   for (const fault of ['error:500', 'html']) {
     const locator = new Locator(service.replace('/server/', `/switch/${fault}/server/`))
     const [event, errback] = [vi.fn(), vi.fn()]

@@ -7,21 +7,21 @@ import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference
 import AddressCandidate, { type AddressCandidateJSON } from './AddressCandidate'
 import Task, { type Callback, type Errback } from './Task'
 
-/** The fields of an address under the names that the service gives them. */
+/** The fields of an address, by the service's names. */
 export type AddressFields = Record<string, string | number | null>
 
-/** Completes a text that somebody is typing. */
+/** A completion of the text that the user is typing. */
 export interface Suggestion {
   text: string
-  /** Finds the very place when it is handed back with the text. */
+  /** If it is sent back with the text, the service finds exactly this location. */
   magicKey: string
   isCollection?: boolean
 }
 
-/** Which places are preferred, or counted at all. */
+/** Which locations are preferred, or found at all. */
 interface Whereabouts {
   searchExtent?: Extent | null
-  /** Places near it come first, with a distance in metres. */
+  /** Locations near this point come first; `distance` is in meters. */
   location?: Point | null
   distance?: number | null
   categories?: string[] | null
@@ -38,7 +38,7 @@ export interface AddressParameters extends Whereabouts {
   outFields?: string[] | null
   magicKey?: string | null
   maxLocations?: number | null
-  /** Whether the places found will be kept, which some services charge for. */
+  /** Whether the results will be stored, which some services charge for. */
   forStorage?: boolean
 }
 
@@ -52,10 +52,10 @@ interface Located {
   spatialReference?: SpatialReferenceJSON
 }
 
-/** Asks a geocoding service: places for an address, completions of a text, the address of a place. */
+/** Uses a geocoding service to find locations for an address, suggestions for a text, and the address of a location. */
 export default class Locator extends Task {
   override readonly declaredClass = 'corvane.tasks.Locator'
-  /** Of the locations in the answers. */
+  /** The coordinate system of the locations in responses. */
   outSpatialReference: SpatialReference | SpatialReferenceJSON | null = null
 
   constructor(url: string) {
@@ -74,7 +74,7 @@ export default class Locator extends Task {
     this.outSpatialReference = reference
   }
 
-  /** The places that an address may mean, the likeliest first. */
+  /** Finds locations for an address, the most likely one first. */
   addressToLocations(
     parameters: AddressParameters,
     callback?: Callback<[AddressCandidate[]]>,
@@ -113,7 +113,7 @@ export default class Locator extends Task {
     })
   }
 
-  /** What a text that is still being typed may become. */
+  /** Suggests completions for a text that the user is typing. */
   suggestLocations(parameters: SuggestParameters): CancellablePromise<Suggestion[]> {
     const { text, maxSuggestions } = parameters
     const content = { text, maxSuggestions, ...this.#whereabouts(parameters) }
@@ -121,7 +121,7 @@ export default class Locator extends Task {
     return this.ask('/suggest', this._encode(content), read, { hook: 'onSuggestLocationsComplete' })
   }
 
-  /** Many addresses in one request. */
+  /** Finds locations for many addresses with one request. */
   addressesToLocations(
     { addresses, categories, countryCode }: AddressesParameters,
     callback?: Callback<[AddressCandidate[]]>,
@@ -142,7 +142,7 @@ export default class Locator extends Task {
     })
   }
 
-  /** The address nearest to a point, if there is one within so many metres. */
+  /** Finds the address nearest to a point, within `distance` meters. */
   locationToAddress(
     location: Point | null,
     distance?: number | null,
@@ -183,7 +183,7 @@ function hasAddress(given: AddressParameters | AddressFields): given is AddressP
   return !!given['address']
 }
 
-/** The answer names the system once, for all. */
+/** The response specifies the coordinate system only once, for all candidates. */
 function candidateIn(spatialReference: SpatialReferenceJSON | null) {
   return (json: AddressCandidateJSON) =>
     new AddressCandidate({

@@ -9,7 +9,7 @@ const answerOf = (key: string, ids: number[], more = {}) => ({
   ...more,
 })
 
-it('calls the records’ key what the description does, whatever the answers call it', () => {
+it('the ID field has the name from the description, whatever the response calls it', () => {
   rememberDescription('/small/0', { objectIdField: 'objectid', fields: [field('objectid')] })
   rememberDescription('/secret/0', { fields: [field('NAME', 'String')] })
   const keysIn = (url: string, answer = answerOf('FID', [7])) =>
@@ -20,7 +20,7 @@ it('calls the records’ key what the description does, whatever the answers cal
   expect(keysIn('/unknown/0')).toEqual([['FID', 7]])
 })
 
-it('calls all fields what the description does, but for those that have another’s name', () => {
+it('fields have the names from the description, preferably with the same capitalization', () => {
   rememberDescription('/trees/0', { fields: ['id', 'name', 'Height', 'HEIGHT'].map((name) => field(name)) })
   const values = { ID: 7, NAME: 'Oak', HEIGHT: 12, Crown: 3 }
   const fields = Object.keys(values).map((name) => field(name, 'String'))
@@ -36,7 +36,7 @@ it('calls all fields what the description does, but for those that have another�
   })
 })
 
-it('reads values as the description has them, whatever the answer says of its fields', () => {
+it('values have the types from the description, whatever the response says', () => {
   rememberDescription('/texts/0', { fields: [field('HEIGHT', 'Integer'), field('PLANTED', 'Date')] })
   const features = [{ attributes: { Height: '12', Planted: '1974-07-27T10:00:00Z' } }]
   const values = { HEIGHT: 12, PLANTED: Date.UTC(1974, 6, 27, 10) }
@@ -44,12 +44,12 @@ it('reads values as the description has them, whatever the answer says of its fi
     expect(inOwnWords({ fields, features }, '/texts/0').features[0]!.attributes).toMatchObject(values)
 })
 
-it('gives records without a key one each, and the same ones again', () => {
+it('records without IDs get unique ones, and the same ones when they are read again', () => {
   rememberDescription('/nameless/0', { fields: [field('NAME', 'String')] })
   const trees = ['Oak', 'Ash', 'Oak'].map((NAME) => ({ attributes: { NAME } }))
   const read = (features = trees) => {
     const answer = inOwnWords(answerOf('OBJECTID', [], { features }), '/nameless/0')
-    // Nobody is to ask the service for what it doesn't know.
+    // The service doesn't know these IDs, so nothing may request them.
     expect(answer.objectIdFieldName).toBeUndefined()
     return answer.features.map(({ attributes }) => attributes!['OBJECTID'])
   }
@@ -64,7 +64,7 @@ it.each([
   ['/districts/10?token=a/b', '/districts/12?token=a/b'],
   ['/districts/10/?f=html&token=1', '/districts/12?f=html&token=1'],
   ['/districts/10#a/b', '/districts/12#a/b'],
-])('has what belongs to %s at %s', (url, related) => {
+])('the records related to %s are at %s', (url, related) => {
   const relationships = [{ id: 2, relatedTableId: 12 }]
   rememberDescription('/districts/10', { fields: [field('NAME', 'String')], relationships })
   expect([relatedUrl(url, 2), relatedUrl(url, 3)]).toEqual([related, ''])

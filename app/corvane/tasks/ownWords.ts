@@ -12,7 +12,7 @@ interface Description extends Described {
   relationships?: { id: number; relatedTableId: number }[] | null
 }
 
-/** What services have said of their layers. */
+/** The descriptions that services have returned for their layers. */
 const descriptions = new Map<string, Description>()
 
 export function rememberDescription(url: string, description: Description | null): void {
@@ -25,22 +25,22 @@ export function descriptionOf(url: string): Description | undefined {
 
 const placeOf = (url: string) => urlToObject(url).path.replace(/\/+$/, '')
 
-/** The address of the table that a relationship leads to, as far as it is known. */
+/** The URL of the table that a relationship leads to; empty if it isn't known. */
 export function relatedUrl(url: string, relationshipId: number | null): string {
   const related = descriptionOf(url)?.relationships?.find(({ id }) => id === relationshipId)
-  // Its parameters, a token maybe, are the service's.
+  // Keep the URL's parameters: they are for the whole service, such as a token.
   return related ? url.replace(/[^/?#]+\/*(?=[?#]|$)/, String(related.relatedTableId)) : ''
 }
 
-/** The field by which a layer's records are told apart; some services keep it to themselves. */
+/** The field that identifies a layer's records. Some services don't reveal it. */
 export function keyIn({ objectIdField, fields }: Description): string | undefined {
   return objectIdField || fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
 }
 
-/** What the page calls one that nobody knows. */
+/** The page's name for an ID field that isn't known. */
 export const usualKey = 'OBJECTID'
 
-/** An answer with the names that the layer's description has for the fields, in whatever letters, and with their types. */
+/** Gives the fields in a response the names and types from the layer's description. Capitalization may differ. */
 export function inOwnNames<Answer extends FeatureSetJSON>(answer: Answer, url: string, key = ''): Answer {
   const description = descriptionOf(url) ?? {}
   const fields = description.fields ?? []
@@ -50,7 +50,7 @@ export function inOwnNames<Answer extends FeatureSetJSON>(answer: Answer, url: s
   return { ...named, features: named.features && valuesByType(named.features, typed) }
 }
 
-/** The same with the records' key, also where the description has none; where the answer has none, each gets one. */
+/** Like `inOwnNames`, but the records always have an ID field, even if the service doesn't return one. */
 export default function inOwnWords(answer: FoundFeatures, url: string): FoundFeatures {
   const description = descriptionOf(url)
   const [first] = answer.features
@@ -65,7 +65,10 @@ export default function inOwnWords(answer: FoundFeatures, url: string): FoundFea
 
 const numbers = new Map<string, Map<string, number>>()
 
-/** By what it says and where it lies, a record is known again. The service knows nothing of these: none is above zero. */
+/**
+ * Gives records IDs. A record with the same attributes and geometry gets the same ID again. IDs are negative, because
+ * the service doesn't know them.
+ */
 function numbered(features: FoundFeatures['features'], place: string): FoundFeatures['features'] {
   const known = numbers.get(place) ?? new Map<string, number>()
   numbers.set(place, known)

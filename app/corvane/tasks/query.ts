@@ -7,7 +7,7 @@ import type TimeExtent from '../TimeExtent'
 import { encodeReference, encodeTime } from './encoding'
 import type StatisticDefinition from './StatisticDefinition'
 
-/** What is asked of a layer: conditions, and how the answer is to look. */
+/** A query of a layer: the conditions, and what to return. */
 export default class Query {
   static SPATIAL_REL_INTERSECTS = 'corvaneSpatialRelIntersects'
   static SPATIAL_REL_CONTAINS = 'corvaneSpatialRelContains'
@@ -21,24 +21,24 @@ export default class Query {
 
   readonly declaredClass: string = 'corvane.tasks.Query'
   where: string | null = null
-  /** Searched for in all text fields. */
+  /** Text to search for in all text fields. */
   text: string | null = null
   objectIds: (number | string)[] | null = null
   geometry: Geometry | null = null
   spatialRelationship: string = Query.SPATIAL_REL_INTERSECTS
   relationParam: string | null = null
-  /** Also what lies within `distance` of the geometry, in `units`. */
+  /** Also finds features within `distance` of the geometry, in `units`. */
   distance: number | null = null
   units: string | null = null
   timeExtent: TimeExtent | null = null
   outFields: string[] | null = null
-  /** Not said, a query task leaves geometries out; a feature layer decides by itself. */
+  /** If null, a query task omits geometries, and a feature layer decides by itself. */
   returnGeometry: boolean | null = null
   outSpatialReference: SpatialReference | SpatialReferenceJSON | null = null
   maxAllowableOffset: number | null = null
   geometryPrecision: number | null = null
   orderByFields: string[] | null = null
-  /** The first record of a page, from 0, and how many make one. */
+  /** The first record of a page, counted from 0, and the size of the page. */
   start: number | null = null
   num: number | null = null
   returnDistinctValues: boolean | null = null
@@ -46,14 +46,14 @@ export default class Query {
   groupByFieldsForStatistics: string[] | null = null
   having: string | null = null
   gdbVersion: string | null = null
-  /** With each feature a mark of its last change, by which an edit tells what it is meant for. */
+  /** Returns each feature's stamp. It changes with every edit, so that the service can detect conflicting edits. */
   returnStamps: boolean | null = null
 
   constructor(values?: Partial<Query>) {
     if (values) Object.assign(this, values)
   }
 
-  /** The request's parameters, with `geometry` in the place of the query's own. */
+  /** The request's parameters. `geometry` replaces the query's own. */
   toJson(geometry: Geometry | null = this.geometry): Record<string, unknown> {
     const { objectIds, outFields, outSpatialReference, outStatistics, timeExtent } = this
     const json: Record<string, unknown> = {
@@ -84,7 +84,7 @@ export default class Query {
       json['inSR'] = encodeReference(geometry.spatialReference)
       json['spatialRel'] = this.spatialRelationship
     }
-    // Services want a condition; without any, all records are meant.
+    // Services require a condition, so use one that all records meet if there is none.
     json['where'] = this.where || (geometry || objectIds?.length || this.text ? undefined : '1=1')
     return Object.fromEntries(Object.entries(json).filter(([, value]) => value != null))
   }

@@ -39,7 +39,7 @@ function line(...path: number[][]): Polyline {
   return new Polyline({ paths: [path], spatialReference: plane })
 }
 
-/** A task that answers what it is asked. */
+/** A task that returns its own parameters as a result. */
 class Finder extends Task {
   constructor(url: string) {
     super(url)
@@ -63,7 +63,7 @@ class Finder extends Task {
 describe('the task base', () => {
   const task = new Finder('http://a.example/find?token=1&x=a%20b')
 
-  it('splits its address and encodes what is set', () => {
+  it('splits its URL, and encodes the parameters that are set', () => {
     expect(task._url).toEqual({ path: 'http://a.example/find', query: { token: '1', x: 'a b' } })
     const record = { a: null, b: undefined, c: 0, d: false, e: 'x', point: new Point(1, 2) }
     const point = { x: 1, y: 2, spatialReference: { wkid: 4326 } }
@@ -71,7 +71,7 @@ describe('the task base', () => {
     expect(task._encode(record, true)).toMatchObject({ point })
   })
 
-  it('normalises geometries, then tells hook, event, callback and caller', async () => {
+  it('normalizes geometries, and then reports the result with an event, a callback, and a promise', async () => {
     const stops = new FeatureSet()
     stops.features = [new Graphic(new Point(190, 1), null, { NAME: 'a' })]
     const [event, callback] = [vi.fn(), vi.fn()]
@@ -83,7 +83,7 @@ describe('the task base', () => {
     expect(callback).toHaveBeenCalledWith(result, 1)
   })
 
-  it('tells an error to everybody once', async () => {
+  it('reports an error once to each listener', async () => {
     const [event, errback] = [vi.fn(), vi.fn()]
     task.on('error', event)
     await expect(task.find({ fail: true }, null, errback)).rejects.toThrow('no way')
@@ -93,7 +93,7 @@ describe('the task base', () => {
 })
 
 describe('the geometry service', () => {
-  it('measures', async () => {
+  it('measures areas, lengths, and distances', async () => {
     const polygon = box(500000, 5500000, 501000, 5501000)
     const measured = vi.fn()
     service.on('areas-and-lengths-complete', measured)
@@ -130,7 +130,7 @@ describe('the geometry service', () => {
     expect(distance).toBeCloseTo(5)
   })
 
-  it('combines and changes shapes', async () => {
+  it('combines, cuts, reshapes, compares, and buffers geometries', async () => {
     const [a, b] = [box(0, 0, 10, 10), box(5, 5, 15, 15)]
     const widthOf = (geometry: Geometry | undefined) => geometry!.getExtent()!.getWidth()
     expect(widthOf(await service.union([a, b]))).toBe(15)
@@ -159,7 +159,7 @@ describe('the geometry service', () => {
     expect(widthOf(buffers[0])).toBeCloseTo(20)
   })
 
-  it('writes and reads coordinates, and reports what it refuses', async () => {
+  it("converts coordinates to text and back, and reports text that it can't read", async () => {
     const [text] = await service.toGeoCoordinateString({
       sr: 4326,
       coordinates: [[13.4, 52.5]],
@@ -180,7 +180,7 @@ describe('the geometry service', () => {
 describe('a query task', () => {
   const cities = new QueryTask(`${services}/server/rest/services/World/MapServer/0`)
 
-  it('asks for features, ids, counts, extents and statistics', async () => {
+  it('queries features, IDs, counts, extents, and statistics', async () => {
     const where = '1=1'
     const query = new Query({
       where,
@@ -209,7 +209,7 @@ describe('a query task', () => {
     expect(Number(features[0]!.attributes['TOP'])).toBeGreaterThanOrEqual(count)
   })
 
-  it('takes no number from an answer that has none', async () => {
+  it('a response without a count or IDs is an error, not a count of 0', async () => {
     const answers = [
       ['{}', null],
       ['null', null],
@@ -225,7 +225,7 @@ describe('a query task', () => {
     vi.restoreAllMocks()
   })
 
-  it('takes an answer without features for none, not for an empty one', async () => {
+  it('a response without a list is an error, not an empty result', async () => {
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{}'))
     await expect(cities.execute(new Query())).rejects.toThrow('can’t be read')
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{}'))
@@ -243,7 +243,7 @@ describe('a query task', () => {
     expect(await related()).toEqual({})
   })
 
-  it('asks on both sides of the date line', async () => {
+  it('finds features on both sides of the date line', async () => {
     const countOf = (geometry: Extent) => cities.executeForCount(new Query({ geometry }))
     const [west, east] = [
       await countOf(new Extent(170, -50, 180, 50)),
@@ -281,7 +281,7 @@ describe('a query task', () => {
 describe('an identify task', () => {
   const states = `${services}/server/rest/services/UnitedStates/MapServer`
 
-  it('says what it wants as services read it', () => {
+  it('encodes its parameters for the service', () => {
     const parameters = new IdentifyParameters()
     expect(parameters.toJson()).toMatchObject({
       layers: 'top',
@@ -310,7 +310,7 @@ describe('an identify task', () => {
     expect(parameters.toJson()['dynamicLayers']).toBe('[{}]')
   })
 
-  it('finds what lies at a place, on every copy of the world', async () => {
+  it('finds the features at a location, on any copy of the world', async () => {
     const task = new IdentifyTask(`${states}?f=html`)
     const complete = vi.fn()
     task.on('complete', complete)

@@ -4,19 +4,19 @@ import { isSameAddress } from '../urlUtils'
 const path = '/server/rest/services/World/GeocodeServer'
 const online = /^(https?:)?\/\/geocode[^/]{0,3}\.orlune\.com\/orlune\/rest\/services\/World\/GeocodeServer/i
 
-/** The geocoding service for the whole world: what it can do is known without asking. */
+/** The geocoding service for the whole world. Its capabilities are known without a request. */
 const worldGeocoder = {
   description: {
     singleLineAddressField: { name: 'SingleLine' },
     capabilities: 'Geocode,ReverseGeocode,Suggest',
   },
 
-  /** The one that this deployment uses. */
+  /** The URL of the service that this deployment uses. */
   get url(): string {
     return config.defaults.geocodeService || `${location.origin}${path}`
   },
 
-  /** Whether an address is the service's, here or online. */
+  /** Whether a URL is that of the service, here or online. */
   isAt(url: string): boolean {
     return online.test(url) || isSameAddress(url, worldGeocoder.url)
   },

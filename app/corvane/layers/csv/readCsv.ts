@@ -9,11 +9,11 @@ import type { FieldJSON } from '../Field'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
 import readRows, { OpenQuote, separatorOf } from './readRows'
 
-/** What a web map says of such a file. */
+/** How a web map describes a CSV file. */
 export interface CsvDescription {
-  /** The file's own guess without it. */
+  /** Detected from the heading by default. */
   columnDelimiter?: string | null
-  /** The columns that tell where a record lies; usual names are found without it. */
+  /** The columns with the coordinates. By default, columns with common names are used. */
   locationInfo?: { latitudeFieldName?: string; longitudeFieldName?: string } | null
   layerDefinition?: LayerDefinitionJSON | null
 }
@@ -23,8 +23,8 @@ const types = { number: 'Double', date: 'Date', text: 'String' }
 const texts: Column = { kind: 'text', read: (cell) => cell || null }
 
 /**
- * The records of a file with comma-separated values as features. What is found in its columns is added to `found`, and
- * holds when the file is read again.
+ * The records of a CSV file as features. What is detected about its columns is added to `found`, and still applies when
+ * the file is read again.
  */
 export default function readCsv(
   text: string,
@@ -32,7 +32,7 @@ export default function readCsv(
   found: Map<string, Column>,
 ): FeatureCollectionJSON {
   const { columnDelimiter, locationInfo, layerDefinition } = description
-  // Names in quotation marks may hold other separators.
+  // Names in quotation marks may contain other separators.
   const separator = columnDelimiter || separatorOf(text.replace(/"[^"]*"/g, ''), separators)
   const [heading = [], ...records] = cellsOf(text, separator)
   const names: string[] = []
@@ -66,7 +66,8 @@ export default function readCsv(
   for (const [index, name] of columns.entries()) {
     const { values } = cells[index]!
     if (values.length) found.set(name, read[index]!)
-    // Numbers that nobody has promised may be post codes this time; the next reading may have numbers again.
+    // Without a declared type, numbers with a leading zero may be postal codes. Read them as text this time only: the
+    // next version of the file may have numbers again.
     if (!given[index]?.type && values.some((cell) => /^0\d+$/.test(cell))) read[index] = texts
   }
   const fields = columns.map((name, index): FieldJSON => {
@@ -77,7 +78,7 @@ export default function readCsv(
     const cell = row[columns[index]!]
     const value = read[index]!.read(cell)
     if (read[index]!.kind === 'date' && value) return readMoment(String(value))
-    // Among numbers that nobody has promised, a later reading may bring a text.
+    // A column that was detected as numbers may contain text in a later version of the file: keep it.
     return value ?? ((!given[index]?.type && cell) || null)
   }
   const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))
@@ -114,7 +115,7 @@ function kindIn(type?: string | null): Kind | undefined {
   return kind === 'number' || kind === 'date' ? kind : 'text'
 }
 
-/** The rows that hold anything. */
+/** The rows that aren't empty. */
 function cellsOf(text: string, separator: string): string[][] {
   try {
     const rows = readRows(text, separator, true).map((row) => row.map((cell) => cell.trim()))

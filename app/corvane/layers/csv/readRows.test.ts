@@ -12,7 +12,7 @@ test.each([
   [`a${wide}b`, wide],
   ['a\tb', ','],
   ['\r\nname\r\na;b', ','],
-])('the heading of %j is cut by %j', (text, separator) => {
+])('the heading of %j is separated by %j', (text, separator) => {
   expect(separatorOf(text, separators)).toBe(separator)
 })
 
@@ -58,13 +58,13 @@ test.each([
 
 test.each([
   'a,b\n1,2\n"3,4\n5,6',
-  // The next mark that could close it belongs to another row.
+  // The next quotation mark that could close it belongs to another row.
   'a,b\n1,2\n"Big" house,4\n"5",6',
-])('a quote that stays open is named by its row: %j', (text) => {
+])('the error for an unclosed quotation mark gives its row: %j', (text) => {
   expect(() => readRows(text, ',')).toThrow('row 3')
 })
 
-test('old encodings are read as well as new ones', () => {
+test('files in UTF-8, UTF-16, and old code pages are decoded', () => {
   const bytes = (...codes: number[]) => new Uint8Array(codes).buffer
   expect(readText(bytes(0xef, 0xbb, 0xbf, 0xc3, 0xa9))).toBe('é')
   expect(readText(bytes(0xe9, 0x80))).toBe('é€')
@@ -73,6 +73,6 @@ test('old encodings are read as well as new ones', () => {
   expect(readText(bytes(0xb3, 0xf3), 'pl-pl')).toBe('łó')
 })
 
-test('the line by which spreadsheets are told the separator is no heading', () => {
+test('the line that tells spreadsheets the separator is removed', () => {
   expect(readText(new TextEncoder().encode('sep=;\r\na;b').buffer)).toBe('a;b')
 })

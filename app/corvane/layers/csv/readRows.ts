@@ -1,6 +1,6 @@
 import { withoutGuard } from 'rules/texts/formula'
 
-/** What cuts a file's heading into the most pieces; of equals, the first. */
+/** The separator that splits a file's heading into the most columns. If several do, the first of them. */
 export function separatorOf(text: string, separators: string[]): string {
   const heading = /[^\r\n]+/.exec(text)?.[0] ?? ''
   const pieces = (separator: string) => heading.split(separator).length
@@ -15,9 +15,8 @@ export class OpenQuote extends Error {
 }
 
 /**
- * The rows of a table of separated values, the heading first and empty lines left out. Cells come without the blanks
- * and the quotation marks around them; in quotation marks they may hold separators, line breaks and doubled marks;
- * single ones, too, unless `isStrict`.
+ * Reads the rows of separated values, the heading first, without empty lines. Cells are trimmed and lose their quotes.
+ * Quoted cells may contain separators, line breaks, and doubled quotes; single ones, too, unless `isStrict`.
  */
 export default function readRows(text: string, separator: string, isStrict = false): string[][] {
   const cut = separator.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
@@ -33,7 +32,7 @@ export default function readRows(text: string, separator: string, isStrict = fal
     if (opening.test(text)) {
       closing.lastIndex = opening.lastIndex
       let marks = closing.exec(text)
-      // An even number of them are marks within the cell.
+      // An even number of quotation marks belongs to the cell's text.
       while (marks && marks[1]!.length % 2 === 0) marks = closing.exec(text)
       const cell = marks && text.slice(opening.lastIndex, marks.index + marks[1]!.length - 1)
       if (cell == null || isOpen(cell, isStrict)) throw new OpenQuote(rows.length + 1)
@@ -53,6 +52,6 @@ export default function readRows(text: string, separator: string, isStrict = fal
 function isOpen(cell: string, isStrict: boolean): boolean {
   if (!cell.includes('"')) return false
   if (isStrict) return cell.replaceAll('""', '').includes('"')
-  // Where a line breaks behind a mark that closes, other rows follow.
+  // A line break after a closing quotation mark means that the following rows were read into this cell.
   return cell.split('"').some((piece, index) => index % 2 && /[\r\n]/.test(piece))
 }

@@ -1,6 +1,6 @@
 import { locale } from 'toolkit/locale'
 
-/** What old programs write in other languages than those of western Europe. */
+/** The code pages of old programs, for languages other than those of western Europe. */
 const codePages: Record<string, string> = {
   cs: 'windows-1250',
   hr: 'windows-1250',
@@ -28,12 +28,12 @@ const codePages: Record<string, string> = {
   'zh-tw': 'big5',
 }
 
-/** Bytes that hold the names of all columns. */
+/** The names of all columns are within this many bytes. */
 const heading = 10_000
 
 /**
- * A file's words, whatever program saved it: old ones write a code page, that of the reader's language if the names
- * that the file is known to begin with don't tell another.
+ * Decodes a file's text, whatever program saved it. Old programs use code pages: that of the reader's language is
+ * assumed, unless more of the known column `names` appear with another one.
  */
 export default function readText(data: ArrayBuffer, language = locale.current, names: string[] = []): string {
   return decode(data, language, names).replace(/^sep=.\r?\n/i, '')

@@ -24,19 +24,19 @@ import Panorama from './Panorama'
 import partAround, { type Spot } from './partAround'
 import Sheet from './Sheet'
 
-/** What a drawing asks of its layer. */
+/** What a drawing needs from its layer. */
 export interface Drawn {
   _shownRenderer: Renderer | null
   timeInfo: TimeInfo | null
   _getSymbol(graphic: Graphic): MapSymbol | null
 }
 
-/** With more coordinates than this, a layer is drawn as a picture. */
+/** A layer with more coordinates than this is drawn as an image. */
 const crowd = 2000
 
 /**
- * The graphics of one layer on canvases. Few are drawn exactly, anew for each frame. Of many there is a picture that
- * follows the map; what has a transform of its own then lies on a canvas above.
+ * Draws the graphics of one layer on canvases. A few graphics are redrawn exactly for each frame. Many are drawn as an
+ * image that moves with the map; graphics with a transform are then drawn on a canvas above it.
  */
 export default class Drawing {
   readonly element = document.createElement('div')
@@ -45,18 +45,18 @@ export default class Drawing {
   #shapes = new Set<DrawnShape>()
   #coordinates = 0
   #looks = new Looks(() => this.restyleAll())
-  /** What is drawn anew for each frame. */
+  /** The canvas that is redrawn for each frame. */
   #sheet = new Sheet()
   #panorama: Panorama
-  /** Tells the engine whether something is still to be drawn. */
+  /** Tells the engine whether the drawing is still incomplete. */
   #source = new Source({})
   #moved = new Set<DrawnShape>()
-  /** Back in their place, but perhaps not in the picture yet. */
+  /** Shapes whose transform was removed, but which the image may not show yet. */
   #landed = new Set<DrawnShape>()
   #isStale = true
-  /** What the renderer's sizes go by, 0 when the map's scale doesn't matter. */
+  /** The map scale that the renderer's sizes depend on, or 0 if they don't. */
   #scale = 0
-  /** Whom the shapes have their looks from. */
+  /** The renderer that the shapes' looks come from. */
   #renderer: Renderer | null = null
 
   constructor(
@@ -111,14 +111,14 @@ export default class Drawing {
     this.redraw()
   }
 
-  /** Takes a graphic's geometry anew. */
+  /** Updates the shape after the graphic's geometry has changed. */
   reshape(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape) return
     const old = shape.spot
     this.#coordinates -= shape.size
     this.#takeGeometry(shape)
-    // What is moved isn't in the picture.
+    // Shapes with a transform aren't part of the image.
     if (this.#moved.has(shape)) this.#change()
     else {
       this.#touch(old)
@@ -126,7 +126,7 @@ export default class Drawing {
     }
   }
 
-  /** Takes what a graphic looks like anew, also when only the inside of its symbol was changed. */
+  /** Updates a graphic's look, even if only properties of its symbol have changed. */
   restyle(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape) return
@@ -142,7 +142,7 @@ export default class Drawing {
     this.redraw()
   }
 
-  /** The map's coordinate system is another one. */
+  /** Updates all shapes after the map's coordinate system has changed. */
   reshapeAll(): void {
     this.#coordinates = 0
     for (const shape of this.#shapes) this.#takeGeometry(shape)
@@ -166,14 +166,14 @@ export default class Drawing {
     this.#touch(shape)
   }
 
-  /** Has a place drawn anew. */
+  /** Has an area redrawn. */
   #touch(spot: Spot): void {
     this.#panorama.touch(spot)
     this.#change()
   }
 
   #change(): void {
-    // The engine is told once for all that changes until it draws.
+    // Notify the engine only once for all changes before it draws.
     if (!this.#isStale) this.engineLayer.changed()
     this.#isStale = true
   }
@@ -198,7 +198,7 @@ export default class Drawing {
     const place = placeOf(frame, pixel)
     const found: { graphic: Graphic; isUnder: boolean; isThin: boolean }[] = []
     for (const shape of this.#shapes) {
-      // It is found as it was drawn last.
+      // Test the look that was drawn last, even if the scale has changed since.
       if (shape.look === undefined) this.dress(shape)
       const { graphic, kind, look } = shape
       if (!graphic.visible || !isHit(shape, frame, pixel, place)) continue
@@ -214,7 +214,7 @@ export default class Drawing {
 
   // The frames
 
-  /** What the map shows now, or where it stands otherwise. */
+  /** The frame of a view, by default of the map's current one. */
   frame(viewState?: ViewState): Frame {
     const map = this.map()
     const world = map?.wrapAround180 ? worldWidth(map.spatialReference) : 0
@@ -238,7 +238,7 @@ export default class Drawing {
     const isMoving = viewHints.some((hint) => hint > 0)
     if (this.#coordinates > crowd || (renderer?.isPicture && this.#shapes.size)) {
       const isReady = this.#panorama.show(frame, this.frame(this.map()?._target), isMoving)
-      // A layer that has just become a crowd shows what it had until then.
+      // If the layer has just exceeded `crowd`, the sheet stays until the first image is ready.
       if (!this.#panorama.isBehind) this.#landed.clear()
       if (isReady) this.#drawAlone(frame, new Set([...this.#moved, ...this.#landed]))
       else this.#sheet.place(frame)
@@ -252,7 +252,7 @@ export default class Drawing {
     return this.element
   }
 
-  /** With each observation that comes or goes, another one may be the latest. */
+  /** Updates symbols: adding or removing an observation can change which one is the latest. */
   #tellApart(renderer: Renderer | null): void {
     if (!(renderer instanceof TemporalRenderer)) return
     const graphics = [...this.#shapes].map(({ graphic }) => graphic)
@@ -267,7 +267,7 @@ export default class Drawing {
       const shown = [...shapes].filter(
         (shape) => shape.graphic.visible && this.dress(shape) && shape.isIn(frame),
       )
-      // Transforms count from the map's own corner.
+      // Transforms are relative to the map's top left corner, so the canvas has to start there.
       const part = this.#moved.size ? frame : partAround(shown, frame)
       sheet.begin(frame, part)
       const painter = new Painter(sheet.context, part, false)
@@ -276,7 +276,7 @@ export default class Drawing {
     sheet.place(frame)
   }
 
-  /** Gives a shape its look; false when it has none. */
+  /** Determines a shape's look. Returns false if it has none. */
   dress(shape: DrawnShape): boolean {
     if (shape.look === undefined || shape.scale !== this.#scale) {
       shape.scale = this.#scale
@@ -284,7 +284,7 @@ export default class Drawing {
       try {
         shape.look = this.#lookFor(shape.graphic)
       } catch (error) {
-        // One feature that can't be drawn leaves the map and the others as they are.
+        // A feature that can't be drawn must not affect the map or other features.
         shape.look = null
         console.error('A graphic has no symbol that can be drawn.', error)
       }
@@ -296,7 +296,7 @@ export default class Drawing {
     const symbol = this.layer._getSymbol(graphic)
     if (!symbol) return null
     const renderer = this.layer._shownRenderer?.partFor(graphic)
-    // A symbol of another origin, such as that of a selection, stays as it is.
+    // Symbols that aren't the renderer's, such as that of a selection, are drawn unchanged.
     if (!renderer || symbol !== renderer.getSymbol(graphic)) return this.#looks.get(symbol)
     const look = this.#looks.get(symbol, renderer.getVisuals(graphic, this.#scale))
     if (renderer.type === 'heatmap') takeHeat(look, renderer as HeatmapRenderer)

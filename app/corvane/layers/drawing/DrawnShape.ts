@@ -14,7 +14,7 @@ import type { Matrix, Pixel } from './matrix'
 import type { Spot } from './partAround'
 import ShapeNode from './ShapeNode'
 
-/** What can be moved on the screen apart from its geometry. */
+/** Something that can be moved on the screen without changing its geometry. */
 export interface Movable {
   getTransform(): Matrix | null
   setTransform(transform: Partial<Matrix> | null): this
@@ -22,7 +22,7 @@ export interface Movable {
   getEventSource(): ShapeNode
 }
 
-/** What a graphic is on the map: its coordinates in the map's system, its look, and its place in the order. */
+/** A graphic as it's drawn: its coordinates in the map's system, its look, and its place in the drawing order. */
 export default class DrawnShape implements Movable {
   kind: 'places' | 'lines' | 'areas' = 'places'
   /** Coordinates one after the other, x before y. */
@@ -33,14 +33,14 @@ export default class DrawnShape implements Movable {
   ymin = Number.NaN
   xmax = Number.NaN
   ymax = Number.NaN
-  /** Worked out when it is needed. */
+  /** Determined when it is first needed. */
   look: Look | null | undefined
   /** The scale that the look is for, 0 for all. */
   scale = 0
-  /** The places of its dots, for each of their colours. */
+  /** The coordinates of its dots, a list for each color. */
   dots: number[][] | null = null
   transform: Matrix | null = null
-  /** The points of a multipoint that somebody took hold of. */
+  /** The markers of a multipoint that can be moved separately, created when they are first requested. */
   children: (ShapeChild | undefined)[] | null = null
   #node: ShapeNode | null = null
 
@@ -49,7 +49,7 @@ export default class DrawnShape implements Movable {
     readonly drawing: Drawing,
   ) {}
 
-  /** Takes the geometry, in the map's system. */
+  /** Sets the geometry, which must be in the map's coordinate system. */
   take(geometry: Geometry | null): void {
     this.children = this.dots = null
     const [kind, parts] = partsOf(geometry)
@@ -73,20 +73,20 @@ export default class DrawnShape implements Movable {
     this.ymax = ymax
   }
 
-  /** Where it is drawn now, whatever becomes of it. */
+  /** Where the shape is drawn now. Later changes to the shape don't affect the result. */
   get spot(): Spot {
     const { xmin, ymin, xmax, ymax, look } = this
     return { xmin, ymin, xmax, ymax, reachIn: () => look?.reach ?? 0 }
   }
 
-  /** How many pixels beside its geometry it may be drawn in a frame. */
+  /** How many pixels beyond its geometry the shape may be drawn in a frame. */
   reachIn({ width, height }: Frame): number {
     const reach = this.look?.reach ?? 0
-    // Nobody moves a shape farther than from one end of the map to the other.
+    // A shape is moved at most from one end of the map to the other.
     return this.transform || this.children ? reach + width + height : reach
   }
 
-  /** Whether it may show between the frame's top and bottom. */
+  /** Whether it may be visible between the frame's top and bottom. */
   isIn({ y, resolution, height }: Frame): boolean {
     if (!(this.xmin <= this.xmax)) return false
     if (this.transform || this.children) return true
@@ -98,7 +98,9 @@ export default class DrawnShape implements Movable {
     return this.transform
   }
 
-  /** Pixels of the map; missing parts are those of the identity, null puts the shape back on its place. */
+  /**
+   * Sets a transform in the map's pixels. Missing values are those of the identity matrix; null puts the shape back.
+   */
   setTransform(transform: Partial<Matrix> | null): this {
     this.drawing.transform(this, transform)
     return this
@@ -114,7 +116,7 @@ export default class DrawnShape implements Movable {
     return this
   }
 
-  /** What stands for the element that a shape would have. */
+  /** A substitute for the DOM element that the shape doesn't have. */
   getEventSource(): ShapeNode {
     return (this.#node ??= new ShapeNode(this, this.drawing))
   }
@@ -125,19 +127,19 @@ export default class DrawnShape implements Movable {
     return cornersOf(this, this.drawing.frame())
   }
 
-  /** The single marker of a multipoint. */
+  /** One marker of a multipoint, or null if there is none with that index. */
   child(index: number): ShapeChild | null {
     if (this.graphic.geometry?.type !== 'multipoint' || index * 2 >= (this.parts[0]?.length ?? 0)) return null
     this.children ??= []
     return (this.children[index] ??= new ShapeChild(this, index))
   }
 
-  /** Which marker of a multipoint lies under a pixel of the map, -1 for none. */
+  /** The index of the multipoint's marker at a pixel of the map, or -1. */
   indexAt(pixel: Pixel): number {
     return this.drawing.dress(this) ? markerAt(this, this.drawing.frame(), pixel) : -1
   }
 
-  /** How many pixels beside its own place each drawn copy lies on a map that repeats the world. */
+  /** On a map that repeats the world, how many pixels each visible copy is from the original. */
   get _wrapOffsets(): number[] {
     const frame = this.drawing.frame()
     return copiesIn(frame, this.xmin, this.xmax, this.look?.reach ?? 0).map(

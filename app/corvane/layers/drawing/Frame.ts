@@ -1,21 +1,21 @@
 import type EngineMap from 'ol/Map'
 import type { Pixel } from './matrix'
 
-/** What of the world a canvas shows, and in how many pixels. */
+/** The part of the world that a canvas shows, and its size in pixels. */
 export interface Frame {
-  /** The middle, in map units. */
+  /** The center, in map units. */
   x: number
   y: number
   resolution: number
   width: number
   height: number
-  /** Device pixels for one of the page's. */
+  /** Device pixels per CSS pixel. */
   ratio: number
-  /** Map units around the world, 0 where it doesn't repeat. */
+  /** The width of the world in map units, or 0 if the map doesn't repeat it. */
   world: number
 }
 
-/** A part of a frame, or of a canvas, in its pixels. */
+/** A part of a frame in CSS pixels, or of a canvas in device pixels. */
 export interface Rectangle {
   x: number
   y: number
@@ -23,7 +23,7 @@ export interface Rectangle {
   height: number
 }
 
-/** What a map shows now. */
+/** The frame that a map shows now. */
 export function frameOf(engineMap: EngineMap | null, world: number): Frame {
   const [width = 0, height = 0] = engineMap?.getSize() ?? []
   const { center = [0, 0], resolution = 1 } = engineMap?.getView().getState() ?? {}
@@ -47,12 +47,14 @@ export function pixelOf({ x, y, resolution, width, height }: Frame, px: number, 
   return { x: width / 2 + (px - x) / resolution, y: height / 2 - (py - y) / resolution }
 }
 
-/** Map units of a pixel. */
+/** Converts a pixel to map coordinates. */
 export function placeOf({ x, y, resolution, width, height }: Frame, pixel: Pixel): Pixel {
   return { x: x + (pixel.x - width / 2) * resolution, y: y - (pixel.y - height / 2) * resolution }
 }
 
-/** How far, in map units, the copies lie that show something between `xmin` and `xmax` in the frame. */
+/**
+ * The offsets, in map units, of the copies of the world in which something between `xmin` and `xmax` is in the frame.
+ */
 export function copiesIn(frame: Frame, xmin: number, xmax: number, reach: number): readonly number[] {
   const half = (frame.width / 2 + reach) * frame.resolution
   const [left, right] = [frame.x - half, frame.x + half]

@@ -9,30 +9,30 @@ import type Layer from '../layer'
 import type { Movable } from './DrawnShape'
 import { asMatrix, type Pixel } from './matrix'
 
-/** What a pointer can take hold of, and is told what becomes of it. */
+/** Something that the pointer can drag, with callbacks for each step. */
 export interface Grip {
-  /** Follows the pointer; none for a drag that does something else. */
+  /** Moves with the pointer. Null if the drag does something else. */
   readonly shape: Movable | null
-  /** The pointer's look over it. */
+  /** The CSS cursor while the pointer is over it. */
   readonly cursor: string
   enter?(event: MapPointerEvent): void
   leave?(event: MapPointerEvent): void
   press(event: MapPointerEvent): void
-  /** Before the first move. */
+  /** Called before the first move. */
   startMove(event: MapPointerEvent): void
-  /** The shape has followed; `dx` and `dy` are pixels since the last time. */
+  /** Called after the shape has moved; `dx` and `dy` are the pixels since the last call. */
   move(event: MapPointerEvent, dx: number, dy: number): void
   release(event: MapPointerEvent): void
 }
 
-/** Pixels from the middle of what a finger hits. */
+/** How far from its center, in pixels, a touch can hit a small target. */
 const finger = 22
-/** Pixels around a finger that count as if it were there. */
+/** How many pixels around a touch are also searched for graphics. */
 const beside = 14
 
 /**
- * Lets the pointer drag what is drawn while the map stays. The drag lasts until release, also outside the map.
- * Only a shape's transform changes, never the geometry.
+ * Lets the user drag graphics without moving the map. A drag lasts until release, even outside the map. It only changes
+ * a shape's transform, never the geometry.
  */
 export default class GraphicDragging {
   #handle: Handle
@@ -54,7 +54,7 @@ export default class GraphicDragging {
     )
   }
 
-  /** Ends a drag where it is. */
+  /** Ends a drag in progress at the pointer's last position. */
   destroy(): void {
     this.#handle.remove()
     if (this.#last) this.#release(this.#last)
@@ -84,7 +84,7 @@ export default class GraphicDragging {
   #drag(event: MapPointerEvent, grip: Grip): void {
     if (!this.#isMoving) grip.startMove(event)
     this.#isMoving = true
-    // Whoever heard of it may have ended the drag.
+    // `startMove` may have ended the drag.
     if (grip !== this.#held) return
     const [from, to] = [(this.#last ?? event).screenPoint, event.screenPoint]
     const [dx, dy] = [to.x - from.x, to.y - from.y]
@@ -101,13 +101,13 @@ export default class GraphicDragging {
     const grip = this.#held
     if (!grip) return
     this.#held = this.#last = null
-    // The map is not told of a click on what was taken hold of.
+    // Keep the map from reporting a click on what was dragged.
     event.preventDefault()
     grip.release(event)
   }
 }
 
-/** The nearest of small things to the pointer, as far as `reach` pixels; a finger reaches farther. */
+/** The thing nearest to the pointer within `reach` pixels, or within more for touch. */
 export function nearest<T extends { place: Pixel | null }>(
   things: Iterable<T>,
   { mapPoint, pointerType }: MapPointerEvent,
@@ -129,7 +129,7 @@ export function nearest<T extends { place: Pixel | null }>(
   return found
 }
 
-/** What a pointer means of a layer, the topmost first; a finger is broader than a mouse. */
+/** A layer's graphics under the pointer, the topmost first. For touch, graphics close by follow. */
 export function graphicsUnder(event: MapPointerEvent, layer: Layer | null): Graphic[] {
   if (!layer?.getMap()) return []
   const { x, y } = event.screenPoint

@@ -9,25 +9,22 @@ import type { Box } from './paths'
 import { markCanvas } from './pixels'
 import { useStroke } from './strokes'
 
-/** Shapes of more pixels are cut off around the canvas. */
+/** Shapes larger than this many pixels are clipped to the canvas and a margin around it. */
 const vast = 20_000
 
-/** Draws shapes, and their copies around the world, on a canvas that shows a frame. */
+/** Draws shapes, and their copies if the map repeats the world, on a canvas that shows a frame. */
 export default class Painter {
-  /** Whether the canvas counts in its own pixels, as stamps want it. */
+  /** Whether the context currently uses device pixels, which stamps need. */
   #isPlain = false
 
-  /**
-   * With `stamps`, marks come from finished pictures, which is many times faster and shifts them by up to half
-   * a device pixel.
-   */
+  /** With `stamps`, marks are finished images: many times faster, but moved by up to half a device pixel. */
   constructor(
     private context: CanvasRenderingContext2D,
     private frame: Frame,
     private stamps: boolean,
   ) {}
 
-  /** Of a large shape, the area and its outline can be drawn one after the other. */
+  /** `look` can be only a part of the shape's look, to draw the fill and outline of a large shape separately. */
   paint(shape: DrawnShape, look = shape.look): void {
     if (!look || !shape.isIn(this.frame)) return
     for (const shift of copiesIn(this.frame, shape.xmin, shape.xmax, shape.reachIn(this.frame))) {
@@ -86,7 +83,7 @@ export default class Painter {
     context.stroke()
   }
 
-  /** Canvases lose their exactness, and get lost in dashes, far beyond their edges. */
+  /** Clips the shape first. Far beyond their edges, canvases draw inexactly, and dashes can take forever. */
   #paintVast({ kind, parts }: DrawnShape, { fill, stroke }: Look, shift: number): void {
     const { context, frame } = this
     const isArea = kind === 'areas'
@@ -100,7 +97,7 @@ export default class Painter {
     useStroke(context, stroke)
     const period = stroke.dashes.reduce((sum, length) => sum + length, 0)
     for (const { part, start } of parts.flatMap((part) => clipLine(part, box, isArea))) {
-      // Dashes stay on their place when another run of the line shows.
+      // Keep the dashes in place when another part of the line comes into view.
       context.lineDashOffset = period ? (start / frame.resolution) % period : 0
       context.beginPath()
       trace(context, frame, part, shift, false)
@@ -125,13 +122,13 @@ function isVast({ xmin, ymin, xmax, ymax }: DrawnShape, { resolution }: Frame): 
   return Math.max(xmax - xmin, ymax - ymin) > vast * resolution
 }
 
-/** What a frame shows of a copy of the world, in map units and with a rim in pixels. */
+/** The part of a copy of the world that a frame shows, in map units, extended by `rim` pixels. */
 function boxAround({ x, y, resolution, width, height }: Frame, shift: number, rim: number): Box {
   const [dx, dy] = [(width / 2 + rim) * resolution, (height / 2 + rim) * resolution]
   return [x - shift - dx, y - dy, x - shift + dx, y + dy]
 }
 
-/** Leaves out what would fall on the same pixel. */
+/** Adds a line to the path, without points that would fall on the same pixel. */
 function trace(
   context: CanvasRenderingContext2D,
   frame: Frame,

@@ -4,36 +4,38 @@ import paintShapes from './paintShapes'
 import partAround, { partOf, roomAround, type Spot } from './partAround'
 import Sheet from './Sheet'
 
-/** Pixels of the largest picture; each takes four bytes. */
+/** The largest number of pixels in an image. Each takes four bytes. */
 const largest = 8e6
-/** A moving map gets a new picture when this many times its width or height would no longer be covered. */
+/** While the map moves, a new image is started when the current one covers less than this many times its size. */
 const foresight = 1.2
-/** Milliseconds of a frame that drawing may take. A moving map needs most of them itself. */
+/** Milliseconds of each frame that drawing may take. A moving map needs most of them itself. */
 const shares = { moving: 6, resting: 16 }
-/** Pixels around a small picture in which its shapes may grow or move. */
+/** Pixels around a small image in which its shapes can grow or move. */
 const leeway = 50
-/** So many places are mended at once; where more change, a new picture is sooner there. */
+/** If more areas than this change, a new image is faster than repairing the current one. */
 const mendable = 10
-/** Coordinates that are drawn at once to mend one. */
+/** The most coordinates that are redrawn at once to repair an image. */
 const patch = 5000
 
-/** A canvas that isn't shown any more. To get memory for another takes longer than to draw on it. */
+/**
+ * A canvas that is no longer shown. It's reused, because allocating memory for another takes longer than drawing on it.
+ */
 let spare: Sheet | null = null
 
 interface Picture {
   sheet: Sheet
-  /** What is still to be drawn, none on a finished picture. */
+  /** The drawing in progress; null if the image is finished. */
   work: Generator<void> | null
-  /** Where something has changed that it doesn't show yet; null when that is too much to mend it. */
+  /** Areas with changes that the image doesn't show yet; null if there are too many to repair. */
   spots: Set<Spot> | null
-  /** Only a new picture will show all changes. */
+  /** Whether only a new image will show all changes. */
   isStale: boolean
 }
 
 /**
- * The picture of many shapes: twice as wide and high as the map, it moves along with it. The next one is drawn a
- * little in each frame, for where the map is going, and takes its place when it is finished. A few shapes that
- * change are mended at once.
+ * An image of many shapes, twice as wide and high as the map, that moves with it. The next image is drawn for the view
+ * that the map is moving to, a little in each frame, and replaces the current one when it is finished. If only a few
+ * shapes change, the image is repaired at once.
  */
 export default class Panorama {
   #shown: Picture | null = null
@@ -41,7 +43,7 @@ export default class Panorama {
   #isMoving = false
   #timer = 0
 
-  /** `isIn` tells whether a shape belongs in the picture, and gives it its look. */
+  /** `isIn` returns whether a shape belongs in the image, and determines its look. */
   constructor(
     private parent: HTMLElement,
     private shapes: () => ReadonlySet<DrawnShape>,
@@ -49,17 +51,17 @@ export default class Panorama {
     private whenDone: () => void,
   ) {}
 
-  /** Whether a picture is being drawn. */
+  /** Whether an image is being drawn. */
   get isBusy(): boolean {
     return !!this.#next?.work
   }
 
-  /** Whether the picture lacks changes that the next one will show. */
+  /** Whether the image lacks changes that only the next one will show. */
   get isBehind(): boolean {
     return !!this.#shown?.isStale
   }
 
-  /** All has to be drawn anew. */
+  /** Marks everything as changed. */
   expire(): void {
     for (const picture of this.#pictures) {
       picture.isStale = true
@@ -67,7 +69,7 @@ export default class Panorama {
     }
   }
 
-  /** Something has changed at a place. */
+  /** Marks an area as changed. */
   touch(spot: Spot): void {
     for (const picture of this.#pictures) {
       picture.spots?.add(spot)
@@ -89,7 +91,7 @@ export default class Panorama {
     spare = null
   }
 
-  /** Shows the picture in a frame of the map, and sees to it that there is one for its goal; false until the first. */
+  /** Positions the image for a frame, and starts a new one if `goal` needs it. Returns false until there is one. */
   show(frame: Frame, goal: Frame, isMoving: boolean): boolean {
     this.#isMoving = isMoving
     const next = this.#next
@@ -105,14 +107,14 @@ export default class Panorama {
     return [this.#shown, this.#next].filter((picture) => !!picture)
   }
 
-  /** Whether the newest picture is, or will be, what the goal needs. */
+  /** Whether the newest image, even if unfinished, is good enough for `goal`. */
   #serves(goal: Frame): boolean {
     const picture = this.#next ?? this.#shown
     if (!picture) return false
     const { sheet, work, isStale } = picture
     const drawn = sheet.drawn!
     const isSharp = drawn.resolution === goal.resolution && drawn.ratio === goal.ratio
-    // A picture under way is finished first: where much changes there would never be one otherwise.
+    // Finish an image in progress first: with frequent changes, there would never be a finished one otherwise.
     if (work) return this.#isMoving || isSharp
     if (isStale) return false
     if (isSame(drawn, widened(goal))) return true
@@ -145,7 +147,7 @@ export default class Panorama {
       all.reach = Math.max(all.reach, shape.reachIn(frame))
     }
     const tight = partAround([{ ...all, reachIn: () => all.reach + leeway }], frame)
-    // A canvas that keeps its size is ready sooner.
+    // A canvas that keeps its size is ready sooner, so use a smaller one only if it saves a lot.
     const part = 8 * tight.width * tight.height > frame.width * frame.height ? frame : tight
     sheet.begin(frame, part)
     const { width, height } = sheet.canvas
@@ -160,7 +162,7 @@ export default class Panorama {
       try {
         isDone = !!next.work!.next().done
       } catch (error) {
-        // What is drawn by now is better than a picture that never comes.
+        // Show what has been drawn so far, rather than an image that never finishes.
         isDone = true
         console.error('Some graphics could not be drawn.', error)
       }
@@ -183,7 +185,7 @@ export default class Panorama {
     this.#next = null
   }
 
-  /** Draws the places anew at which something has changed, if that is soon done. */
+  /** Redraws the areas that have changed, unless that would take too long. */
   #mend(picture: Picture): void {
     const { sheet, spots } = picture
     picture.spots = new Set()
@@ -191,7 +193,7 @@ export default class Panorama {
     const frame = sheet.drawn!
     const rooms = new Map<string, Rectangle>()
     for (const spot of spots) {
-      // A shape that got a new look reaches as far as that.
+      // Update the shape's look first, because it determines how far the shape reaches.
       if ('look' in spot) this.isIn(spot as DrawnShape)
       const room = roomAround([spot], frame)
       if (room.width && room.height) rooms.set(Object.values(room).join(), room)
@@ -222,11 +224,11 @@ export default class Panorama {
   }
 }
 
-/** Twice as wide and high, as far as memory allows. */
+/** Up to twice as wide and high, as far as memory allows. */
 function widened(frame: Frame): Frame {
   const pixels = frame.width * frame.height * frame.ratio ** 2
   const factor = Math.max(1, Math.min(2, Math.sqrt(largest / pixels)))
-  // Whole pixels on every side keep the picture sharp.
+  // Whole pixels on every side keep the image sharp.
   const more = (length: number) => length + 2 * Math.round((length * (factor - 1)) / 2)
   return { ...frame, width: more(frame.width), height: more(frame.height) }
 }

@@ -1,7 +1,7 @@
 import type Drawing from './Drawing'
 import type DrawnShape from './DrawnShape'
 
-/** A shape on a canvas has no element; this offers what is asked of one. */
+/** Offers what callers need from a DOM element, because a shape on a canvas has none. */
 export default class ShapeNode {
   /** `cursor` shows while the pointer is over the shape. */
   readonly style = { cursor: '' }
@@ -11,7 +11,7 @@ export default class ShapeNode {
     private drawing: Drawing,
   ) {}
 
-  /** The room that it takes on the page's window. */
+  /** The shape's bounding box in the browser window. */
   getBoundingClientRect(): DOMRect {
     const corners = this.shape.getTransformedBoundingBox()
     const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]

@@ -1,15 +1,15 @@
 import { type Frame, pixelOf, type Rectangle } from './Frame'
 import type { Box } from './paths'
 
-/** A canvas of a layer, with the frame that was drawn on it last; it is about as large as what is drawn there. */
+/** A layer's canvas and the frame that was drawn on it last. It's only about as large as what is drawn there. */
 export default class Sheet {
   readonly canvas = document.createElement('canvas')
   readonly context: CanvasRenderingContext2D
   drawn: Frame | null = null
-  /** What the canvas itself holds of the frame. */
+  /** The part of the frame that the canvas covers. */
   part: Frame | null = null
 
-  /** A plain one is drawn by the processor, at a time that can be chosen and measured. */
+  /** With `isPlain`, the CPU draws the canvas, so that drawing happens at a known time and can be measured. */
   constructor(isPlain = false) {
     this.context = this.canvas.getContext('2d', { willReadFrequently: isPlain })!
     this.canvas.width = this.canvas.height = 0
@@ -17,12 +17,12 @@ export default class Sheet {
       'position: absolute; left: 0; top: 0; transform-origin: 0 0; pointer-events: none'
   }
 
-  /** Clears the canvas for the part of a frame in which something lies. */
+  /** Clears the canvas, and fits it to the part of a frame that has content. */
   begin(frame: Frame, part: Frame): void {
     const { canvas, context } = this
     const [width, height] = [Math.round(part.width * part.ratio), Math.round(part.height * part.ratio)]
     context.setTransform(1, 0, 0, 1, 0, 0)
-    // To get memory for a new size takes longer than to clear one that is a little too large.
+    // Allocating memory for a new size takes longer than clearing a canvas that is a little too large.
     const isFit = canvas.width >= width && canvas.height >= height
     if (isFit && canvas.width * canvas.height <= 2 * width * height)
       context.clearRect(0, 0, canvas.width, canvas.height)
@@ -36,16 +36,16 @@ export default class Sheet {
     this.part = part
   }
 
-  /** Draws now what the canvas has only taken note of so far. */
+  /** Makes the browser execute drawing commands that it has only recorded so far. */
   flush(): void {
     try {
       this.context.getImageData(0, 0, 1, 1)
     } catch {
-      // With a picture of another server on it, it can't be read; it is drawn when it is shown.
+      // A canvas with an image from another server can't be read. It is drawn when it is shown.
     }
   }
 
-  /** Where a part of the drawn frame lies on the canvas, in its own pixels; null when some of it lies beside. */
+  /** Converts a part of the drawn frame to canvas pixels. Null if the canvas doesn't cover all of it. */
   regionOf({ x, y, width, height }: Rectangle): Rectangle | null {
     const { drawn, part } = this
     if (!drawn || !part) return null
@@ -57,31 +57,31 @@ export default class Sheet {
     return { x: x1, y: y1, width: x2 - x1, height: y2 - y1 }
   }
 
-  /** Gives the canvas's memory back until it is drawn on again. */
+  /** Frees the canvas's memory until it is drawn on again. */
   release(): void {
     if (!this.drawn) return
     this.canvas.width = this.canvas.height = 0
     this.drawn = this.part = null
   }
 
-  /** Moves the finished picture to where it belongs in another frame. */
+  /** Positions the finished image for another frame. */
   place(frame: Frame): void {
     const { part } = this
     if (!part) return
     const scale = part.resolution / frame.resolution
     const x = frame.width / 2 + across(part, frame) / frame.resolution - (part.width / 2) * scale
     const y = frame.height / 2 - (part.y - frame.y) / frame.resolution - (part.height / 2) * scale
-    // Between two pixels a picture gets blurred.
+    // Align with whole pixels, or the image gets blurred.
     const at = (length: number) => (scale === 1 ? Math.round(length * frame.ratio) / frame.ratio : length)
     const isThere = scale === 1 && !at(x) && !at(y)
     this.canvas.style.transform = isThere ? '' : `matrix(${scale}, 0, 0, ${scale}, ${at(x)}, ${at(y)})`
   }
 
-  /** Whether the picture still fills a frame. */
+  /** Whether the image still fills a frame. */
   covers(frame: Frame): boolean {
     const { drawn } = this
     if (!drawn) return false
-    // A thousandth of a pixel is no gap.
+    // Ignore gaps of up to a thousandth of a pixel.
     const most = 1e-3 * frame.resolution
     const x = (drawn.width * drawn.resolution - frame.width * frame.resolution) / 2 + most
     const y = (drawn.height * drawn.resolution - frame.height * frame.resolution) / 2 + most
@@ -89,7 +89,7 @@ export default class Sheet {
   }
 }
 
-/** How far a picture lies beside a frame. A world that goes round looks the same from each of its copies. */
+/** The horizontal distance between the centers of two frames. On a map that repeats the world, to the nearest copy. */
 export function across(drawn: Frame, { x, world }: Frame): number {
   const distance = drawn.x - x
   return world ? distance - Math.round(distance / world) * world : distance

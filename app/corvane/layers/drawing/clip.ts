@@ -1,12 +1,12 @@
 import type { Box } from './paths'
 
-/** A run of a line that lies in a box, and how far along the line it begins. */
+/** A section of a line inside a box, and its distance from the start of the line. */
 export interface Run {
   part: number[]
   start: number
 }
 
-/** The runs of a line near a box; what they leave out lies beyond it. */
+/** The sections of a line that are inside a box. */
 export function clipLine(part: number[], box: Box, isClosed: boolean): Run[] {
   const runs: Run[] = []
   let run: Run | null = null
@@ -30,7 +30,7 @@ export function clipLine(part: number[], box: Box, isClosed: boolean): Run[] {
   return runs
 }
 
-/** Which part of a segment lies in a box, none for one that misses it. */
+/** Where a segment enters and leaves a box, as fractions of its length. Null if it misses the box. */
 function lengthInside(ax: number, ay: number, bx: number, by: number, box: Box): [number, number] | null {
   let [from, to] = [0, 1]
   const [dx, dy] = [bx - ax, by - ay]
@@ -49,7 +49,7 @@ function lengthInside(ax: number, ay: number, bx: number, by: number, box: Box):
   return from < to ? [from, to] : null
 }
 
-/** A ring cut off at a box, edge by edge; it runs along the edges where the area goes on. */
+/** Clips a ring to a box, edge by edge. Where the area continues outside, the result follows the edges. */
 export function clipRing(ring: number[], box: Box): number[] {
   let result = ring
   for (const [axis, edge, sign] of [

@@ -27,7 +27,7 @@ afterEach(() => {
   }
 })
 
-/** A map of 400 by 300 pixels whose pixels are a kilometre wide. */
+/** A map of 400 by 300 pixels, each a kilometer wide. */
 function makeMap(x = 0): CorvaneMap {
   const map = plainMap(400, 300, { extent: new Extent(x - 2e5, -1.5e5, x + 2e5, 1.5e5, mercator) })
   maps.push(map)
@@ -37,7 +37,7 @@ function makeMap(x = 0): CorvaneMap {
 const dot = (color: string, size = 12) => new SimpleMarkerSymbol('circle', size, null, color)
 const at = (map: CorvaneMap, x: number, y: number) => map.toMap({ x, y })
 
-/** What a layer's canvases show at a pixel of the map, the top one first. */
+/** The color that a layer shows at a pixel of the map, from the topmost canvas that isn't transparent there. */
 function colorAt(layer: GraphicsLayer, x: number, y: number): string {
   for (const canvas of [...layer.getNode()!.querySelectorAll('canvas')].reverse()) {
     if (!canvas.width) continue
@@ -51,7 +51,7 @@ function colorAt(layer: GraphicsLayer, x: number, y: number): string {
 
 const [red, blue] = ['255,0,0', '0,0,255']
 
-it('draws markers and lines exactly where the map says', async () => {
+it('draws markers and lines exactly at their coordinates', async () => {
   const map = makeMap()
   const layer = map.graphics
   const place = new Point(40_000, 70_000, mercator)
@@ -77,7 +77,7 @@ it('draws markers and lines exactly where the map says', async () => {
   expect([-2, -1, 0, 1].map((dy) => colorAt(layer, 200, level + dy))).toEqual(['', blue, blue, ''])
 })
 
-it('draws longitudes and latitudes, and the copies of a world that goes round', async () => {
+it('draws and finds graphics in degrees on both sides of the date line', async () => {
   const map = makeMap(world / 2)
   const layer = map.graphics
   layer.add(new Graphic(new Point(-179.5, 0), dot('red')))
@@ -88,7 +88,7 @@ it('draws longitudes and latitudes, and the copies of a world that goes round', 
   expect(map._graphicsAt(new ScreenPoint(200 + offset, 150))).toEqual([layer.graphics[0]])
 })
 
-it('keeps the order, also when something is brought to the front or hidden', async () => {
+it('the topmost graphic is drawn and found, even after the order or visibility has changed', async () => {
   const map = makeMap()
   const layer = map.graphics
   const [low, high] = ['red', 'blue'].map((color) => layer.add(new Graphic(at(map, 100, 100), dot(color))))
@@ -107,7 +107,7 @@ it('keeps the order, also when something is brought to the front or hidden', asy
   expect(await top()).toEqual(['', undefined])
 })
 
-it('shows a crowd in the same place, at rest and on the way, and what is moved above it', async () => {
+it('many graphics stay in place when the map moves, and those with a transform are drawn above them', async () => {
   const map = makeMap()
   const layer = new GraphicsLayer()
   layer.setRenderer(new SimpleRenderer(dot('red')))
@@ -133,7 +133,7 @@ it('shows a crowd in the same place, at rest and on the way, and what is moved a
   expect([colorAt(layer, 300, 200), colorAt(layer, 330, 200)]).toEqual([blue, ''])
 })
 
-/** More points than are drawn for each frame, 20 pixels apart, most of them below the map. */
+/** A layer with too many points to redraw for each frame. They are 20 pixels apart, and most are below the map. */
 function addCrowd(map: CorvaneMap, symbol: SimpleMarkerSymbol): GraphicsLayer {
   const layer = new GraphicsLayer()
   layer.setRenderer(new SimpleRenderer(symbol))
@@ -143,7 +143,7 @@ function addCrowd(map: CorvaneMap, symbol: SimpleMarkerSymbol): GraphicsLayer {
   return layer
 }
 
-it('shows in the next frame what changes in a crowd, in its place in the order', async () => {
+it('a change to one of many graphics shows in the next frame, in the same drawing order', async () => {
   const map = makeMap()
   const layer = addCrowd(map, dot('red', 16))
   await drawn(map)
@@ -153,7 +153,7 @@ it('shows in the next frame what changes in a crowd, in its place in the order',
     return [10, 19, 30].map((x) => colorAt(layer, x, 10))
   }
   expect(seen()).toEqual([red, '', red])
-  // It lies under its neighbour.
+  // It is drawn below its neighbor.
   graphic.setSymbol(dot('blue', 30))
   expect(seen()).toEqual([blue, blue, red])
   graphic.setGeometry(at(map, 30, 10))
@@ -165,7 +165,7 @@ it('shows in the next frame what changes in a crowd, in its place in the order',
   expect(seen()).toEqual(['', '', red])
 })
 
-it('mixes the colours of a crowd as those of a few', async () => {
+it('transparent colors blend the same way with many graphics as with a few', async () => {
   const map = makeMap()
   const [red, blue] = [
     [255, 0, 0, 0.5],
@@ -190,7 +190,7 @@ it('mixes the colours of a crowd as those of a few', async () => {
   for (const [i, value] of pixel(crowd).entries()) expect(Math.abs(value - expected[i]!)).toBeLessThan(4)
 })
 
-it('shows a crowd in its place in every frame of a move', async () => {
+it('many graphics are drawn in the right place in every frame while the map moves', async () => {
   const map = makeMap()
   const layer = addCrowd(map, dot('red'))
   await drawn(map)
@@ -206,7 +206,7 @@ it('shows a crowd in its place in every frame of a move', async () => {
   expect([...seen]).toEqual([red])
 })
 
-it('shows a shape of many corners in every frame after it was dropped', async () => {
+it('a polygon with many vertices is drawn in every frame after the user drops it', async () => {
   const map = makeMap()
   const ring = Array.from({ length: 10_000 }, (_, i) => {
     const angle = (i / 5000) * Math.PI
@@ -228,7 +228,7 @@ it('shows a shape of many corners in every frame after it was dropped', async ()
   expect([...seen]).toEqual([` ${red}`])
 })
 
-it('draws what reaches far beyond the map as exactly as all else', async () => {
+it('shapes that extend far beyond the map are drawn exactly, and their dashes stay in place', async () => {
   const map = plainMap(400, 300, { extent: new Extent(-20, -15, 20, 15, mercator) })
   maps.push(map)
   const layer = map.graphics
@@ -274,7 +274,7 @@ it('draws what reaches far beyond the map as exactly as all else', async () => {
   expect(dashes().slice(0, 250)).toBe(before.slice(20, 270))
 })
 
-it('finds what is drawn: fills, outlines, texts and large markers, but no empty room', async () => {
+it('hits fills, outlines, texts, and large markers, but no empty space', async () => {
   const map = makeMap()
   const layer = map.graphics
   const square = (x: number) => {
@@ -313,7 +313,7 @@ it('finds what is drawn: fills, outlines, texts and large markers, but no empty 
   expect([hit(28, 120), hit(30, 120), hit(36, 120), hit(42, 120)]).toEqual([left, left, right, full])
 })
 
-it('tells the four turned corners of a text at once', () => {
+it('returns the corners of a rotated text before it is drawn', () => {
   const map = makeMap()
   const text = new TextSymbol('Corner', new Font(20))
     .setHorizontalAlignment('left')
@@ -330,7 +330,7 @@ it('tells the four turned corners of a text at once', () => {
 
 function point(map: CorvaneMap, type: string, x: number, y: number): void {
   const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
-  // An invented pointer can't be captured.
+  // A simulated pointer can't be captured.
   surface.setPointerCapture = () => {}
   const box = surface.getBoundingClientRect()
   const options = {
@@ -343,7 +343,7 @@ function point(map: CorvaneMap, type: string, x: number, y: number): void {
   surface.dispatchEvent(new PointerEvent(type, options))
 }
 
-it('drags a graphic until release, also outside the map, while the map stays', async () => {
+it("dragging a graphic lasts until release, even outside the map, and doesn't move the map", async () => {
   const map = makeMap()
   const layer = map.graphics
   const graphic = layer.add(new Graphic(at(map, 100, 100), dot('red')))
@@ -373,7 +373,7 @@ it('drags a graphic until release, also outside the map, while the map stays', a
   ])
   expect(map.extent).toBe(extent)
 
-  // Let go of, the graphic no longer holds the map.
+  // Without `GraphicDragging`, dragging the graphic moves the map.
   dragging.destroy()
   graphic.getShape()!.setTransform(null)
   point(map, 'pointerdown', 100, 100)
@@ -382,7 +382,7 @@ it('drags a graphic until release, also outside the map, while the map stays', a
   await expect.poll(() => map.extent).not.toBe(extent)
 })
 
-it('moves one marker of a multipoint', async () => {
+it('moves a single marker of a multipoint', async () => {
   const map = makeMap()
   const points = new Multipoint({ points: [], spatialReference: mercator })
   for (const x of [100, 200]) points.addPoint(at(map, x, 100))

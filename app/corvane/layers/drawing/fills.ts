@@ -3,19 +3,19 @@ import type PictureFillSymbol from '../../symbols/PictureFillSymbol'
 import type SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
 import { pictureAt } from './pictures'
 
-/** A plain colour, or a tile that repeats. */
+/** A solid color, or a repeating tile. */
 export type Fill = string | Tile
 
 export interface Tile {
-  /** Pixels. */
+  /** All in pixels; `x` and `y` are the tile's offset. */
   width: number
   height: number
   x: number
   y: number
-  /** Lines in a colour, or a picture. */
+  /** Colored lines, or an image. */
   hatch?: { path: string; color: string }
   picture?: { url: string; whenReady: () => void }
-  /** What it was drawn as, and for which pixel ratio. */
+  /** The finished tile, and the pixel ratio that it was drawn for. */
   made?: { canvas: HTMLCanvasElement; ratio: number }
 }
 
@@ -38,7 +38,10 @@ export function pictureFillOf(symbol: PictureFillSymbol, whenReady: () => void):
   }
 }
 
-/** Sets the fill; tiles are laid out from `origin`, so that they stay on their place when the map moves. */
+/**
+ * Sets the fill. Tiles are aligned with `origin`, so that they stay in place when the map moves. Returns false while a
+ * tile's image is loading.
+ */
 export function useFill(
   context: CanvasRenderingContext2D,
   fill: Fill,
@@ -74,7 +77,7 @@ function tileCanvas(tile: Tile, ratio: number): HTMLCanvasElement | null {
   return canvas
 }
 
-/** False as long as the picture hasn't come. */
+/** Returns false while the image is loading. */
 function paintTile(context: CanvasRenderingContext2D, { width, height, hatch, picture }: Tile): boolean {
   if (hatch) {
     context.strokeStyle = hatch.color

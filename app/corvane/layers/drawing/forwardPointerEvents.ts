@@ -6,7 +6,7 @@ import type { MapPointerEvent } from '../../map/events'
 import type GraphicsLayer from '../GraphicsLayer'
 import type { GraphicPointerEvent } from '../GraphicsLayer'
 
-/** Passes the map's pointer events on to the layer whose graphic they meet. */
+/** Forwards the map's pointer events to a layer if they hit one of its graphics. */
 export default function forwardPointerEvents(layer: GraphicsLayer, map: CorvaneMap): Handle {
   let over: Graphic | null = null
   let pressed: Graphic | null = null
@@ -50,7 +50,9 @@ export default function forwardPointerEvents(layer: GraphicsLayer, map: CorvaneM
   )
 }
 
-/** The event itself with a graphic of its own, so that `preventDefault` still reaches the map. */
+/**
+ * A copy of the event with another graphic. It inherits from the original, so that `preventDefault` reaches the map.
+ */
 function withGraphic(event: MapPointerEvent, graphic: Graphic): GraphicPointerEvent {
   return Object.create(event, { graphic: { value: graphic, enumerable: true } })
 }

@@ -4,16 +4,16 @@ import type DrawnShape from './DrawnShape'
 import { copiesIn, type Frame, type Rectangle } from './Frame'
 import type { Look } from './looks'
 
-/** Cells of the grid in one blur radius; between them the heat is read off evenly. */
+/** Grid cells per blur radius. Between them, values are interpolated. */
 const fineness = 3
 
-/** A place that adds to the heat around it changes the picture as far as that goes. */
+/** Makes a look add to a heat map. Each point then affects the image as far as its heat reaches. */
 export function takeHeat(look: Look, heat: HeatmapRenderer): void {
   look.heat = heat
   look.reach = Math.max(look.reach, heatReach * heat.blurRadius)
 }
 
-/** Draws a region of a canvas anew, by how densely points lie. It yields when some of the work is done. */
+/** Redraws a region of a canvas as a heat map of points. Yields between parts of the work. */
 export function* paintHeat(
   context: CanvasRenderingContext2D,
   frame: Frame,
@@ -21,7 +21,7 @@ export function* paintHeat(
   heat: HeatmapRenderer,
   region: Rectangle,
 ): Generator<void> {
-  // Device pixels.
+  // In device pixels.
   const cell = (heat.blurRadius * frame.ratio) / fineness
   const margin = heatReach * fineness + 1
   const columns = Math.ceil(region.width / cell) + 2 * margin + 1
@@ -62,7 +62,7 @@ export function* paintHeat(
 
 const palettes = new WeakMap<HeatmapRenderer, Uint32Array>()
 
-/** The colours as pixels have them, from the lowest to the highest. */
+/** The colors as pixel values, from the lowest heat to the highest. */
 function paletteOf(heat: HeatmapRenderer): Uint32Array {
   const known = palettes.get(heat)
   if (known) return known

@@ -4,8 +4,8 @@ import { copiesIn, type Frame, pixelOf, placeOf } from './Frame'
 import { applyTo, inverse, type Matrix, type Pixel } from './matrix'
 
 /**
- * Whether a pixel, or the place under it, lies on what is drawn of a shape or one of its copies. A line is found
- * `nearness` pixels beside it.
+ * Whether a shape or one of its copies is drawn at a pixel. `place` has the map coordinates of the pixel. Lines are hit
+ * from up to `nearness` pixels away.
  */
 export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixel, nearness = 3): boolean {
   const { look, transform } = shape
@@ -13,7 +13,7 @@ export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixe
   const reach = look.reach + nearness
   const near = reach * frame.resolution
   const isMoved = transform || shape.children
-  // Most shapes of a large layer are done with here.
+  // This rules out most shapes of a large layer.
   if (!isMoved && !(place.y >= shape.ymin - near && place.y <= shape.ymax + near)) return false
   const at = unmoved(transform, pixel)
   if (!at) return false
@@ -27,7 +27,7 @@ export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixe
   })
 }
 
-/** Which marker of a multipoint lies under a pixel, -1 for none. */
+/** The index of the multipoint's marker at a pixel, or -1. */
 export function markerAt(shape: DrawnShape, frame: Frame, pixel: Pixel): number {
   const at = unmoved(shape.transform, pixel)
   if (!at || shape.kind !== 'places') return -1
@@ -79,7 +79,7 @@ function isBeside(parts: number[][], x: number, y: number, distance: number, clo
   return false
 }
 
-/** The corners of what is drawn, turned with it: top left, top right, bottom right, bottom left. */
+/** The corners of what is drawn, rotated with it: top left, top right, bottom right, bottom left. */
 export function cornersOf(shape: DrawnShape, frame: Frame): Pixel[] {
   const look = shape.look
   const shift = nearestCopy(shape, frame)
@@ -97,7 +97,7 @@ export function cornersOf(shape: DrawnShape, frame: Frame): Pixel[] {
   return transform ? corners.map((corner) => applyTo(transform, corner)) : corners
 }
 
-/** The copy that is on the screen, the original where it is. */
+/** The offset of a copy that is on the screen, preferably the original. */
 function nearestCopy({ xmin, xmax }: DrawnShape, frame: Frame): number {
   const copies = copiesIn(frame, xmin, xmax, 0)
   return copies.includes(0) ? 0 : (copies[0] ?? 0)

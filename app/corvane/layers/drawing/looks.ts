@@ -10,34 +10,34 @@ import { type Mark, markOf } from './marks'
 import type { Print } from './pixels'
 import { type Stroke, strokeOf } from './strokes'
 
-/** How a symbol is drawn: worked out once and used for all graphics that have it. */
+/** How a symbol is drawn. This is determined once and shared by all graphics with the symbol. */
 export interface Look {
-  /** On points. */
+  /** For points. */
   mark: Mark | null
-  /** The mark's turn in radians, and its offset in pixels. */
+  /** The mark's rotation in radians, and its offset in pixels. */
   angle: number
   x: number
   y: number
-  /** On lines and around areas. */
+  /** For lines, and around areas. */
   stroke: Stroke | null
-  /** In areas. */
+  /** For areas. */
   fill: Fill | null
   /** How many pixels a drawing may reach beyond its geometry. */
   reach: number
-  /** The mark's finished picture for layers of many points. */
+  /** The mark as a finished image, for layers with many points. */
   stamp?: Stamp
-  /** The same as pixels; none when its picture can't be read. */
+  /** The mark's pixels; null if its image can't be read. */
   print?: Print | null
-  /** In a picture of many places it only adds to their heat. */
+  /** Set if points only add to this renderer's heat map. */
   heat?: HeatmapRenderer
-  /** Scattered over areas. */
+  /** Set if this renderer scatters dots over areas. */
   dots?: DotDensityRenderer
   uses: number
 }
 
 export interface Stamp {
   image: ImageBitmap
-  /** How far from its left and top edge the place lies, in its own pixels. */
+  /** The distance from the image's left and top edges to the point, in the image's own pixels. */
   side: number
   ratio: number
 }
@@ -65,14 +65,14 @@ export function lookOf(symbol: MapSymbol, whenReady: () => void): Look {
   }
 }
 
-/** The looks of a layer's symbols. */
+/** Caches the looks of a layer's symbols. */
 export default class Looks {
   #looks = new WeakMap<MapSymbol, Map<string, Look>>()
 
-  /** `whenReady` is called when a picture has come that a look was waiting for. */
+  /** `whenReady` is called when an image has loaded that a look was waiting for. */
   constructor(private whenReady: () => void) {}
 
-  /** A symbol that was changed gets a new look. */
+  /** Discards the looks of a symbol that has changed. */
   forget(symbol: MapSymbol): void {
     this.#looks.delete(symbol)
   }
@@ -96,7 +96,7 @@ function keyOf({ color, size, opacity, rotation, outlineWidth }: Visuals): strin
   return `${color ?? ''}|${size ?? ''}|${opacity ?? ''}|${rotation ?? ''}|${outlineWidth ?? ''}`
 }
 
-/** A copy of a symbol with what a feature's values say of it. */
+/** A copy of a symbol with the color, size, and other visuals that a feature's values determine. */
 export function withVisuals<T extends MapSymbol>(symbol: T, visuals: Visuals): T {
   return adapted(symbol, visuals, colours)
 }

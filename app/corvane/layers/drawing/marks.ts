@@ -9,11 +9,11 @@ import { scratch } from './scratch'
 import { type Stroke, strokeOf, useStroke } from './strokes'
 import { textMark } from './texts'
 
-/** What stands on a place of the map, drawn around the origin and not turned yet. */
+/** What is drawn at a point. Its coordinates are relative to the point, before rotation. */
 export interface Mark {
   box: Box
   paint(context: CanvasRenderingContext2D): void
-  /** Whether a pixel near the origin lies on it; without it the whole box counts. */
+  /** Whether the mark covers a pixel near the origin. Without this function, the whole box counts. */
   contains?(x: number, y: number): boolean
 }
 
@@ -65,13 +65,13 @@ function formMark(symbol: SimpleMarkerSymbol): Mark {
   }
 }
 
-/** A marker's outline; lines that have none are drawn in the marker's colour. */
+/** A marker's outline. Crosses without one are drawn in the marker's color. */
 export function rimOf(symbol: SimpleMarkerSymbol): Stroke | null {
   const { outline, color } = symbol
   return strokeOf(outline ?? (isOpen(symbol) ? new SimpleLineSymbol('solid', color, 1) : null))
 }
 
-/** A path of any size and place becomes one of the symbol's size around the origin. */
+/** Scales a path to the symbol's size and centers it on the origin. */
 export function fitted(
   { path, box: [left, top, right, bottom] }: Form,
   size: number,

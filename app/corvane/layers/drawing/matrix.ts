@@ -21,7 +21,7 @@ export function applyTo({ xx, xy, yx, yy, dx, dy }: Matrix, { x, y }: Pixel): Pi
   return { x: xx * x + xy * y + dx, y: yx * x + yy * y + dy }
 }
 
-/** None for a transform that flattens everything. */
+/** Null for a transform that flattens everything to a line or point. */
 export function inverse({ xx, xy, yx, yy, dx, dy }: Matrix): Matrix | null {
   const size = xx * yy - xy * yx
   if (!size) return null

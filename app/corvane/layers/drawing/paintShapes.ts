@@ -4,12 +4,12 @@ import { paintHeat } from './heat'
 import Painter from './Painter'
 import { canPrint, printPlaces } from './pixels'
 
-/** Coordinates that are drawn before the page gets a turn. */
+/** How many coordinates are drawn before the generator yields. */
 const portion = 500
 
 /**
- * Draws a region of a canvas anew, with shapes in their order. It yields when some of the work is done, so that many
- * of them can be drawn over several frames of the page.
+ * Redraws shapes in a region of a canvas, in their order. Yields between parts of the work, so that many shapes can be
+ * drawn over several frames of the page.
  */
 export default function* paintShapes(
   context: CanvasRenderingContext2D,
@@ -21,7 +21,7 @@ export default function* paintShapes(
   if (heat) {
     const isPart = ({ look }: DrawnShape) => look?.heat === heat
     yield* paintHeat(context, frame, shapes.filter(isPart), heat, region)
-    // What is selected, say, lies on the picture.
+    // Draw other shapes, such as selected ones, on top of the heat map.
     shapes = shapes.filter((shape) => !isPart(shape))
   } else if (canPrint(shapes, frame.ratio)) {
     yield* printPlaces(context, frame, shapes, region)

@@ -4,12 +4,12 @@ import { copiesIn, type Frame, pixelOf, type Rectangle } from './Frame'
 /** Where a shape is drawn, or was before it changed. */
 export type Spot = Pick<DrawnShape, 'xmin' | 'ymin' | 'xmax' | 'ymax' | 'reachIn'>
 
-/** Pixels of the page that are whole pixels of the screen, too, at all usual zooms. */
+/** This many CSS pixels are a whole number of device pixels at all common zoom levels. */
 const step = 60
-/** What a line's corners may stick out by. */
+/** How many pixels the corners of a line may stick out. */
 const rim = 10
 
-/** The room that shapes take in a frame. */
+/** The part of a frame that shapes take up. */
 export function roomAround(spots: Iterable<Spot>, frame: Frame): Rectangle {
   const { width, height } = frame
   let [left, top, right, bottom] = [width, height, 0, 0]
@@ -41,12 +41,12 @@ export function partOf(frame: Frame, { x, y, width, height }: Rectangle): Frame 
   }
 }
 
-/** The part of a frame that shapes lie in. Most layers fill little of a map, and the memory of canvases is dear. */
+/** The part of a frame that contains shapes. Most layers fill little of a map, and canvases take a lot of memory. */
 export default function partAround(spots: Iterable<Spot>, frame: Frame): Frame {
   return partOf(frame, roomAround(spots, frame))
 }
 
-/** Start and length of what lies within a side. */
+/** The start and length of a range, rounded outward to `step` and limited to the side's length. */
 function onGrid(from: number, to: number, length: number): [start: number, length: number] {
   const start = Math.max(0, Math.floor(from / step) * step)
   return [start, Math.max(0, Math.min(length, Math.ceil(to / step) * step) - start)]

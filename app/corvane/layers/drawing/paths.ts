@@ -8,10 +8,10 @@ export interface Form {
   box: Box
 }
 
-/** The path of a drawn form and the room that it takes, without its outline. */
+/** The path of a shape and its bounding box, without its outline. */
 export function formOf(shape: Exclude<Shape, { type: 'image' | 'text' }>): Form {
   if (shape.type === 'path') {
-    // Drawing surfaces may end a path with an "E".
+    // Some paths end with an "E", which isn't valid in SVG.
     const text = shape.path.replace(/\s*E\s*$/, '')
     return { path: new Path2D(text), box: boxOfPath(text) }
   }
@@ -24,7 +24,7 @@ export function formOf(shape: Exclude<Shape, { type: 'image' | 'text' }>): Form 
 
 const boxes = new Map<string, Box>()
 
-/** Only an element that is on the page tells how much room a path takes. */
+/** Browsers only measure a path in an element that is on the page. */
 function boxOfPath(text: string): Box {
   let box = boxes.get(text)
   if (!box) {

@@ -6,7 +6,9 @@ interface Entry {
 
 const entries = new Map<string, Entry>()
 
-/** A symbol's picture, or nothing yet: `whenReady` is called once it has come. Each is fetched once. */
+/**
+ * A symbol's image, which is requested only once. Returns null while it is loading, and calls `whenReady` afterward.
+ */
 export function pictureAt(url: string, whenReady: () => void): HTMLImageElement | null {
   let entry = entries.get(url)
   if (!entry) {

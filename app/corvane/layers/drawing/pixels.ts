@@ -2,20 +2,20 @@ import type DrawnShape from './DrawnShape'
 import { copiesIn, type Frame, type Rectangle } from './Frame'
 import type { Look } from './looks'
 
-/** A mark's finished pixels; its place lies in the middle. */
+/** The pixels of a mark, with its point at the center. */
 export interface Print {
   pixels: Uint32Array
-  /** Of the left and top edge from the place. */
+  /** The distance from the left and top edges to the point. */
   side: number
   ratio: number
 }
 
-/** Rows that are worked out together: what a processor keeps at hand. */
+/** Rows that are computed together, so that they fit in the processor's cache. */
 const rows = 256
 
 /**
- * Draws points into the pixels of a canvas, many times faster than a canvas draws pictures. It replaces what the
- * region showed, and yields when some of the work is done.
+ * Draws points directly into the pixels of a canvas, many times faster than the canvas draws images. Replaces what the
+ * region showed, and yields between parts of the work.
  */
 export function* printPlaces(
   context: CanvasRenderingContext2D,
@@ -35,7 +35,7 @@ export function* printPlaces(
     let count = 0
     for (const { parts, xmin, ymin, xmax, ymax, look } of shapes) {
       if (++count % 2048 === 0) yield
-      // One that has changed meanwhile is drawn later.
+      // A shape that has changed in the meantime is drawn later.
       if (!look?.print) continue
       const { pixels: print, side } = look.print
       if (top - ymin * scale + side < y || top - ymax * scale - side > y + height) continue
@@ -52,7 +52,7 @@ export function* printPlaces(
   }
 }
 
-/** Lays a square of pixels over others. */
+/** Draws a square of pixels over others. */
 function put(
   print: Uint32Array,
   size: number,
@@ -76,7 +76,9 @@ function put(
   }
 }
 
-/** One colour on another, both as a canvas hands them out: alpha in the highest byte, and not yet counted in. */
+/**
+ * Blends a color over another. Both are in the format of `ImageData`: alpha in the highest byte, and not premultiplied.
+ */
 function over(color: number, below: number): number {
   const alpha = color >>> 24
   const rest = ((below >>> 24) * (255 - alpha)) / 255
@@ -86,7 +88,7 @@ function over(color: number, below: number): number {
   return (mix(0) | mix(8) | mix(16) | (Math.round(whole) << 24)) >>> 0
 }
 
-/** Whether shapes can be printed: many places with few looks, whose pictures come from where they may be read. */
+/** Whether `printPlaces` can draw the shapes: many points with few looks, whose images can be read. */
 export function canPrint(shapes: readonly DrawnShape[], ratio: number): boolean {
   const looks = new Set<Look>()
   for (const { kind, transform, children, look } of shapes) {
@@ -104,18 +106,18 @@ function printOf(look: Look, ratio: number): Print | null {
       const { data } = canvas.getContext('2d')!.getImageData(0, 0, size, size)
       look.print = { pixels: new Uint32Array(data.buffer), side: size / 2, ratio }
     } catch {
-      // A picture from another server may be shown, but not read.
+      // An image from another server can be shown, but not read.
       look.print = null
     }
   }
   return look.print
 }
 
-/** A look's mark on a canvas of its own, with its place in the middle. */
+/** Draws a look's mark on a separate canvas, with its point at the center. */
 export function markCanvas(look: Look, ratio: number): OffscreenCanvas {
   const side = Math.ceil(look.reach * ratio) + 1
   const canvas = new OffscreenCanvas(2 * side, 2 * side)
-  // Both kinds of canvas draw alike.
+  // Both kinds of contexts have the same drawing methods.
   const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D
   context.translate(side, side)
   context.scale(ratio, ratio)

@@ -4,7 +4,7 @@ import CorvaneMap, { type MapOptions } from '../../map'
 import SpatialReference from '../../SpatialReference'
 import Layer from '../layer'
 
-/** An empty ground: it gives a map its coordinate system and draws nothing. */
+/** An empty basemap that only gives the map its coordinate system. */
 class Ground extends Layer {
   readonly declaredClass = 'test.Ground'
   readonly engineLayer = new EngineLayer({ render: () => document.createElement('div') })
@@ -32,7 +32,7 @@ export function plainMap(
   return map
 }
 
-/** The map's graphics as they are once all changes are drawn. */
+/** Waits until the map has drawn all changes. */
 export async function drawn({ engineMap }: CorvaneMap): Promise<void> {
   await new Promise((resolve) => {
     engineMap.once('rendercomplete', resolve)

@@ -1,6 +1,6 @@
 let context: CanvasRenderingContext2D | null = null
 
-/** A canvas that only measures. */
+/** A canvas for measuring, which is never shown. */
 export function scratch(): CanvasRenderingContext2D {
   context ??= document.createElement('canvas').getContext('2d')!
   return context

@@ -17,7 +17,7 @@ export function strokeOf(symbol: SimpleLineSymbol | null | undefined): Stroke | 
   return {
     color: color.toCss(true),
     width,
-    // A hairline's dots would melt into a grey line.
+    // On lines thinner than a pixel, smaller dots would blur into a gray line.
     dashes: (dashes[style] ?? []).map((length) => length * Math.max(1, width)),
     cap: cap as CanvasLineCap,
     join: join as CanvasLineJoin,

@@ -18,7 +18,7 @@ import {
   takeDefinition,
 } from './description'
 
-/** What a layer of features knows of its data from the description. */
+/** A layer of features, with the properties that come from its description. */
 export default abstract class DescribedLayer<
   Events extends GraphicsLayerEvents = GraphicsLayerEvents,
 > extends GraphicsLayer<Events> {
@@ -36,18 +36,18 @@ export default abstract class DescribedLayer<
   templates: FeatureTemplate[] = []
   relationships: Relationship[] = []
   hasAttachments = false
-  /** How its features are named on the map; null without names. */
+  /** How its features are labeled; null without labels. */
   labelingInfo: LabelClassJSON[] | null = null
-  /** Its shapes carry measures, which the page doesn't know. */
+  /** Whether its shapes have M values, which the page doesn't keep. */
   hasM = false
   capabilities = ''
   maxRecordCount = 1000
   editFieldsInfo: EditFieldsInfo | null = null
   ownershipBasedAccessControlForFeatures: OwnershipRules | null = null
   allowGeometryUpdates = true
-  /** New features may bring their global ids with them. */
+  /** Whether new features can be sent with their own global IDs. */
   takesGlobalIds = false
-  /** The service can tell while it saves whether a feature is still as the page has seen it. */
+  /** Whether the service can check, while it saves, that a feature is still as the page has seen it. */
   givesStamps = false
   supportsStatistics = false
   supportsAdvancedQueries = false
@@ -66,33 +66,33 @@ export default abstract class DescribedLayer<
     return true
   }
 
-  /** The service's address and the parameters that go with every request. */
+  /** The service's URL and the parameters that are part of every request. */
   get _url() {
     return this.url ? urlToObject(this.url) : null
   }
 
-  /** Whether a service holds the features, and not the page itself. */
+  /** Whether the features are on a service, and not in the page itself. */
   readonly isServed: boolean = false
 
-  /** What the page knows of the layer's features, where no service can be asked. */
+  /** The features that the page itself has, for layers without a service. */
   get _held(): Graphic[] {
     return this.graphics
   }
 
-  /** The condition by which it shows its features. */
+  /** The condition that features must meet to be shown. */
   abstract getDefinitionExpression(): string | null
 
-  /** The description's text. */
+  /** The layer's description as JSON. */
   get _json(): string {
     return JSON.stringify(this.#definition)
   }
 
-  /** Who is signed in at the service. */
+  /** The credential of the user who is signed in to the service. */
   get credential() {
     return this.url ? (kernel.id.findCredential(this.url) ?? null) : null
   }
 
-  /** The field that tells its records apart; empty where the service keeps it to itself. */
+  /** The field that identifies the layer's records; empty if the service doesn't reveal it. */
   get _ownKey(): string {
     return this.getField(this.objectIdField)?.name ?? ''
   }
@@ -102,7 +102,7 @@ export default abstract class DescribedLayer<
     return this.fields.find((field) => field.name.toLowerCase() === wanted)
   }
 
-  /** A field's domain, or the one that it has for a feature's type. */
+  /** A field's domain. With a feature, the one that the field has for the feature's type. */
   getDomain(name: string, { feature }: { feature?: Graphic } = {}): Domain | null {
     return domainOf(this.getField(name) ?? { name }, feature && this.getType(feature))
   }
@@ -112,7 +112,7 @@ export default abstract class DescribedLayer<
     return typeIdField ? typeOf(attributes[typeIdField], this.types) : undefined
   }
 
-  /** The collection that the layer can be made from again. */
+  /** A feature collection from which the layer can be created again. */
   toJson(): FeatureCollectionJSON {
     const { geometryType, graphics } = this
     const drawingInfo = { ...this.#definition.drawingInfo, renderer: this.renderer?.toJson() }

@@ -5,10 +5,7 @@ import type { FoundFeatures } from '../../tasks/FeatureSet'
 
 type FeatureJSON = FoundFeatures['features'][number]
 
-/**
- * One graphic for each object id, also when the feature is read again, so that selections, symbols and pop-ups
- * keep theirs.
- */
+/** Keeps one graphic per object ID when features are read again, so that selections, symbols, and pop-ups stay. */
 export default class KnownFeatures {
   #byId = new Map<string, Graphic>()
 
@@ -34,7 +31,9 @@ export default class KnownFeatures {
     return String(attributes?.[this.idField()])
   }
 
-  /** The graphics of an answer; those that `isHeld` names stay as they are. */
+  /**
+   * Returns the graphics for the features in a response, and updates those that exist already, unless `isHeld` is true.
+   */
   take({ features, spatialReference }: FoundFeatures, isHeld: (graphic: Graphic) => boolean): Graphic[] {
     const reference = spatialReference ? new SpatialReference(spatialReference) : null
     return features.map((feature) => {
@@ -49,13 +48,13 @@ export default class KnownFeatures {
     })
   }
 
-  /** Forgets those that aren't wanted any more. */
+  /** Forgets all graphics except those that are still wanted. */
   keep(isWanted: (id: string, graphic: Graphic) => boolean): void {
     for (const [id, graphic] of this.#byId) if (!isWanted(id, graphic)) this.#byId.delete(id)
   }
 }
 
-/** Puts what was read into a graphic that is there already, and has it drawn anew only where that shows. */
+/** Updates an existing graphic with what was read, and redraws it only if something has changed. */
 export function renew(
   graphic: Graphic,
   { geometry, attributes }: FeatureJSON,

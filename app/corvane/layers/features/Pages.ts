@@ -1,4 +1,4 @@
-/** What a service answers, page after page. After the last one `isWhole` tells whether it has kept nothing back. */
+/** The responses of a service, page by page. After the last one, `isWhole` tells whether the results are complete. */
 export default class Pages<Page> implements AsyncIterable<Page> {
   isWhole = false
 
@@ -8,7 +8,7 @@ export default class Pages<Page> implements AsyncIterable<Page> {
     this.isWhole = yield* this.answers
   }
 
-  /** The same in another form. */
+  /** The same pages, each converted by `turn`. */
   as<Other>(turn: (page: Page) => Other): Pages<Other> {
     return new Pages(this.#turned(turn))
   }

@@ -5,13 +5,13 @@ import type MapSymbol from '../../symbols/MapSymbol'
 import type FeatureLayer from '../FeatureLayer'
 import type KnownFeatures from './KnownFeatures'
 
-/** What a selection does with the one that there was. */
+/** How newly selected features are combined with the current selection. */
 export const methods = { new: 3, add: 4, subtract: 5 }
 
 /** The selected features of a layer, in the order in which they were selected. */
 export default class Selection {
   symbol: MapSymbol | null = null
-  /** With what the service has of each, so that a change that isn't saved can be taken back. */
+  /** The selected graphics, each with the state that the service has, so that unsaved changes can be reverted. */
   #saved = new Map<Graphic, GraphicJSON>()
   #last = 0
 
@@ -38,8 +38,8 @@ export default class Selection {
   }
 
   /**
-   * Begins a change. The function that it gives takes what was found; when a later new selection has begun by
-   * then, the selection stays as it is.
+   * Starts a change. The returned function applies it to the features that were found, unless a later new selection has
+   * started by then.
    */
   begin(method: number): (found: Graphic[]) => Graphic[] {
     const turn = method === methods.new ? ++this.#last : this.#last
@@ -68,12 +68,12 @@ export default class Selection {
     this.#drop(this.list())
   }
 
-  /** What was asked for before changes nothing any more. */
+  /** Keeps the selection as it is, even if earlier queries still return features. */
   keep(): void {
     this.#last++
   }
 
-  /** The service has the graphic like this now: as it is, unless another state is given. */
+  /** Stores the state that a graphic has on the service: its current one, unless another is given. */
   remember(
     graphic: Graphic,
     { geometry, attributes }: Pick<Graphic, 'geometry' | 'attributes'> = graphic,
@@ -81,13 +81,13 @@ export default class Selection {
     this.#saved.set(graphic, structuredClone({ geometry: geometry?.toJson(), attributes }))
   }
 
-  /** A copy of the graphic as the service has it; none for one that isn't selected. */
+  /** A copy of the graphic as the service has it. Null if it isn't selected. */
   savedOf(graphic: Graphic): Graphic | null {
     const saved = this.#saved.get(graphic)
     return saved ? new Graphic(structuredClone(saved)) : null
   }
 
-  /** Whether it was changed here since it was read or saved. */
+  /** Whether the graphic has unsaved changes. */
   isChanged(graphic: Graphic): boolean {
     const saved = this.savedOf(graphic)
     if (!saved) return false
@@ -100,7 +100,7 @@ export default class Selection {
     this.#saved.delete(graphic)
   }
 
-  /** Takes back what wasn't saved; false when it isn't known what was there. */
+  /** Reverts unsaved changes. Returns false if the saved state isn't known. */
   restore(graphic: Graphic): boolean {
     const saved = this.#saved.get(graphic)
     if (!saved) return false
@@ -116,7 +116,7 @@ export default class Selection {
     this.layer._leaveOut(gone)
   }
 
-  /** What a service answers is put into the graphic that the layer has for the feature already. */
+  /** Returns the graphic that the layer already has for a feature, updated with what the service returned. */
   #ownOf(feature: Graphic): Graphic {
     if (!this.layer.isServed) return feature
     const own = this.known.get(this.known.idOf(feature))
@@ -124,7 +124,7 @@ export default class Selection {
       this.known.set(feature)
       return feature
     }
-    // What somebody is changing doesn't jump back.
+    // Keep the changes that the user is making.
     if (this.isChanged(own)) return own
     own.setAttributes({ ...own.attributes, ...feature.attributes })
     if (feature.geometry) own.setGeometry(feature.geometry)
@@ -136,7 +136,7 @@ function redraw(graphics: Graphic[]): void {
   for (const graphic of graphics) graphic.setSymbol(graphic.symbol)
 }
 
-/** The fields in which two states of a feature differ, but for those that the service fills in by itself. */
+/** The fields in which two states of a feature differ, except those that only the service sets. */
 export function changedValues(layer: FeatureLayer, before: Graphic, after: Graphic): string[] {
   return Object.keys(after.attributes).filter(
     (name) => after.attributes[name] !== before.attributes[name] && layer.getField(name)?.editable !== false,

@@ -10,14 +10,14 @@ import type KnownFeatures from './KnownFeatures'
 import nextTask from './nextTask'
 import { readAnswers } from './readPages'
 
-/** What one question was answered by. */
+/** The features that one query has found. */
 interface Piece {
   ids: Set<string>
   stop: AbortController
   isRead: boolean
-  /** More lies there than could be had. */
+  /** Whether the service has more features than could be loaded. */
   isPart: boolean
-  /** Whether all that it holds stands on the map. */
+  /** Whether all its features are on the map. */
   isShown: boolean
 }
 
@@ -26,27 +26,27 @@ interface Question {
   query: Partial<Query>
 }
 
-/** More features than this stand on no map at once. */
+/** A layer loads no more features once the map shows this many. */
 const most = 250_000
-/** Of more than this, those that left the view stay: to take them away and bring them back would hold up the page. */
+/** With more features than this, those that leave the view stay: removing and adding them would block the page. */
 const few = 10_000
-/** Features that are taken in before the page gets a turn. */
+/** How many features are processed before the page can do something else. */
 const portion = 500
-/** Requests under way at the same time for one question. */
+/** The most requests at the same time for one query. */
 const together = 4
-/** A map that is moved on at once asks only for where it ends. */
+/** Milliseconds to wait before loading, so that a map that keeps moving only loads features where it stops. */
 const patience = 50
 
 /**
- * Keeps on the map what the service has for the view. The world is asked for in cells; what a cell holds is
- * remembered, and an answer that nobody waits for any more changes nothing.
+ * Keeps the features in view on the map. The world is queried in cells, and the results of each are cached. Responses
+ * that are no longer needed are ignored.
  */
 export default class ViewLoader {
   #pieces = new Map<string, Piece>()
   #needed = new Set<string>()
-  /** What is shown answers an earlier question. */
+  /** Whether the map still shows the results of another query. */
   #isStale = false
-  /** What is shown may be gone from the service. */
+  /** Whether the map may show features that have been deleted from the service. */
   #isRenewed = false
   #timer = 0
   #loads: LoadCount
@@ -64,13 +64,13 @@ export default class ViewLoader {
     )
   }
 
-  /** Asks for what the view lacks. */
+  /** Loads the features that are missing in the view. */
   update(): void {
     clearTimeout(this.#timer)
     this.#timer = window.setTimeout(() => this.#update(), patience)
   }
 
-  /** Asks for everything anew, or for something else. What is shown stays until the answers are there. */
+  /** Reloads everything, perhaps with another query. What is on the map stays until the responses have arrived. */
   renew(isOtherQuestion = false): void {
     this.stop()
     this.#pieces.clear()
@@ -79,13 +79,13 @@ export default class ViewLoader {
     this.update()
   }
 
-  /** Waits for no answer any more. */
+  /** Cancels all requests. */
   stop(): void {
     clearTimeout(this.#timer)
     for (const [key, piece] of this.#pieces) if (!piece.isRead) this.#drop(key, piece)
   }
 
-  /** A feature that was made or moved here belongs wherever it may lie now. */
+  /** Adds a feature that was created or moved here to all results, because it may be in any of their cells. */
   adopt(graphic: Graphic): void {
     this.known.set(graphic)
     for (const { ids } of this.#pieces.values()) ids.add(this.known.idOf(graphic))
@@ -124,9 +124,9 @@ export default class ViewLoader {
     const { layer } = this
     if (layer.isReadWhole) return [{ key: 'all', query: {} }]
     const keys = new Map<string, Question>()
-    // Where nothing lies is asked for, too: many a description is older than the data.
+    // Query areas outside the layer's extent, too: many descriptions are older than the data.
     for (const { key, extent: geometry, detail } of cellsOf(map.extent, map.getResolution())) {
-      // Shapes that aren't simplified are the same at every scale.
+      // Shapes that aren't simplified are the same at every scale, so a larger cell that was already read will do.
       const around = layer.isSimplified ? [] : [...cellsAround(key)]
       const read = around.find((larger) => {
         const piece = this.#pieces.get(larger)
@@ -188,11 +188,11 @@ export default class ViewLoader {
     for (const graphic of graphics) this.layer.add(graphic)
   }
 
-  /** Once all answers are there, what none of them holds leaves the map. */
+  /** Once all responses have arrived, removes features from the map that are in none of them. */
   #settle(failure?: Error): void {
     const pieces = [...this.#needed].map((key) => this.#pieces.get(key))
     if (pieces.some((piece) => piece && !piece.isRead)) return
-    // Where an answer is missing, what was there before is better than nothing, if it still answers the question.
+    // If a response is missing, keep the features that are there, unless they are the results of another query.
     const isMissing = failure || pieces.includes(undefined)
     if (!isMissing) this.layer._drew(undefined, this.#isWhole)
     else if (!this.#isStale) return
@@ -201,12 +201,12 @@ export default class ViewLoader {
     this.#forgetSome()
   }
 
-  /** Whether the view shows all that there is. */
+  /** Whether all features in the view could be loaded. */
   get #isWhole(): boolean {
     return ![...this.#needed].some((key) => this.#pieces.get(key)?.isPart)
   }
 
-  /** Takes from the map what the view doesn't need. */
+  /** Removes features from the map that the view doesn't need. */
   #tidy(): void {
     const { layer, known } = this
     const pieces: Piece[] = []
@@ -214,7 +214,7 @@ export default class ViewLoader {
       if (this.#needed.has(key)) pieces.push(piece)
       else piece.isShown = false
     }
-    // A pop-up still pages through features that have left the view.
+    // A pop-up may still page through features that have left the view.
     const popup = layer.getMap()?.infoWindow as Partial<PopupBase> | undefined
     const shown = new Set(this.#isStale ? [] : popup?.features)
     const gone = layer.graphics.filter((graphic) => {
@@ -225,7 +225,7 @@ export default class ViewLoader {
     layer.removeAll(gone)
   }
 
-  /** What lies far from the view is forgotten when there is too much of it, but not what somebody has changed. */
+  /** If there are too many features, forgets those that aren't on the map, unless they have their own symbol. */
   #forgetSome(): void {
     if (this.known.size <= 2 * most) return
     for (const key of this.#pieces.keys()) if (!this.#needed.has(key)) this.#pieces.delete(key)

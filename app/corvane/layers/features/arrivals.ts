@@ -10,20 +10,20 @@ import isSameValue from './isSameValue'
 import readStored from './readStored'
 
 /**
- * By what a new feature is found: the global id that it is sent with or, where the service takes none, the highest
- * object id that there was in its place before.
+ * How to find a new feature that was sent: by the global ID that it was sent with or, if the service accepts none, by
+ * the highest object ID that existed at its location before.
  */
 export type Trace = string | number
 
 const traces = new WeakMap<Graphic, Trace>()
-/** What was sent to be added or deleted, without an answer. */
+/** Features that were sent to be added or deleted, but got no response. */
 const onTheirWay = new WeakSet<Graphic>()
 
 export function isOnItsWay(graphic: Graphic): boolean {
   return onTheirWay.has(graphic)
 }
 
-/** This page or an earlier one may have sent it. */
+/** Marks a feature that this page, or an earlier one, may have sent. */
 export function mayHaveArrived(graphic: Graphic, trace = traces.get(graphic)): void {
   onTheirWay.add(graphic)
   if (trace !== undefined) traces.set(graphic, trace)
@@ -34,26 +34,28 @@ export function forget(graphic: Graphic): void {
   traces.delete(graphic)
 }
 
-/** One that was deleted, and is brought back, is the same record: others may refer to it. */
+/**
+ * Remembers a deleted feature's global ID: if it is restored, it has to be the same record, as others may refer to it.
+ */
 export function keepId({ takesGlobalIds, globalIdField }: FeatureLayer, graphic: Graphic): void {
   const id = graphic.attributes[globalIdField]
   if (takesGlobalIds && typeof id === 'string') traces.set(graphic, id)
 }
 
-/** Nothing for a service that takes no global ids, as long as it is sent nothing. */
+/** Undefined if the service accepts no global IDs and the feature has never been sent. */
 export function traceOf(layer: FeatureLayer, graphic: Graphic): Trace | undefined {
   if (layer.takesGlobalIds && !traces.has(graphic)) traces.set(graphic, newGlobalId())
   return traces.get(graphic)
 }
 
-/** Has all new features known by something before they leave. */
+/** Gives all new features a trace before they are sent. */
 export async function traceAll(layer: FeatureLayer, adds: Graphic[]): Promise<void> {
-  // An earlier version knew it by its place.
+  // An earlier version of the application found the feature by its location.
   for (const graphic of adds)
     if (layer.takesGlobalIds && typeof traces.get(graphic) === 'number') traces.delete(graphic)
   const unknown = adds.filter((graphic) => traceOf(layer, graphic) === undefined)
   const place = graphicsExtent(unknown)
-  // Some take reports from everybody, and tell nobody of them.
+  // Some services let everyone add features, but don't allow queries.
   if (!place || !/^$|query/i.test(layer.capabilities)) return
   const query = new Query({ ...layer._complete({ geometry: withMargin(place) }), where: null })
   const ids = await new QueryTask(layer.url!).executeForIds(query)
@@ -61,7 +63,7 @@ export async function traceAll(layer: FeatureLayer, adds: Graphic[]): Promise<vo
   for (const graphic of unknown) traces.set(graphic, last)
 }
 
-/** A random one. */
+/** A random UUID in braces. */
 function newGlobalId(): string {
   const digits = [...crypto.getRandomValues(new Uint8Array(16))]
     .map((byte, index) => (index === 6 ? (byte & 15) | 64 : index === 8 ? (byte & 63) | 128 : byte))
@@ -70,7 +72,7 @@ function newGlobalId(): string {
   return `{${digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-').toUpperCase()}}`
 }
 
-/** The answer that got lost, null if there was none. All of an edit is saved, or nothing. */
+/** Reconstructs a response that got lost. Null if nothing was saved: edits are saved all together or not at all. */
 export async function findArrived(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
@@ -81,7 +83,7 @@ export async function findArrived(
     ? added.length === adds.length
     : !(await readStored(layer, { objectIds: deletes.map((graphic) => idOf(graphic, layer)) })).size
   if (!isThere) return null
-  // Others may have changed it since.
+  // Others may have changed the features since.
   layer.refresh()
   const [addResults, updateResults, deleteResults] = [added, updates, deletes].map((graphics) =>
     graphics.map((graphic) => done(layer, graphic)),
@@ -89,13 +91,13 @@ export async function findArrived(
   return { addResults, updateResults, deleteResults }
 }
 
-/** The result of a feature that is as it was to be. */
+/** The result for a feature whose edit was already saved. */
 export function done(layer: FeatureLayer, graphic: Graphic) {
   const globalId = graphic.attributes[layer.globalIdField] as string | undefined
   return { objectId: idOf(graphic, layer), globalId, success: true }
 }
 
-/** What came of a new feature. */
+/** The stored feature that a new one has become, if it was saved. */
 export async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<Graphic | undefined> {
   const trace = traces.get(graphic)
   if (typeof trace !== 'string') return findInPlace(layer, graphic, trace)
@@ -103,7 +105,7 @@ export async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<
   return [...(await readStored(layer, { where, returnGeometry: false })).values()][0]
 }
 
-/** What is in the same place, and wasn't there before: with the same values, unless somebody has corrected them. */
+/** A new feature in the same location. It should have the same values, but someone may have corrected them. */
 async function findInPlace(
   layer: FeatureLayer,
   graphic: Graphic,

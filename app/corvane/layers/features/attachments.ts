@@ -26,7 +26,7 @@ interface ResultJSON {
   error?: { code?: number; description?: string; message?: string }
 }
 
-/** Milliseconds: a photograph is long on its way from a street corner. */
+/** In milliseconds. Uploading a photo over a mobile connection takes long. */
 const patience = 600_000
 
 export function readAttachments(layer: FeatureLayer, objectId: number): CancellablePromise<AttachmentInfo[]> {
@@ -76,7 +76,7 @@ export async function deleteAttachments(
   return ids.map((id, index) => ({ ...resultOf(results[index], objectId), attachmentId: id }))
 }
 
-/** In answers about attachments the object id is the attachment's. */
+/** In responses about attachments, `objectId` is the ID of the attachment. */
 function resultOf(json: ResultJSON | undefined, objectId: number): AttachmentResult {
   const { objectId: attachmentId = -1, success = false, error } = json ?? {}
   const message = error?.description || error?.message || 'The attachment could not be saved.'
@@ -87,7 +87,7 @@ function ask({ url, gdbVersion }: FeatureLayer, part: string) {
   return { url: appendPath(url!, part), content: { f: 'json', gdbVersion } }
 }
 
-/** What a link to the file needs, the token included. */
+/** The URL for a link to the file, including the token. */
 export function attachmentAddress(
   { url, gdbVersion }: FeatureLayer,
   objectId: number,

@@ -1,22 +1,22 @@
 import Extent from '../../geometry/Extent'
 import { worldParts, worldWidth } from '../../geometry/worlds'
 
-/** Pixels of a cell's side. */
+/** The length of a cell's side in pixels. */
 const side = 1024
 /** Cells of the coarsest step are larger than any world. */
 const coarsest = 40
 
-/** A square of the world, the same one whoever looks at it, so that what was read once serves again. */
+/** A square of the world. All views use the same cells, so that what was read once can be reused. */
 export interface Cell {
   key: string
   extent: Extent
-  /** Map units below which nobody sees a difference. */
+  /** Details smaller than this many map units aren't visible. */
   detail: number
 }
 
 /**
- * The cells that a view lies on; their size goes in steps of two with the map's resolution. They begin at the
- * world's corner, so that few of them hold all of it.
+ * The cells that a view overlaps. Their size depends on the map's resolution, and doubles with each step. They start at
+ * the world's corner, so that few of them cover all of it.
  */
 export function cellsOf(view: Extent, resolution: number): Cell[] {
   const step = Math.floor(Math.log2(resolution))

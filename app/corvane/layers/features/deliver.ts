@@ -17,10 +17,10 @@ import { type EditAnswer, type EditOptions, type Edits, type Stored, sendEdits }
 import idOf from './idOf'
 import readStored from './readStored'
 
-/** Looks at features that others change again and again. */
+/** How often edits are checked and sent again if others keep changing the same features. */
 const mostTries = 5
 
-/** Sends edits to the service. A try that wasn't answered may have arrived all the same: the next one asks first. */
+/** Sends edits to the service. An earlier attempt without a response may have been saved, so this is checked first. */
 export default async function deliver(
   layer: FeatureLayer,
   edits: Edits,
@@ -39,7 +39,7 @@ export default async function deliver(
       throw error
     }
   }
-  // The first try may only have arrived by now.
+  // The first attempt may have been saved only in the meantime.
   if (isRepeated && isRefused(answer)) answer = (await findArrived(layer, edits)) ?? answer
   if (isRefused(answer)) return answer
   graphics.forEach(forget)
@@ -48,8 +48,8 @@ export default async function deliver(
 }
 
 /**
- * What somebody else has deleted already can't be deleted, and is gone as it was to be. So is what somebody else has
- * brought back before: it is `there`.
+ * Sends the edits that are still needed. If someone else has already deleted a feature, that counts as success. So does
+ * a feature that someone else has already restored: it is in `there`.
  */
 async function sendRest(
   layer: FeatureLayer,
@@ -67,7 +67,7 @@ async function sendRest(
   }
   const isLeft = Object.values(rest).some((graphics) => graphics.length)
   const answer = isLeft ? await sendEdits(layer, rest, options, await globalIdsOf(layer, rest), stored) : {}
-  // What the service says nothing of may be saved.
+  // Edits that the response doesn't mention may have been saved.
   if (!tellsOf(rest, answer)) throw new Error(unreadable)
   if (!there.size && hasFailedBy(answer, 409)) {
     for (const graphic of layer.takesGlobalIds ? adds : []) {
@@ -76,7 +76,7 @@ async function sendRest(
     }
     if (there.size) return sendRest(layer, edits, options, stored, there)
   }
-  // Others may have changed it since.
+  // Others may have changed the features since.
   if (there.size) layer.refresh()
   const [added, deleted] = [answer.addResults, answer.deleteResults].map((results) => [...(results ?? [])])
   return {
@@ -88,7 +88,7 @@ async function sendRest(
   }
 }
 
-/** Where new features bring theirs, whatever else is in the edit has to be called by its own, too. */
+/** If new features are sent with global IDs, all other features of the edit have to be identified by theirs, too. */
 async function globalIdsOf(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
@@ -114,7 +114,7 @@ function tellsOf({ adds, updates, deletes }: Edits, answer: EditAnswer): boolean
   return [adds, updates, deletes].every(({ length }, index) => length <= (results[index]?.length ?? 0))
 }
 
-/** Whether nothing is saved, and this is among the reasons. */
+/** Whether nothing was saved, and the code is among the reasons. */
 function hasFailedBy(answer: EditAnswer, code: number): boolean {
   const results = resultsIn(answer)
   return results.every((result) => !result?.success) && results.some((result) => result?.error?.code === code)
@@ -124,7 +124,7 @@ function resultsIn({ addResults, updateResults, deleteResults }: EditAnswer) {
   return [addResults, updateResults, deleteResults].flatMap((list) => list ?? [])
 }
 
-/** Only a word of the service itself says that nothing was saved. */
+/** Whether edits may have been saved in spite of an error. Only an error from the service itself rules that out. */
 export function isUnanswered(error: unknown): boolean {
   const code = error instanceof ServiceError ? Number(error.code) : Number.NaN
   return !(code >= 400 && code < 500)

@@ -5,7 +5,7 @@ import type { LayerDefinitionJSON } from './description'
 
 type Described<T extends object> = T & Required<Pick<LayerDefinitionJSON, 'fields'>>
 
-/** The description of a layer or table whose records are wanted; an answer that names no fields describes none. */
+/** Reads the description of a layer or table with records. Throws if the response lists no fields. */
 export default async function describeRecords<T extends object = LayerDefinitionJSON>(
   url: string,
   options?: Pick<RequestOptions, 'signal'>,

@@ -21,7 +21,7 @@ export interface EditFieldsInfo {
   creationDateField?: string | null
   editorField?: string | null
   editDateField?: string | null
-  /** The domain that the accounts' names belong to. */
+  /** The domain of the user names, as in "user@realm". */
   realm?: string
 }
 
@@ -34,7 +34,7 @@ export interface Relationship {
   keyField?: string
 }
 
-/** What others than its creator may do with a feature. */
+/** What users may do with features that others have created. */
 export interface OwnershipRules {
   allowOthersToQuery?: boolean
   allowOthersToUpdate?: boolean
@@ -61,7 +61,7 @@ export interface LayerDefinitionJSON {
   templates?: FeatureTemplateJSON[] | null
   drawingInfo?: {
     renderer?: RendererJSON | null
-    /** Per cent. */
+    /** In percent. */
     transparency?: number
     labelingInfo?: LabelClassJSON[] | null
   } | null
@@ -95,7 +95,7 @@ export interface FeatureCollectionJSON {
   } | null
 }
 
-/** Descriptions on their way: many layers of a map may show parts of the same data. */
+/** Descriptions that are loading. They are shared, because several layers of a map may show parts of the same data. */
 const running = new Map<string, () => Promise<LayerDefinitionJSON>>()
 
 export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
@@ -107,7 +107,7 @@ export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
   return reading
 }
 
-/** Writes a description into its layer; what the layer was made with holds. */
+/** Copies a description to its layer, except for properties that the layer was created with. */
 export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON): void {
   if (!json || typeof json !== 'object' || !(json.fields || json.geometryType || json.type))
     throw new Error(`There is no layer at ${withoutQuery(layer.url)}.`)

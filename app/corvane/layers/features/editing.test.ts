@@ -32,7 +32,7 @@ async function open(address = requests, resourceInfo?: string) {
   return layer
 }
 
-it('saves features, shows what is saved and takes back the rest', async () => {
+it('shows features that were saved, and reverts edits that failed', async () => {
   const layer = await open()
   expect(layer.getEditCapabilities()).toEqual({ canCreate: true, canUpdate: true, canDelete: true })
   const told: EditResults[] = []
@@ -46,7 +46,7 @@ it('saves features, shows what is saved and takes back the rest', async () => {
   expect(ids).toEqual(adds.map(({ objectId }) => objectId))
   expect(made.every((graphic) => layer.graphics.includes(graphic))).toBe(true)
 
-  // One row that can't be saved keeps the others from being saved, and all are as they were.
+  // If one feature can't be saved, none is, and all edits are reverted.
   const chosen = await layer.selectFeatures({ objectIds: ids })
   expect(chosen).toEqual(made)
   const [one, two] = chosen as [Graphic, Graphic]
@@ -76,7 +76,7 @@ it('saves features, shows what is saved and takes back the rest', async () => {
   expect(told.map((results) => results.updates.length)).toEqual([0, 2, 1, 0])
 })
 
-it('reports every feature of an edit that the service never took', async () => {
+it('reports a failure for every feature if the whole request failed', async () => {
   const description = (await open())._json
   const layer = new FeatureLayer(`${inject('services')}/switch/status:503${requests}`, {
     resourceInfo: description,
@@ -95,18 +95,18 @@ it('reports every feature of an edit that the service never took', async () => {
   expect(layer.graphics).toEqual([])
 })
 
-/** An answer without a word on what was sent. */
+/** A response that doesn't mention the feature that was sent. */
 const saysNothing = '{"addResults": []}'
 
 it.each([true, false])(
-  'finds what a lost answer was about, and nothing older; by ids: %s',
+  'finds the feature that was saved although the response got lost, not an older one like it (with global IDs: %s)',
   async (hasIds) => {
     const others = await open()
     const DESCRIPTION = `Lamp ${Math.random()}`
     const lamp = () => new Graphic(place, null, { KIND: 1, DESCRIPTION, PRIORITY: 2 })
     const older = lamp()
     await others.applyEdits([older])
-    // This one has read nothing, and hides all that there is.
+    // This layer has read no features, and its filter hides all of them.
     const layer = new FeatureLayer(others.url!, {
       resourceInfo: JSON.stringify({ ...JSON.parse(others._json), supportsApplyEditsWithGlobalIds: hasIds }),
       mode: FeatureLayer.MODE_SELECTION,
@@ -136,7 +136,7 @@ it.each([true, false])(
     }
     const [first, OBJECTID, ...more] = await idsOf()
     expect([first, more]).toEqual([older.attributes['OBJECTID'], []])
-    // Somebody has looked after it meanwhile.
+    // Someone has edited the feature in the meantime.
     const change = { OBJECTID, DESCRIPTION: `${DESCRIPTION} is lit` }
     await others.applyEdits(null, [new Graphic(null, null, change)])
     await layer.applyEdits([own])
@@ -145,7 +145,7 @@ it.each([true, false])(
   },
 )
 
-it('keeps files and related records with a feature', async () => {
+it('saves attachments and related records of a feature', async () => {
   const layer = await open()
   const { adds } = await layer.applyEdits([new Graphic(place, null, { KIND: 2 })])
   const { objectId } = adds[0]!

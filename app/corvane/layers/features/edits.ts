@@ -12,7 +12,7 @@ export interface Edits {
   deletes: Graphic[]
 }
 
-/** What became of each feature, in the order in which they were given. */
+/** The result for each feature, in the order of the edits. */
 export interface EditResults {
   adds: FeatureEditResult[]
   updates: FeatureEditResult[]
@@ -26,26 +26,26 @@ export interface EditAnswer {
 }
 
 export interface EditOptions {
-  /** False: what can be saved is saved, whatever becomes of the rest. */
+  /** With false, everything that can be saved is saved, even if other edits fail. */
   rollbackOnFailure?: boolean
-  /** Milliseconds for the service to answer in; what it was sent may be saved all the same. */
+  /** Milliseconds to wait for a response. After a timeout, the edits may have been saved all the same. */
   timeout?: number
   /**
-   * Looks at what is to be changed or deleted right before anything leaves; if it fails, nothing does. Where the service
-   * finds that somebody was quicker all the same, it looks again.
+   * Checks the features to change or delete right before the edits are sent. If it throws, nothing is sent. It runs
+   * again if the service reports that someone else was faster.
    */
   check?: () => Promise<Stored | null>
 }
 
-/** What the service has, by object ids. */
+/** Features as the service has them, by object ID. */
 export type Stored = Map<unknown, Graphic>
 
-/** Has the service save edits: all of them or, when one fails, none, unless the options say otherwise. */
+/** Has the service save edits. By default, none is saved if one fails. */
 export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
   { rollbackOnFailure = true, timeout }: EditOptions = {},
-  /** Of all of them, where new features bring their own. */
+  /** For all features of the edits, if new ones are sent with global IDs. */
   globalIds: Map<Graphic, unknown> | null = null,
   stored: Stored | null = null,
 ): CancellablePromise<EditAnswer> {
@@ -76,7 +76,7 @@ export function sendEdits(
   })
 }
 
-/** A feature as the service takes it, without the values that are the service's own to set. */
+/** A feature in the service's format, without values that only the service sets. */
 function featureOf(
   { attributes, geometry }: Graphic,
   layer: FeatureLayer,
@@ -88,17 +88,17 @@ function featureOf(
     if (editable && attributes[name] !== undefined) values[name] = attributes[name]
   if (!isNew) values[layer.objectIdField] = attributes[layer.objectIdField]
   if (globalId) values[layer.globalIdField] = globalId
-  // A shape that the page sends back would have lost its measures.
+  // Existing shapes with M values aren't sent, because the page doesn't keep those values.
   const isSent = geometry && (isNew || (layer.allowGeometryUpdates && !layer.hasM))
   return { attributes: values, ...(isSent && { geometry: normalize(geometry).toJson() }) }
 }
 
-/** Every feature gets its result; one that the service says nothing of wasn't saved. */
+/** Returns a result for every feature. A feature that the response doesn't mention wasn't saved. */
 export function readResults(answer: EditAnswer | null, edits: Edits, idField: string): EditResults {
   const match = (graphics: Graphic[], results: FeatureEditResultJSON[] | null | undefined, isNew = false) =>
     graphics.map(({ attributes }, index) => {
       const result = results?.[index] ?? {}
-      // Services may leave out which feature it was that they didn't save.
+      // Services may omit the ID of a feature that they didn't save.
       const objectId = isNew || result.success ? result.objectId : (attributes[idField] as number)
       return new FeatureEditResult({ ...result, objectId })
     })
@@ -109,7 +109,7 @@ export function readResults(answer: EditAnswer | null, edits: Edits, idField: st
   }
 }
 
-/** What a request that failed as a whole means for each feature. */
+/** The result for each feature if the whole request failed. */
 export function allFailed(edits: Edits, idField: string, { message }: Error): EditResults {
   const failed = (graphics: Graphic[]) => graphics.map(() => ({ success: false, error: { message } }))
   const answer = {

@@ -37,7 +37,7 @@ const named = (layer: FeatureLayer, name: string) =>
   layer.graphics.find(({ attributes }) => attributes['NAME'] === name)
 const vertices = ({ geometry }: Graphic) => (geometry as Polygon).rings.flat().length
 
-it('holds what the view needs, and the same graphic when a feature comes back', async () => {
+it('loads the features in view, and reuses the graphic of a feature that comes back into view', async () => {
   const layer = await add(countries)
   const france = named(layer, 'France')!
   france.setSymbol(new SimpleFillSymbol())
@@ -53,7 +53,7 @@ it('holds what the view needs, and the same graphic when a feature comes back', 
   await expect.poll(() => vertices(france)).toBeGreaterThan(coarse)
 })
 
-it('shows no late answer to an earlier question', async () => {
+it('ignores a late response to an earlier query', async () => {
   const layer = await add(`/switch/late:900,0${countries}`)
   const allAnswered = followRequests()
   layer.setDefinitionExpression("NAME = 'France'")
@@ -65,7 +65,7 @@ it('shows no late answer to an earlier question', async () => {
   expect(names()).toEqual(['Italy', 'Spain'])
 })
 
-it('reads past what the service hands out at once', async () => {
+it('loads all features, even if the service returns only a part at a time', async () => {
   const where = "COUNTRY = 'FR'"
   const layer = await add('/server/rest/services/World/FeatureServer/0', {
     mode: FeatureLayer.MODE_SNAPSHOT,
@@ -86,7 +86,7 @@ it.each([
   ['has pages alone', 2],
   ['describes its records in small letters', 3],
   ['keeps the ids of its records to itself', 4],
-])('finds all records of a server that %s, for the map and for figures', async (_, id) => {
+])('reads all records from a server that %s, for the map and for other queries', async (_, id) => {
   const layer = await add(`${registers}/${id}`, { mode: FeatureLayer.MODE_SNAPSHOT })
   expect([layer.graphics.length, layer.drawingError]).toEqual([2600, null])
   const found = new Set<unknown>()
@@ -95,7 +95,7 @@ it.each([
   expect(found.size).toBe(await layer.queryCount({ where: 'VISITORS > 50' }))
 })
 
-it('says so where a service keeps records to itself, and shows more of them from nearby', async () => {
+it('reports that a service returns only a part of its records, and shows more of them after zooming in', async () => {
   await map.centerAndZoom(new Point(-96.7, 40.81), 11)
   const layer = await add(`${registers}/5`)
   const few = layer.graphics.length
@@ -107,7 +107,7 @@ it('says so where a service keeps records to itself, and shows more of them from
   await expect.poll(() => layer.drawingError).toBeNull()
 })
 
-it('shows what lies beyond the extent that its description gives, and what has a symbol of an unknown kind', async () => {
+it('shows features outside the extent in the description, with a default symbol if theirs is unknown', async () => {
   const described = await (await fetch(`${services}${countries}?f=json`)).json()
   const resourceInfo = {
     ...described,
@@ -118,7 +118,7 @@ it('shows what lies beyond the extent that its description gives, and what has a
   expect(layer._getSymbol(named(layer, 'France')!)).toBeInstanceOf(SimpleFillSymbol)
 })
 
-it('selects features in full detail, in the order in which they were chosen', async () => {
+it('selected features have full detail, and stay in the order in which they were selected', async () => {
   const layer = await add(countries)
   const france = named(layer, 'France')!
   const coarse = vertices(france)
@@ -140,7 +140,7 @@ it('selects features in full detail, in the order in which they were chosen', as
   await expect.poll(() => named(layer, 'Australia')).toBeUndefined()
 })
 
-it('says why it has nothing to show, and leaves the map to the others', async () => {
+it("reports why a layer can't be loaded, and still loads other layers", async () => {
   const errors: string[] = []
   for (const disturbance of ['html', 'cut', 'error:400', 'status:503']) {
     const layer = new FeatureLayer(`${services}/switch/${disturbance}${countries}`)
@@ -153,7 +153,7 @@ it('says why it has nothing to show, and leaves the map to the others', async ()
   expect((await add(countries)).graphics.length).toBeGreaterThan(5)
 })
 
-it('answers for a collection by itself', async () => {
+it('queries and edits a feature collection without a service', async () => {
   const features = ['a', 'b', 'Ä'].map((name, i) => ({
     geometry: { x: i, y: 0 },
     attributes: { ID: i + 1, name, day: Date.UTC(2026, 4, i + 1) },

@@ -1,7 +1,7 @@
 import { labelFields } from 'rules/labels/readLabel'
 import type FeatureLayer from '../FeatureLayer'
 
-/** The fields to ask for: those that the layer was made with, and those that it works with itself. */
+/** The fields to request: those that the layer was created with, and those that it needs itself. */
 export function fieldsNeeded(layer: FeatureLayer): string[] {
   const { outFields, fields, renderer, timeInfo, editFieldsInfo } = layer
   if (outFields.includes('*') || !fields.length) return outFields
@@ -12,7 +12,7 @@ export function fieldsNeeded(layer: FeatureLayer): string[] {
     ...(renderer?.fieldsRead ?? []),
     ...labelFields(layer.labelingInfo),
   ]
-  // One name that the service doesn't know fails the whole question.
+  // A single name that the service doesn't know would make the whole query fail.
   const names = new Set(wanted.filter((name) => typeof name === 'string').map((name) => name.toLowerCase()))
   return fields.map(({ name }) => name).filter((name) => names.has(name.toLowerCase()))
 }

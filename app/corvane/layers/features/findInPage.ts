@@ -16,7 +16,7 @@ interface Described {
   fields?: Field[]
 }
 
-/** Answers a query from features that the page itself holds. */
+/** Runs a query on features that are in the page itself. */
 export default async function findInPage(
   graphics: Graphic[],
   query: Partial<Query>,
@@ -34,9 +34,9 @@ export default async function findInPage(
       holds(attributes),
   )
   if (geometry) {
-    // Needed for this question alone.
+    // Only spatial queries need this module.
     const [{ default: relation }] = await Promise.all([import('./relation'), load(geometry.spatialReference)])
-    // A view over the date line has features at both ends of the world.
+    // A view across the date line has features at both ends of the world.
     const parts = geometry instanceof Extent ? geometry.normalize() : [geometry]
     const areRelated = parts.map((part) => relation(query.spatialRelationship, part))
     found = found.filter(({ geometry: shape }) => shape && areRelated.some((isRelated) => isRelated(shape)))
@@ -45,7 +45,7 @@ export default async function findInPage(
   return start || num ? found.slice(start ?? 0, (start ?? 0) + (num ?? found.length)) : found
 }
 
-/** Whether a feature's moment, or any of its span, lies within a time. */
+/** Whether a feature's time, or any part of its time span, is within a time extent. */
 export function isInTime(
   attributes: Attributes,
   timeInfo: TimeInfo,
@@ -67,7 +67,7 @@ function inOrder(orders: string[]): (a: Graphic, b: Graphic) => number {
     for (const { name, sign } of fields) {
       const [x, y] = [a.attributes[name], b.attributes[name]] as [number, number]
       if (x === y) continue
-      // What has no value comes first, as with the services.
+      // As in services, features without a value come first.
       if (x == null || y == null) return x == null ? -sign : sign
       const order = typeof x === 'string' ? compare(x, String(y)) : x - y
       if (order) return order * sign

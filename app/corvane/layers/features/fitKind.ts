@@ -3,8 +3,8 @@ import Graphic, { type Attributes } from '../../graphic'
 import type FeatureLayer from '../FeatureLayer'
 
 /**
- * What else changes with a feature that becomes another kind: a value that this one forbids goes, as it goes from its
- * field. Where there has to be one, the kind's usual one takes its place.
+ * The other values that have to change when a feature gets another type. Values that the new type doesn't allow are
+ * cleared, as they are in the form. If a field can't be empty, it gets the type's default value.
  */
 export default function fitKind(layer: FeatureLayer, attributes: Attributes): Attributes {
   const feature = new Graphic(null, null, attributes)

@@ -1,4 +1,4 @@
-/** Services store fractions a little rounded, and an empty text may be none. */
+/** Compares values as services store them: fractions may be slightly rounded, and empty texts may become null. */
 export default function isSameValue(one: unknown, other: unknown): boolean {
   if (
     typeof one === 'number' &&

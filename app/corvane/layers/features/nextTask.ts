@@ -1,4 +1,4 @@
-/** Lets the page draw and answer the user before a long work goes on; a timer would take its time in a hidden page. */
+/** Lets the page draw and respond to the user before long work continues. A timer would be slow in a hidden page. */
 export default function nextTask(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel()

@@ -6,17 +6,17 @@ import QueryTask from '../../tasks/QueryTask'
 import Query from '../../tasks/query'
 import Pages from './Pages'
 
-/** How a reading is followed, and ended by whoever has a newer question. */
+/** Options to follow the progress of reading, and to cancel it when the results are no longer needed. */
 export interface Reading extends Course {
   signal?: AbortSignal
 }
 
-/** All records that a query finds, answer after answer, however few of them the service hands out at once. */
+/** Reads all records that a query finds, page by page, no matter how few the service returns at a time. */
 export default function readPages(url: string, query: Partial<Query>, reading?: Reading): Pages<FeatureSet> {
   return readAnswers(url, query, reading).as((page) => new FeatureSet(page))
 }
 
-/** The same as the service gives it. */
+/** Like `readPages`, but returns the JSON from the service. */
 export function readAnswers(url: string, query: Partial<Query>, reading?: Reading): Pages<FoundFeatures> {
   return new Pages(ask(url, query, reading))
 }
@@ -31,7 +31,7 @@ async function* ask(
   const ended = signal ? AbortSignal.any([signal, end.signal]) : end.signal
   signal?.throwIfAborted()
   try {
-    // All answers are told in its words: known only after the first, it would make other records of the next.
+    // Load the description before the first response: the field names and IDs in all responses depend on it.
     const described =
       descriptionOf(url) ?? (await readDescription<object>(url, { signal: ended }).catch(() => ({})))
     const isWhole = yield* readRecords(

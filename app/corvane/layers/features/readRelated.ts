@@ -4,13 +4,13 @@ import RelationshipQuery from '../../tasks/RelationshipQuery'
 import type FeatureLayer from '../FeatureLayer'
 
 export interface Related {
-  /** By the ids of the features that they belong to. */
+  /** The related records, by the IDs of the features that they belong to. */
   records: Map<string, Graphic[]>
-  /** Whether the service has kept nothing back. */
+  /** Whether the service returned all records. */
   isWhole: boolean
 }
 
-/** The records that belong to features, however few of them the service hands out at once. */
+/** Reads all records that are related to features, no matter how few the service returns at a time. */
 export default async function readRelated(
   layer: FeatureLayer,
   query: Partial<RelationshipQuery>,
@@ -22,7 +22,7 @@ export default async function readRelated(
     const sets = Object.entries(await abortable(layer.queryRelatedFeatures(page), signal))
     const first = sets.find(([, { features }]) => features.length)
     if (!first) break
-    // A service that doesn't know pages would answer the first one for ever. Fewer features may have no more than that.
+    // A service without paging would return the first page forever. Fewer features may have all their records on it.
     if (isSameRecord(first[1].features[0]!, records.get(first[0])?.[0])) {
       const ids = query.objectIds ?? []
       const middle = ids.length >> 1

@@ -6,7 +6,10 @@ import type { SymbolJSON } from '../../symbols/MapSymbol'
 
 type Drawn = { symbol?: SymbolJSON | null }
 
-/** How a layer is drawn. Of what newer services say beyond our knowledge, features are seen all the same, if plainly. */
+/**
+ * Reads a layer's renderer. Symbols and renderers of newer services that aren't supported are replaced with plain ones,
+ * so that features are visible all the same.
+ */
 export default function readRenderer(
   json: RendererJSON | null | undefined,
   geometryType?: GeometryTypeName | null,
@@ -22,7 +25,7 @@ export default function readRenderer(
   return fromJson(given) ?? fromJson(plain)
 }
 
-/** For data that come without a word on how they are drawn. */
+/** The renderer for data that comes without one. */
 function plainRenderer(geometryType: GeometryTypeName | null): RendererJSON | null {
   const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [43, 108, 176, 255], width: 1.5 }
   const color = [43, 108, 176, 90]

@@ -8,8 +8,8 @@ import { readAnswers } from './readPages'
 const stamps = new WeakMap<Graphic, string>()
 
 /**
- * Features as the service has them now, also those that the layer's filter hides; who is deleted is missing. Fails where
- * it keeps some back: they would be taken for deleted.
+ * Reads features as the service has them now, including those that the layer's filter hides. Deleted ones are missing.
+ * Throws if the service returns only a part, because the others would seem to be deleted.
  */
 export default async function readStored(
   layer: FeatureLayer,
@@ -30,7 +30,7 @@ export default async function readStored(
   return stored
 }
 
-/** Tells the service which state of a stored feature was seen, where it can compare. */
+/** Identifies the state in which a stored feature was read, if the service can compare states. */
 export function stampOf(stored?: Graphic): string | undefined {
   return stored && stamps.get(stored)
 }

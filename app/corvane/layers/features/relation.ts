@@ -12,7 +12,9 @@ const tests = {
   [Query.SPATIAL_REL_OVERLAPS]: 'overlaps',
 } as const
 
-/** Tells whether features stand to a geometry as a query wants it. */
+/**
+ * Returns a function that tests whether a feature has the spatial relationship to a geometry that a query specifies.
+ */
 export default function relation(
   name: string = Query.SPATIAL_REL_INTERSECTS,
   given: Geometry,
@@ -21,14 +23,14 @@ export default function relation(
   let shape = given
   let box = given.getExtent()
   return (feature) => {
-    // The features of a layer share their system.
+    // All features of a layer have the same coordinate system, so this happens only once.
     if (!shape.spatialReference.equals(feature.spatialReference)) {
       shape = project(given, feature.spatialReference)
       box = shape.getExtent()
     }
     const extent = feature.getExtent()
     if (!box || !extent?.intersects(box)) return false
-    // Boxes that lie apart, or inside, answer most questions.
+    // For most features, comparing bounding boxes is enough.
     if (!test || (test === 'intersects' && shape.type === 'extent' && box.contains(extent))) return true
     return geometryEngine[test](shape, feature)
   }

@@ -16,14 +16,14 @@ interface Ruled {
   ownershipBasedAccessControlForFeatures: OwnershipRules | null
 }
 
-/** What a service lets its users do; for one feature, what it lets this user do with it. */
+/** What a service lets users do. With a feature, what it lets this user do with that feature. */
 export function editCapabilities(
   { capabilities, editFieldsInfo, ownershipBasedAccessControlForFeatures: rules }: Ruled,
   feature?: Graphic | null,
   userId?: string | null,
 ): EditCapabilities {
   const can = new Set(capabilities.toLowerCase().split(/\s*,\s*/))
-  // Old services only say that their features can be edited.
+  // Old services only report that features can be edited, not how.
   const isPlain = can.has('editing') && !['create', 'update', 'delete'].some((right) => can.has(right))
   const rights = {
     canCreate: isPlain || can.has('create'),
@@ -49,7 +49,7 @@ function sameUser(creator: string, userId: string, realm?: string): boolean {
   return names.some((name) => name.toLowerCase() === creator.toLowerCase())
 }
 
-/** Who made a feature and who changed it last, and when; empty when the service doesn't note it. */
+/** Who created a feature and who edited it last, and when. Empty if the service doesn't track this. */
 export function editSummary(feature: Graphic, info: EditFieldsInfo | null): string {
   const { creatorField, creationDateField, editorField, editDateField } = info ?? {}
   const texts = jsapi.layers.FeatureLayer

@@ -9,7 +9,7 @@ import { allFailed, type EditOptions, type EditResults, type Edits, readResults 
 import type Selection from './Selection'
 import type ViewLoader from './ViewLoader'
 
-/** Saves edits and has the layer show what is saved, and nothing else. */
+/** Saves edits, and updates the layer to show exactly what was saved. */
 export default async function saveEdits(
   layer: FeatureLayer,
   edits: Edits,
@@ -18,7 +18,7 @@ export default async function saveEdits(
   options?: EditOptions,
 ): Promise<EditResults> {
   const idField = layer.objectIdField
-  // The graphics may be changed further, or read anew, before the answer is there.
+  // The graphics may be edited or reloaded before the response arrives.
   const statesNow = () =>
     edits.updates.map(({ geometry, attributes }) => ({ geometry, attributes: { ...attributes } }))
   let sent = statesNow()
@@ -42,7 +42,7 @@ export default async function saveEdits(
   }
 
   each(edits.adds, results.adds, (graphic, { objectId, globalId }) => {
-    // Where the answer got lost, the view may have been read anew meanwhile.
+    // If an earlier response got lost, the layer may have loaded the saved feature as another graphic since.
     const other = layer.isServed ? layer.getFeature(objectId) : null
     if (other && other !== graphic) {
       selection.forget(other)
@@ -53,7 +53,7 @@ export default async function saveEdits(
     if (layer.isServed) loader.adopt(graphic)
     if (!layer._isSelOnly) layer.add(graphic)
   })
-  // An answer that got lost may stand for edits that were saved.
+  // If the response got lost, the edits may have been saved.
   let isUnknown = !!failure
   edits.updates.forEach((graphic, index) => {
     const own = layer.getFeature(graphic.attributes[idField] as number) ?? graphic
@@ -62,7 +62,7 @@ export default async function saveEdits(
       const before = selection.savedOf(own)
       const isChanged = (name: string) => !!before && own.attributes[name] !== before.attributes[name]
       const isReshaped = !!before && !isSameShape(own.geometry, before.geometry)
-      // What was changed here is as new as what was sent, or newer.
+      // Keep values that were changed here: they are as new as those that were sent, or newer.
       const changed = Object.entries(attributes).filter(([name]) => !isChanged(name))
       own.setAttributes({ ...own.attributes, ...Object.fromEntries(changed) })
       if (geometry && !isReshaped) own.setGeometry(geometry)
@@ -80,9 +80,9 @@ export default async function saveEdits(
     if (layer.isServed) loader.forget(id)
     layer.remove(own)
   })
-  // Only the service knows what those features are like.
+  // Only the service knows the current state of those features.
   if (isUnknown) layer.refresh()
-  // The map may show the same records twice, each time in another way.
+  // Other layers of the map may show the same records.
   for (const other of (layer.isServed && layer.getMap()?.layers) || [])
     if (other !== layer && isSameAddress(other.url, layer.url)) other.refresh()
   for (const { error } of [...results.adds, ...results.updates, ...results.deletes])
@@ -91,7 +91,8 @@ export default async function saveEdits(
   const isPlaced =
     layer.fields.some(({ type, editable }) => type === 'corvaneFieldTypeDouble' && !editable) &&
     [...edits.adds, ...edits.updates].some(({ geometry }) => geometry?.type === 'point')
-  // A form that is open shows the feature anew at the end, and where it lies now. The next edit waits for that, too.
+  // Wait for the fields in which the service stores a point's location: an open form is updated at the end, and shows
+  // them. The next edit waits for this, too.
   if (isPlaced) await withTimeout(3000, readTracked(layer, results)).catch(() => {})
   layer.onEditsComplete(results.adds, results.updates, results.deletes)
   if (failure) {
@@ -112,7 +113,7 @@ function each(
   })
 }
 
-/** The features of a collection are saved by being there. */
+/** Edits a feature collection. It has no service, so every edit succeeds. */
 function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
   const ids = layer.graphics.map(({ attributes }) => Number(attributes[layer.objectIdField]) || 0)
   let last = ids.reduce((most, id) => Math.max(most, id), 0)
@@ -127,7 +128,9 @@ function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
   }
 }
 
-/** The service notes by itself who changed a feature, and when, and in some columns where a point lies. */
+/**
+ * Reads the values that the service sets: who edited a feature and when, and in some fields the location of a point.
+ */
 async function readTracked(layer: FeatureLayer, results: EditResults): Promise<void> {
   const { objectIdField } = layer
   if (!layer.isServed) return

@@ -15,12 +15,12 @@ import joinConditions from './joinConditions'
 import Pages from './Pages'
 import readPages, { type Reading } from './readPages'
 
-/** Says by which condition and at which time the map shows a layer's features, to be compared. */
+/** The filter and the time with which the map shows a layer's features, as a text that can be compared. */
 export function conditionOf(layer: DescribedLayer): string {
   return JSON.stringify([layer.getDefinitionExpression?.() || null, layer._time])
 }
 
-/** All features that the map shows of a layer: everywhere, or as far as a query limits them. */
+/** Reads all features of a layer that the map shows, or those of them that a query selects. */
 export function readShown(
   layer: DescribedLayer,
   query: Partial<Query> = {},
@@ -37,7 +37,7 @@ async function* readHeld(layer: DescribedLayer, query: Partial<Query>) {
   return true
 }
 
-/** How many these are. */
+/** The number of features that `readShown` finds. */
 export async function countShown(
   layer: DescribedLayer,
   query: Partial<Query> = {},
@@ -47,7 +47,7 @@ export async function countShown(
   return (await find(layer, query)).length
 }
 
-/** Where these are, perhaps on over the date line; null when there are none. */
+/** The extent of the features that the map shows, which may cross the date line. Null if there are none. */
 export async function extentShown(
   layer: DescribedLayer,
   outSpatialReference: SpatialReference,
@@ -74,7 +74,7 @@ function find(layer: DescribedLayer, query: Partial<Query>): Promise<Graphic[]> 
   return findInPage(layer._held, { timeExtent: layer._time, ...query, where }, layer)
 }
 
-/** As a service gives them; the page's own stay where they are. */
+/** Converts features to the requested coordinate system, as a service does. The page's own graphics stay unchanged. */
 async function inSystem(features: Graphic[], { outSpatialReference }: Partial<Query>): Promise<Graphic[]> {
   const own = features.find(({ geometry }) => geometry)?.geometry?.spatialReference
   const wanted = outSpatialReference && SpatialReference.from(outSpatialReference)

@@ -13,13 +13,13 @@ interface Service extends Layer {
   infoTemplates?: InfoTemplates | null
 }
 
-/** Each service's sublayers as layers of their own, which know their fields, domains and relationships. */
+/** The sublayers of each service as separate layers, which know their fields, domains, and relationships. */
 const sublayers = new WeakMap<Service, Map<string, FeatureLayer>>()
 
 /** Pixels around a click: lines and points are hard to hit. */
 const reach = 5
 
-/** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */
+/** Queries the features at a point in all visible sublayers that have a pop-up. */
 export default function sublayerFeatures(
   service: Service,
   { x, y, spatialReference }: Point,
@@ -40,7 +40,7 @@ export default function sublayerFeatures(
       const query = { geometry, timeExtent: layer._time, returnGeometry: true }
       const [{ features }] = await Promise.all([
         layer.queryFeatures({ ...query, outSpatialReference: spatialReference }),
-        // Without its description a feature still has its values.
+        // Without the sublayer's description, features still have their values.
         whenLoaded(layer).catch(() => undefined),
       ])
       for (const feature of features) {
@@ -51,7 +51,7 @@ export default function sublayerFeatures(
     })
 }
 
-/** A sublayer as a layer of its own, which has the features that the service draws of it. */
+/** A sublayer as a separate layer, with only those features that the service draws. */
 export function sublayerOf(service: Service, id: number, layerUrl?: string | null): FeatureLayer {
   const known = sublayers.get(service) ?? new Map<string, FeatureLayer>()
   sublayers.set(service, known)

@@ -1,17 +1,17 @@
 import type { FieldJSON } from '../Field'
 import type ImageServiceLayerMixin from '../ImageServiceLayerMixin'
 
-/** A field of a raster's pop-ups: one of the service's, or one that stands for values of pixels. */
+/** A field of a raster's pop-up: one of the service's fields, or one for pixel values. */
 export type RasterField = Omit<FieldJSON, 'domain'> & { domain?: unknown }
 
 const isNone = (name: string) => name.toLowerCase() === 'none'
 
-/** The field that holds what a raster function gives. */
+/** The field with the result of a raster function. */
 export function functionField(layer: ImageServiceLayerMixin, name: string): string {
   return layer._rasterFieldPrefix + layer._renderingRuleFieldSubPrefix + name.replaceAll(' ', '_')
 }
 
-/** All that a raster's pop-up can tell. */
+/** All fields that a raster's pop-up can show. */
 export default function getCustomRasterFields(
   layer: ImageServiceLayerMixin,
   options?: { rasterAttributeTableFieldPrefix?: string },

@@ -6,7 +6,7 @@ import type ImageServiceLayerMixin from '../ImageServiceLayerMixin'
 import MosaicRule from '../MosaicRule'
 import TimeInfo, { type TimeInfoJSON } from '../TimeInfo'
 
-/** An image service's description of itself. */
+/** The description that an image service returns. */
 export interface ImageServiceJSON {
   currentVersion?: number
   name?: string
@@ -65,10 +65,10 @@ export interface MultidimensionalInfo {
   variables: { name: string; dimensions: Dimension[] }[]
 }
 
-/** Writes a service's description into its layer. */
+/** Copies a service's description to its layer. */
 export function takeDescription(layer: ImageServiceLayerMixin, json: ImageServiceJSON): void {
   const { fields, objectIdField, timeInfo, bandCount = 1 } = json
-  // Whatever else the service tells is the layer's as well.
+  // Copy all other properties as they are.
   for (const [name, value] of Object.entries(json))
     if (!(name in layer)) Object.assign(layer, { [name]: value })
   layer.version = json.currentVersion ?? (fields || objectIdField || timeInfo ? 10 : 9.3)

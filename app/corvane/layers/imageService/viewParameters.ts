@@ -1,7 +1,7 @@
 import type Extent from '../../geometry/Extent'
 import { encodeReference } from '../../tasks/encoding'
 
-/** What tells an image service which part of the world is wanted; with a time stamp no stored answer will do. */
+/** The parameters that request a view from an image service. `isFresh` adds a timestamp, which bypasses caches. */
 export default function viewParameters(
   { xmin, ymin, xmax, ymax, spatialReference }: Extent,
   width: number,

@@ -22,28 +22,28 @@ export interface RasterQuery {
 }
 
 export interface RasterQueryOptions {
-  /** Names in the place of codes. */
+  /** Returns names instead of codes. */
   returnDomainValues?: boolean
-  /** Begins the names of the fields from the table of values; without it they are left out. */
+  /** The prefix for fields from the raster attribute table. Without it, they are left out. */
   rasterAttributeTableFieldPrefix?: string
-  /** What the service was asked, set by the query. */
+  /** The parameters that were sent to the service, set by the query. */
   requestParams?: ImageServiceIdentifyParameters
 }
 
-/** With what was found; the third argument tells whether the query came to its end. */
+/** Receives the rasters that were found. `isDone` is null if the service found nothing. */
 export type RasterQueryCallback = (rasters: Graphic[], nothing: null, isDone: true | null) => void
 
-/** A raster that was found, on its way to a feature. */
+/** A raster that was found, before it gets its pixel values. */
 interface Found {
   graphic: Graphic
-  /** The item's bands, separated by blanks; null for the service as a whole. */
+  /** The values of the item's bands, separated by spaces. Null for the service as a whole. */
   value: string | null
 }
 
 const isNoData = (text: string) => /nodata/i.test(text)
 const bandsOf = (text: string) => text.replaceAll(' ', '').split(',')
 
-/** The rasters that show at a place, as features with their pixels' values. */
+/** Finds the rasters that are visible at a location, as features with their pixel values. */
 export default async function queryVisibleRasters(
   layer: ImageServiceLayerMixin,
   query: RasterQuery,
@@ -89,7 +89,7 @@ export default async function queryVisibleRasters(
   return rasters
 }
 
-/** A rule without the stretch around it, which only makes values visible. */
+/** A rendering rule without the stretch around it, which only makes values visible. */
 function analyticRuleOf(rule: RasterFunction | null): RasterFunction | null {
   if (rule?.functionName?.toLowerCase() !== 'stretch') return rule
   const inner = (rule.functionArguments ?? rule.arguments)?.['Raster']
@@ -131,7 +131,7 @@ function parametersOf(
     returnCatalogItems: !fieldInfos || fieldInfos.some(needsItems),
     renderingRule: isNew ? null : analyticRule,
     renderingRules: rules,
-    // Half a pixel of the screen.
+    // Half the size of a screen pixel.
     pixelSize:
       map && extent
         ? new Point(
@@ -164,7 +164,7 @@ function valuesOf(
   return { value, raw, functionValues }
 }
 
-/** Those with values first; null where the answer tells of nothing. */
+/** The rasters in a response, those with values first. Null if there are none. */
 function rastersOf(
   layer: ImageServiceLayerMixin,
   { catalogItems, properties }: ImageServiceIdentifyResult,
@@ -184,7 +184,7 @@ function rastersOf(
   return [{ graphic: new Graphic(whole, null, { ObjectId: 0 }), value: null }]
 }
 
-/** On a map of another system the service is asked for the footprints once more. */
+/** On a map with another coordinate system, requests the footprints again in that system. */
 async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | null): Promise<Found[] | null> {
   const reference = layer.getMap()?.spatialReference
   const idField = layer.objectIdField ?? 'OBJECTID'
@@ -260,7 +260,7 @@ async function tableOf(layer: ImageServiceLayerMixin): Promise<AttributeTable['f
   }
 }
 
-/** What the table says of the value. */
+/** The attributes that the raster attribute table has for a pixel's value. */
 function tableAttributes(
   layer: ImageServiceLayerMixin,
   { value: itemValue }: Found,
@@ -275,7 +275,7 @@ function tableAttributes(
   return Object.fromEntries(Object.entries(row.attributes).map(([name, entry]) => [prefix + name, entry]))
 }
 
-/** "5" is 5. */
+/** Whether a value equals a text, also as a number: 5 equals "5.0". */
 function isEqual(value: unknown, text: string): boolean {
   return value != null && text !== '' && (String(value) === text || Number(value) === Number(text))
 }

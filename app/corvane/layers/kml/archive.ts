@@ -8,13 +8,13 @@ const kinds: Record<string, string> = {
   kml: 'text/xml',
 }
 
-/** The files of a KMZ archive: a zip of KML documents, which may point to each other, and their pictures. */
+/** The files of a KMZ archive: zipped KML documents, which may link to each other, and their images. */
 export default class Archive {
   #entries = new Map<string, { start: number; size: number; isPacked: boolean }>()
   #addresses = new Map<string, string>()
   #bytes: Uint8Array<ArrayBuffer>
 
-  /** What isn't in the archive is looked for beside it. */
+  /** Links to files that aren't in the archive are relative to `base`. */
   constructor(
     buffer: ArrayBuffer,
     readonly base: URL,
@@ -28,7 +28,7 @@ export default class Archive {
       const name = this.#nameAt(view, at + 46, nameLength, extraLength)
       const header = view.getUint32(at + 42, true)
       this.#entries.set(name.replaceAll('\\', '/'), {
-        // The file's own header repeats the name, and adds fields of another length.
+        // The file's own header repeats the name, and has extra fields of another length.
         start: header + 30 + view.getUint16(header + 26, true) + view.getUint16(header + 28, true),
         size: view.getUint32(at + 20, true),
         isPacked: view.getUint16(at + 10, true) === 8,
@@ -37,7 +37,7 @@ export default class Archive {
     }
   }
 
-  /** Old programs write names in an alphabet of their own, and in Unicode behind them. */
+  /** Old programs write names in a local encoding, and repeat them in Unicode in an extra field. */
   #nameAt(view: DataView, start: number, length: number, extraLength: number): string {
     const text = (from: number, to: number) => new TextDecoder().decode(this.#bytes.subarray(from, to))
     const end = start + length
@@ -53,7 +53,7 @@ export default class Archive {
     return buffer.byteLength > 22 && new DataView(buffer).getUint32(0, true) === 0x04034b50
   }
 
-  /** Makes addresses for all documents and pictures in it, until `release`. */
+  /** Creates URLs for all documents and images in the archive, which are valid until `release`. */
   async open(): Promise<void> {
     for (const name of this.#entries.keys()) {
       const type = kinds[/\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? '']
@@ -61,7 +61,7 @@ export default class Archive {
     }
   }
 
-  /** The address of the document to begin with: "doc.kml", or the first of its kind. */
+  /** The URL of the main document: "doc.kml", or the first KML file. */
   get document(): string {
     const names = [...this.#addresses.keys()]
     const name = names.find((entry) => entry === 'doc.kml') ?? names.find((entry) => /\.kml$/i.test(entry))
@@ -69,7 +69,7 @@ export default class Archive {
     return this.#addresses.get(name)!
   }
 
-  /** The address of a file as a document in the archive names it: from its own folder, or from the top. */
+  /** The URL of a file that a document in the archive links to, relative to its own folder or to the top one. */
   addressOf(href: string, document: string): string | undefined {
     const own = [...this.#addresses].find(([, address]) => address === document)?.[0] ?? ''
     for (const from of [own, '']) {
@@ -96,7 +96,7 @@ export default class Archive {
   }
 }
 
-/** Empty for what lies elsewhere. */
+/** The path in the archive; empty for a link to somewhere else. */
 function pathFrom(document: string, href: string): string {
   try {
     const { protocol, pathname } = new URL(href, `file:///${encodeURI(document)}`)
@@ -106,7 +106,7 @@ function pathFrom(document: string, href: string): string {
   }
 }
 
-/** The table of contents is found from the end, where a comment may follow it. */
+/** Finds the record that locates the table of contents. It is near the end, but a comment may follow it. */
 function endRecord(view: DataView): number {
   for (let at = view.byteLength - 22; at >= Math.max(0, view.byteLength - 65557); at--)
     if (view.getUint32(at, true) === 0x06054b50) return at

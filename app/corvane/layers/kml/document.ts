@@ -7,10 +7,10 @@ import Styles, { colorOf, type KMLStyle } from './styles'
 
 export interface KMLPlacemark {
   id: number
-  /** The document's own name for it. */
+  /** The placemark's ID in the document. */
   xmlId: string
   name: string
-  /** Markup as it came. */
+  /** HTML from the document, which isn't sanitized yet. */
   description: string
   snippet: string
   visible: boolean
@@ -28,7 +28,7 @@ export interface KMLFolder {
   name: string
   description: string
   visible: boolean
-  /** -1 at the top. */
+  /** -1 at the top level. */
   parent: number
 }
 
@@ -39,11 +39,11 @@ export interface KMLOverlay {
   opacity: number
   visible: boolean
   folder: number
-  /** Degrees. */
+  /** In degrees. */
   box: { xmin: number; ymin: number; xmax: number; ymax: number }
-  /** Of a picture that is turned or bent, from its lower left against the clock. */
+  /** The corners of a rotated or distorted image, counterclockwise from its lower left. */
   corners?: Position[]
-  /** Higher ones lie above others. */
+  /** Overlays with a higher order are drawn above others. */
   order: number
   time: KMLTime | null
 }
@@ -54,7 +54,7 @@ export interface KMLLink {
   href: string
   visible: boolean
   folder: number
-  /** Seconds after which it is read again; 0 is never. */
+  /** Seconds until the link is read again; 0 means never. */
   refreshInterval: number
 }
 
@@ -72,9 +72,8 @@ export function emptyDocument(): KMLDocument {
 }
 
 /**
- * Reads a KML document, or adds one that another links to in the folder of that link. Addresses in it come out
- * complete, by way of `resolve`. Documents found in the wild leave out the namespace or mix versions, so
- * elements are known by their local names.
+ * Reads a KML document, or adds a linked document to the folder of its link. `resolve` makes URLs complete. Many
+ * documents omit the namespace or mix versions, so elements are recognized by their local names.
  */
 export default function parseKML(
   text: string,
@@ -161,14 +160,14 @@ function placeOf(overlay: Element): Pick<KMLOverlay, 'box' | 'corners'> | null {
   const [west, south, east, north, rotation] = ['west', 'south', 'east', 'north', 'rotation'].map((name) =>
     Number(textOf(element, name)),
   ) as [number, number, number, number, number]
-  // One over the date line ends west of where it begins.
+  // A box that crosses the date line has its east side at a smaller longitude than its west side.
   const box = { xmin: west, ymin: south, xmax: east < west ? east + 360 : east, ymax: north }
   if (!rotation) return { box }
   const corners = turned(box, rotation)
   return { box: boxAround(corners), corners }
 }
 
-/** The corners of a box that is turned against the clock, as it lies on the ground. */
+/** The corners of a box after a counterclockwise rotation, which is measured on the ground, not in degrees. */
 function turned({ xmin, ymin, xmax, ymax }: KMLOverlay['box'], degrees: number): Position[] {
   const [x, y] = [(xmin + xmax) / 2, (ymin + ymax) / 2]
   const [angle, narrowing] = [(degrees * Math.PI) / 180, Math.cos((y * Math.PI) / 180)]

@@ -15,12 +15,14 @@ export interface KMLFeature {
   placemark: KMLPlacemark
 }
 
-/** Attributes for the map's time alone. */
+/** Attributes that only serve the map's time extent. */
 export const timeFields = { startTimeField: 'TimeSpan_begin', endTimeField: 'TimeSpan_end' }
-/** What has no beginning was always there. */
+/** Features without a start have always existed. */
 const earliest = -8.64e15
 
-/** A placemark's features: one for each kind of shape that it has; `isTimed` where some of the document have a time. */
+/**
+ * A placemark's features, one for each type of shape. `isTimed` is true if any placemark of the document has a time.
+ */
 export default function featuresOf(placemark: KMLPlacemark, isTimed: boolean): KMLFeature[] {
   const { id, name, data, visible, time } = placemark
   const [begin, end] = time ?? [null, null]

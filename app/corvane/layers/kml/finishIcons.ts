@@ -2,14 +2,14 @@ import { fetchPicture } from '../pictures'
 import type { KMLPlacemark } from './document'
 import type { HotSpot } from './styles'
 
-/** Milliseconds that a document waits for its icons; later ones stay as they are. */
+/** Milliseconds to wait for a document's icons. Icons that load later stay as they are. */
 const patience = 3000
-/** Pixels of the sides that most icons have. */
+/** The size of most icons in pixels. */
 const usual = { width: 64, height: 64 }
 
 /**
- * What only an icon's picture tells. Its colour is what white becomes in it: many documents colour one white icon in many
- * ways. And of its size it depends where a place is that is told in pixels.
+ * Completes icons with the help of their images. Colors them, because many documents use one white icon in many colors.
+ * Converts hot spots from pixels to fractions, which depend on the image's size.
  */
 export default async function finishIcons(placemarks: KMLPlacemark[], signal?: AbortSignal): Promise<void> {
   const late = AbortSignal.timeout(patience)
@@ -28,7 +28,7 @@ export default async function finishIcons(placemarks: KMLPlacemark[], signal?: A
       if (iconColor?.some((part) => part !== 255)) {
         const key = `${iconColor} ${href}`
         if (!colored.has(key)) colored.set(key, inColor(href, iconColor, stop))
-        // A server may keep its pictures from being read.
+        // A server may not allow its images to be read.
         href = await colored.get(key)!.catch(() => href)
       }
       style.icon = { ...icon, href, hotSpot }
@@ -53,7 +53,7 @@ async function inColor(href: string, color: readonly number[], signal: AbortSign
   context.globalCompositeOperation = 'multiply'
   context.fillStyle = `rgb(${red}, ${green}, ${blue})`
   context.fillRect(0, 0, canvas.width, canvas.height)
-  // Only the icon's own shape stays.
+  // Keep only the icon's own shape.
   context.globalCompositeOperation = 'destination-in'
   context.globalAlpha = alpha / 255
   context.drawImage(picture, 0, 0)

@@ -5,10 +5,10 @@ import { ownClassName } from '../layer'
 import { fetchPicture, noPicture } from '../pictures'
 import type { KMLOverlay } from './document'
 
-/** Pixels of a side that every browser can draw. */
+/** The longest side, in pixels, that every browser can draw. */
 const longest = 4096
 
-/** A picture on the ground; one that is turned or bent is drawn so into the box around it. */
+/** An image on the ground. If it is rotated or distorted, it's drawn that way into its bounding box. */
 export default function groundPicture(
   { href, opacity, box: { xmin, ymin, xmax, ymax }, corners }: KMLOverlay,
   onError: (error: Error) => void,
@@ -35,7 +35,7 @@ export default function groundPicture(
 
 type Six = [number, number, number, number, number, number]
 
-/** `corners` are parts of the new picture's sides, from the lower left against the clock. */
+/** Distorts an image. `corners` are fractions of the new image's sides, counterclockwise from the lower left. */
 function bent(picture: HTMLImageElement | ImageBitmap, corners: Position[]): HTMLCanvasElement {
   const { width, height } = picture
   const size = Math.min(longest, Math.ceil(Math.hypot(width, height)))
@@ -48,7 +48,10 @@ function bent(picture: HTMLImageElement | ImageBitmap, corners: Position[]): HTM
     Position,
     Position,
   ]
-  /** By the corner where the picture's upper left would lie, and what its upper and its left side point to. */
+  /**
+   * Draws the image inside an outline, with its upper left corner at `start`, its upper right one at `right`, and its
+   * lower left one at `down`.
+   */
   const draw = (outline: Position[], start: Position, right: Position, down: Position) => {
     const path = new Path2D()
     for (const [x, y] of outline) path.lineTo(x!, y!)
@@ -59,7 +62,7 @@ function bent(picture: HTMLImageElement | ImageBitmap, corners: Position[]): HTM
     context.drawImage(picture, 0, 0)
     context.restore()
   }
-  // Two triangles; the first one reaches below the other, so that no seam shows.
+  // Draw two triangles. The first one extends below the second, so that no seam is visible.
   const opposite = (one: Position, corner: Position, other: Position): Position => [
     one[0]! + other[0]! - corner[0]!,
     one[1]! + other[1]! - corner[1]!,

@@ -34,7 +34,7 @@ const text = `<?xml version="1.0"?>
   <NetworkLink><Link><href>more.kml</href></Link></NetworkLink>
 </Document></kml>`
 
-it('reads folders, shapes, styles, pictures and links', () => {
+it('reads folders, shapes, styles, images, and links', () => {
   const found = parseKML(text, (href) => `base/${href}`)
   expect(found).toMatchObject({
     name: 'Walks',
@@ -59,7 +59,7 @@ it('reads folders, shapes, styles, pictures and links', () => {
   expect(hole!.slice(0, 2)).toEqual([[1, 1], [2, 1]]) // biome-ignore format: two positions
 })
 
-it('reads what people write by hand', async () => {
+it('reads untidy coordinates, hot spots in pixels, balloon texts, and rotated images', async () => {
   const canvas = new OffscreenCanvas(64, 32)
   canvas.getContext('2d')
   const icon = URL.createObjectURL(await canvas.convertToBlob())
@@ -92,7 +92,7 @@ it('reads what people write by hand', async () => {
   await finishIcons(placemarks)
   expect(trail!.style.icon!.hotSpot).toMatchObject({ x: 0.25, y: 0.75 })
   URL.revokeObjectURL(icon)
-  // Half as wide on the ground as in degrees, it lies across after a quarter of a turn.
+  // This far north, the box is a square on the ground, so a quarter turn only moves each corner to the next.
   const [turned, bent] = overlays
   expect(turned!.order).toBe(2)
   for (const [index, [x, y]] of [
@@ -107,16 +107,19 @@ it('reads what people write by hand', async () => {
   expect(bent!.box).toEqual({ xmin: 0, ymin: 0, xmax: 5, ymax: 5 })
 })
 
-it.each(['<a ', '<img src="', '<a href=', '$[', ' '])('reads a long text of %j without delay', (unit) => {
-  const text = unit.repeat(1_000_000 / unit.length)
-  const begin = performance.now()
-  const style = { balloonText: text, resolve: String }
-  contentOf({ name: '', description: '', snippet: '', style, data: {} } as unknown as KMLPlacemark)
-  positionsOf(text)
-  expect(performance.now() - begin).toBeLessThan(5000)
-})
+it.each(['<a ', '<img src="', '<a href=', '$[', ' '])(
+  'reads a long text of repeated %j without delay',
+  (unit) => {
+    const text = unit.repeat(1_000_000 / unit.length)
+    const begin = performance.now()
+    const style = { balloonText: text, resolve: String }
+    contentOf({ name: '', description: '', snippet: '', style, data: {} } as unknown as KMLPlacemark)
+    positionsOf(text)
+    expect(performance.now() - begin).toBeLessThan(5000)
+  },
+)
 
-it('keeps what a link led to while it leads nowhere, and says so', async () => {
+it('keeps the last content of a link that no longer works, and reports the error', async () => {
   const place = (name: string) =>
     `<kml><Placemark><name>${name}</name><Point><coordinates>1,1</coordinates></Point></Placemark></kml>`
   let linked: () => Response | Promise<Response> = () => new Response('', { status: 500 })
@@ -145,7 +148,7 @@ it('keeps what a link led to while it leads nowhere, and says so', async () => {
   expect(await again(() => new Response('<html/>'))).toEqual([expect.stringMatching(/^More: /), ['Hut']])
   expect([layer.isIncomplete, ask.mock.calls.length]).toEqual([true, 6])
   expect(await again(() => new Response(place('Inn')))).toEqual([null, ['Inn']])
-  // Not even a server that is silent when the next reading is due.
+  // If the server still hasn't responded at the next refresh, it isn't asked again, and the last content stays.
   let answer = (_: Response) => {}
   const late = again(() => new Promise<Response>((resolve) => (answer = resolve)))
   await expect.poll(() => ask.mock.calls.length).toBe(10)
@@ -157,7 +160,7 @@ it('keeps what a link led to while it leads nowhere, and says so', async () => {
   ask.mockRestore()
 })
 
-it('follows the files of an archive to each other, with the styles that they share', async () => {
+it('reads linked documents in an archive, and the styles that they share', async () => {
   const { document, release } = await readKML(areas)
   const [area, way] = document.placemarks.toSorted((a, b) => a.folder - b.folder)
   expect(area!.style.fillColor).toEqual([0, 128, 0, 102])
@@ -171,18 +174,18 @@ it.each([
   ['windows-1251', 'windows-1251', [0xc4]],
   ['utf-16', 'utf-8', [0xc3, 0x84]],
   ['no such', 'utf-8', [0xc3, 0x84]],
-])('reads a document that says %s', (named, meant, bytes) => {
+])('decodes a document that declares the encoding %s', (named, meant, bytes) => {
   const start = new TextEncoder().encode(`<?xml version="1.0" encoding="${named}"?><kml>`)
   const letter = new TextDecoder(meant).decode(new Uint8Array(bytes))
   expect(decodeXml(new Uint8Array([...start, ...bytes]).buffer).slice(-1)).toBe(letter)
 })
 
-it('refuses what is no KML', () => {
+it("rejects documents that aren't KML", () => {
   expect(() => parseKML('<html><body>Not found</body></html>', String)).toThrow('a KML')
   expect(() => parseKML(text.slice(0, 500), String)).toThrow('a KML')
 })
 
-it('gives icons their colours', async () => {
+it('colors icons', async () => {
   const canvas = new OffscreenCanvas(4, 4)
   const context = canvas.getContext('2d')!
   context.fillStyle = 'white'
@@ -204,7 +207,7 @@ it('gives icons their colours', async () => {
   URL.revokeObjectURL(icon)
 })
 
-it('stands on the map as a feature layer for each kind of shape, with folders that can be switched', async () => {
+it('adds a feature layer for each type of shape to the map, and shows and hides folders', async () => {
   const box = document.createElement('div')
   box.style.cssText = 'width: 400px; height: 300px'
   document.body.append(box)
@@ -222,7 +225,7 @@ it('stands on the map as a feature layer for each kind of shape, with folders th
     'corvaneGeometryPoint',
   ])
   expect(layers.map(({ name }) => name)).toEqual(['Walks - Areas', 'Walks - Lines', 'Walks - Points'])
-  // What legends show is what lies on the map.
+  // Legends show the same symbols as the map.
   const looks = layers.map((inner) => (inner.renderer as UniqueValueRenderer).infos)
   expect(looks.map((infos) => infos.map(({ label }) => label))).toEqual([['Lake'], ['Path'], ['Path']])
   expect(looks[1]![0]!.symbol).toBe(layers[1]!.graphics[0]!.symbol)
@@ -236,7 +239,7 @@ it('stands on the map as a feature layer for each kind of shape, with folders th
   layer.setFolderVisibility(folder!, true)
   expect(path.visible).toBe(true)
 
-  // The lake has no time, and is always there.
+  // The lake has no time, so it is always visible.
   const shown = () =>
     layers.flatMap((inner) => inner.graphics.filter((graphic) => inner._getSymbol(graphic)).length)
   expect(layers[2]!.timeInfo!.timeExtent!.startTime!.getTime()).toBe(Date.UTC(2020, 4, 1))

@@ -1,7 +1,7 @@
-/** Markup whose pictures and links have complete addresses: where it is shown, those beside the document are elsewhere. */
+/** Makes the URLs of images and links in HTML complete, because relative ones only work next to the document. */
 export default function markupIn(text: string, resolve: (href: string) => string): string {
   return text.replace(
-    // A tag without an address is passed over as a whole: none of its letters is looked at again.
+    // Tags without a URL are matched as a whole, so that none of their characters is searched again.
     /(<(?:img|a)\b[^>]*?\s(?:src|href)\s*=\s*)(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))|<(?:img|a)\b[^>]*/gi,
     (whole, start: string | undefined, ...values: (string | undefined)[]) => {
       if (!start) return whole

@@ -4,11 +4,11 @@ import InfoTemplate from '../../InfoTemplate'
 import type { KMLPlacemark } from './document'
 import markupIn from './markupIn'
 
-/** What a placemark's pop-up says: its balloon, else its description, else its data. */
+/** The content of a placemark's pop-up: its balloon text, or else its description, its data, or its snippet. */
 export function contentOf({ name, description, snippet, style, data }: KMLPlacemark): string {
   if (style.balloonText) {
     const known: Record<string, string> = { name, description, snippet, Snippet: snippet, ...data }
-    // A field may stand behind the name of its schema.
+    // The name of a field can follow that of its schema, as in "schema/field".
     const text = style.balloonText.replace(
       /\$\[([^[\]]+)\]/g,
       (_, key: string) => known[key] ?? known[key.slice(key.indexOf('/') + 1)] ?? '',
@@ -22,7 +22,7 @@ export function contentOf({ name, description, snippet, style, data }: KMLPlacem
   return rows.length ? `<table>${rows.join('')}</table>` : escapeHTML(snippet)
 }
 
-/** The markup is the document's own; the pop-up window cleans all that it shows. */
+/** The HTML comes from the document. The pop-up sanitizes everything that it shows. */
 export const infoTemplate = new InfoTemplate(
   (graphic: Graphic) => escapeHTML(graphic.attributes['name']),
   (graphic: Graphic) => String(graphic.attributes['description'] ?? ''),

@@ -7,22 +7,22 @@ import parseKML, { emptyDocument, type KMLDocument, type KMLLink } from './docum
 import finishIcons from './finishIcons'
 import Styles from './styles'
 
-/** Documents may link to documents without end. */
+/** How many links in a row are followed. Documents may link to each other endlessly. */
 const deepest = 4
 
 export interface KMLFiles {
   document: KMLDocument
-  /** What was read, by address. */
+  /** The files that were read, by URL. */
   sources: ReadonlyMap<string, ArrayBuffer>
-  /** A link that can't be followed, and why. */
+  /** A link that doesn't work, and why. */
   missing: { href: string; error: Error } | null
-  /** Lets go of the files that came in archives. */
+  /** Releases the files from archives. */
   release(): void
 }
 
 /**
- * Reads a KML or KMZ file with all that its visible links lead to. Where one leads nowhere, what it led to at the last
- * reading stays.
+ * Reads a KML or KMZ file and everything that its visible links lead to. If a link doesn't work, its content from the
+ * `last` time is kept.
  */
 export default async function readKML(
   url: string,
@@ -37,7 +37,7 @@ export default async function readKML(
   const fetchBytes = (address: string) =>
     request<ArrayBuffer>({ url: address, handleAs: 'arraybuffer', ...(signal && { signal }) })
 
-  /** `trail` are the documents that led here, which may be led to again. */
+  /** `trail` lists the documents that led here. Links back to them aren't followed. */
   const read = async (
     address: string,
     folder: number,
@@ -68,7 +68,7 @@ export default async function readKML(
     await Promise.all(links.map((link) => follow(link, path)))
   }
   const follow = async (link: KMLLink, trail: string[]) => {
-    // The link is the folder of what it leads to.
+    // The link becomes a folder with the content of its document.
     const { id, name, visible, folder: parent } = link
     document.folders.push({ id, name, visible, parent, description: '' })
     try {
@@ -84,7 +84,7 @@ export default async function readKML(
     }
   }
 
-  /** The documents of an archive may share their styles; each is known by the name that `text` has for it. */
+  /** The styles of other documents in the archive, by the names that `text` uses for them. */
   const stylesBeside = async (text: string, archive: Archive, from: string): Promise<Map<string, Styles>> => {
     const styles = new Map<string, Styles>()
     for (const [, url] of text.matchAll(/<styleUrl>([^#<]+)#/g)) {
@@ -102,7 +102,7 @@ export default async function readKML(
   try {
     await read(url, -1, [])
     await finishIcons(document.placemarks, signal)
-    // Where it was given up, links were left out.
+    // If reading was canceled, links are missing.
     signal?.throwIfAborted()
   } catch (error) {
     release()

@@ -6,7 +6,7 @@ export type KMLShape =
   | { type: 'polyline'; parts: Position[][] }
   | { type: 'polygon'; parts: Position[][] }
 
-/** All shapes of one kind become one, so that a placemark is at most three features. */
+/** Merges all shapes of one type, so that a placemark has at most three features. */
 export default function shapesIn(placemark: Element): KMLShape[] {
   const points: Position[] = []
   const lines: Position[][] = []
@@ -46,7 +46,7 @@ export default function shapesIn(placemark: Element): KMLShape[] {
   ]
 }
 
-/** Outer rings run clockwise and holes the other way; KML writes both as it likes. */
+/** Makes outer rings clockwise, and holes counterclockwise. In KML, both can have any direction. */
 function wound(ring: Position[], isClockwise: boolean): Position[] {
   let area = 0
   for (let i = 1; i < ring.length; i++) {
@@ -58,7 +58,7 @@ function wound(ring: Position[], isClockwise: boolean): Position[] {
 
 export function positionsOf(text: string): Position[] {
   const found = text.trim().split(/\s+/)
-  // Some write spaces within a position, others a comma behind it.
+  // Some documents have spaces within a position, others a comma after it.
   const isApart = found.some((at) => !/^[^,]+,[^,]/.test(at))
   const joined = (parts: string[]) => parts.map((part) => part.trim()).join()
   return (isApart ? joined(text.split(',')).split(/\s+/) : found)

@@ -1,6 +1,6 @@
 import { child, children, textOf } from '../xml'
 
-/** How a placemark is drawn; colours are [red, green, blue, alpha], each up to 255. */
+/** How a placemark is drawn. Colors are [red, green, blue, alpha], each from 0 to 255. */
 export interface KMLStyle {
   icon?: { href: string; scale: number; heading: number; hotSpot: HotSpot | null }
   iconColor?: Color
@@ -9,13 +9,13 @@ export interface KMLStyle {
   fillColor?: Color
   isFilled?: boolean
   isOutlined?: boolean
-  /** Markup with places for the placemark's data. */
+  /** HTML with placeholders for the placemark's data. */
   balloonText?: string
-  /** Completes the addresses in it. */
+  /** Completes the URLs in the balloon text. */
   resolve?: (href: string) => string
 }
 
-/** The part of an icon that stands on its place, from its lower left; in pixels until the icon's size is known. */
+/** The point of an icon that marks the location, from the icon's lower left. In pixels until the size is known. */
 export interface HotSpot {
   x: number
   y: number
@@ -24,11 +24,11 @@ export interface HotSpot {
 
 type Color = [red: number, green: number, blue: number, alpha: number]
 
-/** The document's shared styles, and those that placemarks carry. */
+/** A document's shared styles, and those of its placemarks. */
 export default class Styles {
   #shared = new Map<string, Element>()
 
-  /** `others` are the styles of further documents, by the names that this one has for them. */
+  /** `others` are the styles of other documents, by the names that this one uses for them. */
   constructor(
     root: Element,
     private resolve: (href: string) => string,
@@ -39,7 +39,7 @@ export default class Styles {
         if (element.id) this.#shared.set(element.id, element)
   }
 
-  /** What a placemark says itself wins over the style that it names. */
+  /** A placemark's own style overrides the shared style that it refers to. */
   of(placemark: Element): KMLStyle {
     const own = child(placemark, 'Style')
     return { ...this.#named(textOf(placemark, 'styleUrl')), ...(own && this.#read(own)) }
@@ -94,7 +94,7 @@ export default class Styles {
   }
 }
 
-/** KML writes colours as alpha, blue, green, red. */
+/** KML stores colors as alpha, blue, green, red. */
 export function colorOf(text: string): Color | null {
   const parts = /^#?([\da-f]{2})([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(text)
   if (!parts) return null

@@ -7,7 +7,7 @@ import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
 import type { KMLShape } from './shapes'
 import type { KMLStyle } from './styles'
 
-/** Pixels of an icon of scale 1. */
+/** The size in pixels of an icon with the scale 1. */
 const iconSize = 32
 const plain: [number, number, number, number] = [226, 119, 40, 255]
 
@@ -26,7 +26,7 @@ export default function symbolOf(type: KMLShape['type'], style: KMLStyle): MapSy
   }
   const size = iconSize * icon.scale
   const symbol = new PictureMarkerSymbol(icon.href, size, size)
-  // The hot spot counts from the icon's lower left, the offset from its middle.
+  // The hot spot is relative to the icon's lower left, but the offset to its center.
   const { x, y } = icon.hotSpot ?? { x: 0.5, y: 0.5 }
   symbol.setOffset((0.5 - x) * size, (0.5 - y) * size)
   symbol.setAngle(icon.heading)

@@ -26,24 +26,24 @@ import type GraphicsLayer from '../GraphicsLayer'
 import { ownClassName } from '../layer'
 import type LabelClassJSON from './LabelClassJSON'
 
-/** Above all layers but those that somebody draws on. */
+/** Above all layers except those that the user draws on. */
 const highest = 1e5
-/** The picture of all texts is larger than the map, so that some are there when it moves. */
+/** How many times larger than the map the image of all labels is, so that some are already there when the map moves. */
 const leeway = 1.3
-/** Milliseconds between two pictures of a map that moves or is being filled. */
+/** Milliseconds between two images while the map moves or layers load. */
 const pause = 250
-/** Milliseconds of a frame that they may take, as a map that moves needs most itself. */
+/** Milliseconds of each frame that drawing may take. A moving map needs most of them itself. */
 const shares = { moving: 3, resting: 12 }
-/** Features that are seen to before the page may get a turn. */
+/** How many features are processed before the generator yields. */
 const portion = 10
-/** Features of a view that are tried, the largest first: there is never room for more names. */
+/** How many features of a view are considered, the largest first. There is never room for more labels. */
 const most = mostKeptFree
 
 interface Label extends Spot {
   mark: Mark
 }
 
-/** What a class of labels writes beside its features. */
+/** A label class, prepared for labeling features. */
 interface Name {
   label: LabelClassJSON
   symbol: TextSymbol
@@ -60,8 +60,8 @@ interface Candidate {
 const known = new WeakMap<CorvaneMap, MapLabels>()
 
 /**
- * The texts beside the features of all layers that the page draws itself; none of them covers another. Their picture
- * moves along with the map; the next one is made a little in each frame.
+ * Labels the features of all layers that the page draws itself, without overlaps. The image of all labels moves with
+ * the map, and the next one is drawn a little in each frame.
  */
 export default class MapLabels {
   #layers = new Map<FeatureLayer, EventsKey[]>()
@@ -70,7 +70,7 @@ export default class MapLabels {
   #next = new Sheet(true)
   #work: Generator<void> | null = null
   #engineLayer: EngineLayer
-  /** Tells the engine whether something is still to be drawn. */
+  /** Tells the engine whether the drawing is still incomplete. */
   #source = new Source({})
   #isMoving = false
   #isStale = true
@@ -97,7 +97,7 @@ export default class MapLabels {
     })
   }
 
-  /** What the user has drawn over the named layers isn't written on. */
+  /** Keeps labels below anything that the user has drawn above the labeled layers. */
   #arrange(): void {
     const { map } = this
     const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
@@ -106,7 +106,7 @@ export default class MapLabels {
     this.#engineLayer.setZIndex(drawnOn ? drawnOn.engineLayer.getZIndex()! - 0.5 : highest)
   }
 
-  /** Names a layer's features while it shows, until the handle is removed. */
+  /** Labels a layer's features while the layer is visible, until the handle is removed. */
   add(layer: FeatureLayer): Handle {
     if (!this.#layers.size) this.map.engineMap.addLayer(this.#engineLayer)
     const expire = () => {
@@ -194,7 +194,7 @@ export default class MapLabels {
     }
   }
 
-  /** The topmost layer's texts take their places first, in each layer those of what is largest. */
+  /** Places the labels of the topmost layer first, and in each layer those of the largest features. */
   *#place(frame: Frame): Generator<Label | null> {
     const taken = new CollisionIndex()
     const scale = this.map.getScale()
@@ -221,7 +221,7 @@ export default class MapLabels {
     }
   }
 
-  /** Nothing for a feature without a text or a place for it. */
+  /** Null if the feature has no text, or if there is no room for it. */
   #placeName(
     { label, symbol, look, textOf }: Name,
     candidate: Candidate,
@@ -239,7 +239,7 @@ export default class MapLabels {
     return spot ? { ...spot, mark } : null
   }
 
-  /** Measuring a text takes longer than all the rest. */
+  /** Caches marks, because measuring a text takes longer than everything else. */
   #markOf(symbol: TextSymbol, look: string, text: string): Mark | null {
     const key = `${look}${text}`
     let mark = this.#marks.get(key)
@@ -252,7 +252,7 @@ export default class MapLabels {
   }
 }
 
-/** A condition that nobody can read leaves the other names where they are. */
+/** A label class that can't be read must not affect the others. */
 function nameOf(label: LabelClassJSON, layer: FeatureLayer): Name | [] {
   try {
     const textOf = readLabel(label, layer, { language: locale.current })
@@ -268,10 +268,10 @@ function widened(frame: Frame): Frame {
   return { ...frame, width: more(frame.width), height: more(frame.height) }
 }
 
-/** The features that a frame shows, the largest first. */
+/** The features in a frame, the largest first. */
 function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candidate[]> {
   let found: Candidate[] = []
-  /** What weighs no more than this has no chance. */
+  /** Features that don't weigh more than this have no chance. */
   let least = -Infinity
   const sift = () => {
     found = found.sort((a, b) => b.weight - a.weight).slice(0, most)
@@ -287,7 +287,7 @@ function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candi
     const shifts = copiesIn(frame, shape.xmin, shape.xmax, 0)
     if (!shifts.length || !shape.drawing.dress(shape)) continue
     const length = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
-    // Browsers measure squares a little wider or narrower than circles of the same size.
+    // Round the size, because browsers measure squares a little wider or narrower than circles of the same size.
     const size = Math.round(length * 1000)
     const weight = weigh && shape.kind === 'places' ? weigh(graphic) : size
     if (weight > least) for (const shift of shifts) found.push({ shape, shift, weight })
@@ -311,7 +311,7 @@ function placedIn(frame: Frame, { shape: { kind, parts, look }, shift }: Candida
   return { kind: kinds[kind], lines, reach: look?.heat ? 0 : (look?.reach ?? 0) }
 }
 
-/** Texts without a look of their own can be read on any ground. */
+/** Labels without their own symbol get a halo, so that they can be read on any background. */
 function symbolOf({ symbol: json }: LabelClassJSON): TextSymbol {
   const symbol = new TextSymbol(json ?? '')
   if (!json) symbol.setHaloColor(new Color([255, 255, 255, 0.9])).setHaloSize(2)

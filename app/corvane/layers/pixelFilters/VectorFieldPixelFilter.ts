@@ -1,17 +1,17 @@
 import type Extent from '../../geometry/Extent'
 import type PixelBlock from '../PixelBlock'
 
-/** What a filter gets, changes in place and gives back. */
+/** The data that a filter receives, changes in place, and returns. */
 export interface PixelData {
   pixelBlock: PixelBlock | null
   extent: Extent
-  /** The place of each pixel's middle. */
+  /** The coordinates of each pixel's center. */
   locations?: [x: number, y: number][]
 }
 
 export type PixelFilter = (data: PixelData) => unknown
 
-/** Metres per second. */
+/** In meters per second. */
 const speeds: Record<string, number> = {
   corvaneMetersPerSecond: 1,
   corvaneKilometersPerHour: 0.277778,
@@ -24,14 +24,14 @@ type Options = Partial<
   Pick<VectorFieldPixelFilter, 'isDataUV' | 'inputUnit' | 'outputUnit' | 'flowRepresentation'>
 >
 
-/** Makes strength and direction of what flows, such as wind, in the unit that is wanted. */
+/** Converts data on flows, such as wind, to magnitude and direction in the requested unit. */
 export default class VectorFieldPixelFilter {
   readonly declaredClass = 'corvane.layers.pixelFilters.VectorFieldPixelFilter'
-  /** Whether the bands hold parts to the east and north, and not strength and direction already. */
+  /** Whether the bands contain components to the east and north, and not magnitude and direction. */
   isDataUV = false
   inputUnit: string | null = null
   outputUnit: string | null = null
-  /** Whether directions tell where something flows to or where it comes from. */
+  /** Whether directions are those that something flows to, or those that it comes from. */
   flowRepresentation: string | null = null
   speedUnits = Object.keys(speeds)
   unitConversionFactor = 1
@@ -42,7 +42,7 @@ export default class VectorFieldPixelFilter {
     this.setUnits(this.inputUnit, this.outputUnit)
   }
 
-  /** Whether directions tell where it comes from, as those of winds do; parts to east and north never do. */
+  /** Whether directions are those that the flow comes from, as for wind. Components to the east and north never are. */
   get comesFrom(): boolean {
     return !this.isDataUV && /from$/i.test(this.flowRepresentation ?? '')
   }
@@ -54,7 +54,7 @@ export default class VectorFieldPixelFilter {
     this.unitConversionFactor = from && to ? from / to : 1
   }
 
-  /** Bound, so that it can be handed on by itself. */
+  /** An arrow function, so that it can be passed on by itself. */
   computeMagnitudeAndDirection = (data: PixelData): PixelData => {
     if (!data) throw new Error('Could not compute magnitude and direction. No pixel data is available.')
     const { pixelBlock: block, extent } = data

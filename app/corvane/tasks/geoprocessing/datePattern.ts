@@ -3,12 +3,12 @@ const months = [
   ...['January', 'February', 'March', 'April', 'May', 'June'],
   ...['July', 'August', 'September', 'October', 'November', 'December'],
 ]
-/** Letters of one kind, or a text between quotes. */
+/** A run of the same letter, or text in quotation marks. */
 const parts = /'([^']*)'|([A-Za-z])\2*/g
 
 /**
- * A date by a pattern such as "EEE MMM dd HH:mm:ss zzz yyyy", with English names in every locale: services read
- * it. With a zone in the pattern it is told in UTC, else in the page's own time.
+ * Writes a date with a pattern such as "EEE MMM dd HH:mm:ss zzz yyyy". Names are English in every locale, because
+ * services read them. If the pattern has a time zone, the date is in UTC, and otherwise in local time.
  */
 export function writeDate(date: Date, pattern: string): string {
   const hasZone = /z/i.test(pattern.replace(/'[^']*'/g, ''))
@@ -38,7 +38,7 @@ export function writeDate(date: Date, pattern: string): string {
   })
 }
 
-/** The other way round; a text that doesn't follow its pattern is read as the browser reads dates. */
+/** Reads a date with a pattern. Text that doesn't match the pattern is parsed by the browser. */
 export function readDate(text: string, pattern: string): Date {
   const letters: string[] = []
   const expression = pattern.replace(/'([^']*)'|([A-Za-z])\2*|[^\w\s]/g, (run, quoted, letter) => {
@@ -65,7 +65,7 @@ export function readDate(text: string, pattern: string): Date {
   return zone === undefined ? new Date(...moment) : new Date(Date.UTC(...moment) + offsetOf(zone))
 }
 
-/** Hours before UTC, by the names that services write; browsers know those of North America alone. */
+/** Hours ahead of UTC, by the abbreviations that services use. Browsers only know those of North America. */
 const zones: Record<string, number> = {
   WET: 0,
   WEST: 1,
@@ -94,7 +94,7 @@ const zones: Record<string, number> = {
   ART: -3,
 }
 
-/** Milliseconds from a zone's time to UTC. */
+/** The milliseconds to add to a zone's time to get UTC. */
 function offsetOf(zone: string): number {
   const hours = zones[zone.toUpperCase()]
   if (hours !== undefined) return -hours * 3_600_000

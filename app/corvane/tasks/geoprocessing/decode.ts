@@ -8,7 +8,7 @@ import LinearUnit from '../LinearUnit'
 import ParameterValue from '../ParameterValue'
 import RasterData from '../RasterData'
 
-/** A result as a service tells it. */
+/** A result as a service returns it. */
 export interface ParameterJSON {
   paramName: string
   dataType: string
@@ -36,7 +36,7 @@ const readers: Record<string, (value: unknown) => unknown> = {
   GPRasterDataLayer: raster,
 }
 
-/** A result with its value as the page works with it; null for a kind that isn't known. */
+/** Converts the value of a result to the type that the page uses. Null if its type isn't known. */
 export default function decode(json: ParameterJSON): ParameterValue | null {
   const { dataType, value } = json
   if (!dataType) throw new ServiceError(unreadable)

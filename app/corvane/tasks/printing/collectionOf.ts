@@ -19,7 +19,7 @@ import type { PrintedCollection } from './definition'
 import plainSymbols, { type Made } from './plainSymbols'
 import withClassNames from './withClassNames'
 
-/** The lowest first. */
+/** The bottom one first. */
 const kinds = {
   polygon: 'corvaneGeometryPolygon',
   polyline: 'corvaneGeometryPolyline',
@@ -30,8 +30,8 @@ const kinds = {
 type Kind = keyof typeof kinds
 
 /**
- * Graphics of a layer as they show at a scale, by the kind of their shape. A feature has its symbol with it only
- * where the renderer alone doesn't tell it.
+ * A layer's graphics as they look at a scale, grouped by type of geometry. A feature only includes its symbol if the
+ * renderer alone doesn't determine it.
  */
 export default function collectionOf(
   layer: GraphicsLayer,
@@ -52,14 +52,14 @@ export default function collectionOf(
     const isOwn = symbol !== renderer?.getSymbol(graphic)
     const look = isOwn ? symbol.toJson() : byValues ? seen(symbol, renderer, graphic, scale) : null
     const json = look && plainSymbols(look, made)
-    // A layer's texts are drawn by its renderer, as its other symbols are.
+    // Texts that the renderer draws are treated like its other symbols.
     const isText = json?.type === 'corvaneTS'
     const kind = isText && place.type === 'point' ? 'text' : (place.type as Kind)
     if (!features.has(kind)) features.set(kind, [])
     features.get(kind)!.push({
       geometry: place.toJson(),
       ...(json && { symbol: isOwn ? withSolidOutline(json) : json }),
-      // A text stands for itself.
+      // Texts need no attributes.
       ...(!isText && { attributes: layer.hasRecords ? attributes : valuesIn(attributes) }),
     })
   }
@@ -95,7 +95,7 @@ export default function collectionOf(
   }
 }
 
-/** Tools keep with their graphics what can't be sent, such as the features that a cluster stands for. */
+/** Tools store objects with their graphics that can't be sent, such as the features in a cluster. */
 function valuesIn(attributes: Graphic['attributes']): Graphic['attributes'] {
   return Object.fromEntries(Object.entries(attributes).filter(([, value]) => typeof value !== 'object'))
 }
@@ -106,8 +106,8 @@ function seen(symbol: MapSymbol, renderer: Renderer | null, graphic: Graphic, sc
 }
 
 /**
- * Print services expect the outline of a graphic's own symbol to be seen in full or not at all. How much of it really
- * shows stands beside, for those that read it.
+ * Print services expect the outline of a graphic's own symbol to be either opaque or invisible. Its real opacity is in
+ * a separate property, for services that support it.
  */
 function withSolidOutline(json: SymbolJSON): SymbolJSON {
   const { outline } = json as { outline?: { color?: number[] | null } }
@@ -117,7 +117,7 @@ function withSolidOutline(json: SymbolJSON): SymbolJSON {
   return { ...json, outline: { ...outline, color: [...color.slice(0, 3), 255], opacity: alpha / 255 } }
 }
 
-/** The layer's own fields, for labels with what their codes stand for, or those that its renderer looks at. */
+/** The layer's own fields, with their domains if it has labels, or else the fields that its renderer uses. */
 function fieldsOf(
   { fields, _shownRenderer: renderer }: GraphicsLayer & Partial<DescribedLayer>,
   isNamed: boolean,

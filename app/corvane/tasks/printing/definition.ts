@@ -7,21 +7,21 @@ import type LabelClassJSON from '../../layers/labels/LabelClassJSON'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type { SpatialReferenceJSON } from '../../SpatialReference'
 
-/** A map as a print service takes it, in the parameter "Web_Map_as_JSON". */
+/** A map in the format of print services, which is sent as the parameter "Web_Map_as_JSON". */
 export interface PrintDefinition {
   mapOptions: {
     showAttribution: boolean
     extent: ExtentJSON
     spatialReference: SpatialReferenceJSON
-    /** In the map's own measure, as on the screen. Without one the paper shows the whole extent. */
+    /** The scale as the map measures it. Without it, the paper shows the whole extent. */
     scale?: number
-    /** Milliseconds. */
+    /** In milliseconds. */
     time?: [start: number | null, end: number | null]
-    /** For whom it is printed. Print services that don't know of it write in their own way. */
+    /** The settings of the person who prints. Print services that don't support them use their own. */
     reader?: {
       language: string
       timeZone: string
-      /** The sheet's own words. */
+      /** The texts on the page around the map. */
       texts: Record<string, string>
       /** Names of layers that couldn't be sent. */
       missing: string[]
@@ -52,8 +52,8 @@ export interface LegendEntry {
 }
 
 /**
- * A layer of the printed map, in the words of web maps: one that the print service reads from its own server, by
- * `url` and `layerType` or `type`, or one that travels with the map.
+ * A layer of the printed map, in the format of web maps. The print service either reads it from the layer's server, by
+ * `url` and `layerType` or `type`, or gets its content with the map.
  */
 export interface PrintedLayer {
   id: string
@@ -61,40 +61,40 @@ export interface PrintedLayer {
   opacity: number
   minScale: number
   maxScale: number
-  /** Whose data it shows. */
+  /** The source of its data. */
   copyright?: string
-  /** What its classes are about, for the legend. */
+  /** What its classes show, for the legend. */
   subject?: string
-  /** Whether somebody has drawn it over the map, so that no texts stand on it. */
+  /** Whether the user has drawn it over the map, so that no labels may cover it. */
   isSketch?: boolean
-  /** The part of the map where it shows, if not everywhere, such as on one side of a swipe. */
+  /** The part of the map where it's visible, if not everywhere, such as on one side of a swipe. */
   clip?: Partial<Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>>
   url?: string
   token?: string
   layerType?: string
   type?: string
-  /** False for one that doesn't follow the map's time. */
+  /** False if the layer doesn't follow the map's time. */
   timeAnimation?: boolean
-  /** Ids, or the names of a WMS, the bottom one first. */
+  /** Sublayer IDs, or the names of WMS layers, the bottom one first. */
   visibleLayers?: (number | string)[]
   featureCollection?: { layers: PrintedCollection[] }
-  /** The part of the map for which all was sent; paper may show more. */
+  /** The part of the map whose content was sent in full. The paper may show more. */
   covered?: ExtentJSON
-  /** Whether the page itself lacks some of it. */
+  /** Whether some content is missing even in the page. */
   isIncomplete?: boolean
-  /** Who has all that was sent in part, for print services that can draw it as the page does. */
+  /** The service that has the full content, for print services that can draw it like the page. */
   service?: Partial<PrintedLayer>
   [member: string]: unknown
 }
 
-/** Features of one kind of shape, with how they are drawn. */
+/** Features with the same type of geometry, and how to draw them. */
 export interface PrintedCollection {
   layerDefinition: {
     name: string
     geometryType: GeometryTypeName
     drawingInfo?: { renderer?: RendererJSON | null; labelingInfo?: LabelClassJSON[] | null }
     fields?: FieldJSON[]
-    /** With these, labels have the names of codes. */
+    /** With these, labels can show names instead of codes. */
     typeIdField?: string
     types?: FeatureTypeJSON[]
   }

@@ -3,14 +3,14 @@ import type { SymbolJSON } from '../../symbols/MapSymbol'
 import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
 import { toPoints } from '../../symbols/units'
 
-/** Pixels of the picture for each of the screen: sharp on paper, too. */
+/** Image pixels per screen pixel, so that the marker is sharp on paper, too. */
 const fineness = 4
 
-/** A marker that is drawn by a path as a picture of the same size: few print services read paths. */
+/** Converts a marker with a path to an image of the same size, because few print services can draw paths. */
 export default function pictureOfPath(json: SymbolJSON): SymbolJSON {
   const { box, paint } = markOf(new SimpleMarkerSymbol(json), () => undefined)!
   const [left, top, right, bottom] = box
-  // In a square a path keeps its shape where a service knows one size only.
+  // In a square, the path keeps its shape even if a service only supports one size for both sides.
   const size = Math.max(right - left, bottom - top)
   const canvas = document.createElement('canvas')
   canvas.width = canvas.height = Math.ceil(size * fineness) || 1

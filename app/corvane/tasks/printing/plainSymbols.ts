@@ -5,10 +5,10 @@ import { pictureToJson } from '../../symbols/pictures'
 import { absolute } from '../../urlUtils'
 import pictureOfPath from './pictureOfPath'
 
-/** What was made of symbols so far: many features look the same. */
+/** A cache of converted symbols, because many features look the same. */
 export type Made = Map<string, object>
 
-/** Symbols, or a record with symbols at any depth, as every print service can draw them. */
+/** Converts symbols, or a record with symbols at any depth, to what every print service can draw. */
 export default function plainSymbols<T>(json: T, made: Made = new Map()): T {
   const once = (key: string, make: () => object) => {
     const known = made.get(key) ?? make()
@@ -31,7 +31,7 @@ export default function plainSymbols<T>(json: T, made: Made = new Map()): T {
   return visit(json) as T
 }
 
-/** The page's own pictures travel along: a print service may not reach the page's server. */
+/** Includes images from the page's own server, because a print service may not be able to reach it. */
 function sentPicture(url: string): object {
   const image = isSameOrigin(url) ? pictureAt(url, () => undefined) : null
   if (!image?.naturalWidth) return { url: absolute(url)?.href }

@@ -22,16 +22,19 @@ import withClassNames from './withClassNames'
 
 export interface Wish {
   map: CorvaneMap
-  /** By which the sizes that change with the scale are drawn. */
+  /** The scale for sizes that depend on it. */
   scale: number
   showLabels: boolean
-  /** The address of the print service. */
+  /** The URL of the print service. */
   printer: string
-  /** Takes the names of layers that can't be sent. */
+  /** Collects the names of layers that can't be sent. */
   missing: string[]
 }
 
-/** Those that are on, the bottom one first; paper may have another scale, so those that the scale hides, too. */
+/**
+ * The layers that are turned on, the bottom one first. Those that are hidden at the map's scale are included, because
+ * the paper may have another scale.
+ */
 export function shownLayers({ _drawnLayers, graphics, _marks }: CorvaneMap): Layer[] {
   return [..._drawnLayers, graphics, ..._marks].filter((layer) => {
     const isOff = layer.suspended && layer.visibleAtMapScale
@@ -39,13 +42,13 @@ export function shownLayers({ _drawnLayers, graphics, _marks }: CorvaneMap): Lay
   })
 }
 
-/** Names of those that the map should show, but hasn't read. */
+/** The names of layers that the map should show, but hasn't loaded. */
 export function unreadLayers(map: CorvaneMap): string[] {
   const waiting = map.layers.filter(({ loaded, visible }) => visible && !loaded)
   return [...new Set([...map._missingLayers(), ...waiting.map(({ id, title }) => title || id)])]
 }
 
-/** A layer as it travels to the print service, with what is selected in it on top; nothing where nothing shows. */
+/** A layer in the format of print services, with its selected features on top. Empty if there is nothing to show. */
 export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] {
   const { id, opacity, minScale, maxScale, copyright, timeInfo, useMapTime } = layer
   const title = layer.title ?? layer.name
@@ -85,7 +88,7 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
   if (service && !source.isUncommon) return [{ ...common, ...service }, ...marked]
 
   const picture = isPicture && !layer.suspended ? asSeen(layer, wish.map) : null
-  // The picture is as faint as the layer already.
+  // The image already has the layer's opacity.
   const held: PrintedLayer[] = isPicture ? (picture ? [{ ...common, opacity: 1, ...picture }] : []) : ofPage()
   const covered = {
     ...coveredIn(layer, wish.map, isPicture),
@@ -98,12 +101,12 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
     }
     return held.map((part) => ({ ...part, ...covered }))
   }
-  // Other print services get what the screen shows, ours goes for all of it.
+  // Other print services print what the screen shows, but ours reads everything from the layer's service.
   if (!held.length) return [{ ...common, ...service }]
   return [...held.map((part) => ({ ...part, ...covered, service: { opacity, ...service } })), ...marked]
 }
 
-/** Paper may show more than the screen, so that a side is none where it is the map's own. */
+/** Leaves out the sides that are at the map's edge, because the paper may show more than the screen. */
 function clipOf({ x, y, width, height }: Rect, map: CorvaneMap): PrintedLayer['clip'] {
   const { xmin, xmax, ymax } = onPaper(map)
   const pixel = (xmax - xmin) / map.width
@@ -115,7 +118,7 @@ function clipOf({ x, y, width, height }: Rect, map: CorvaneMap): PrintedLayer['c
   }
 }
 
-/** Where the page knows the layer, if that isn't all of it. */
+/** The part of the map for which the page has the layer's content, if that isn't everything. */
 function coveredIn(layer: Layer, map: CorvaneMap, isPicture: boolean): Pick<PrintedLayer, 'covered'> {
   const { isReadByView, isReadWhole } = layer as Layer &
     Partial<Pick<FeatureLayer, 'isReadByView' | 'isReadWhole'>>
@@ -125,19 +128,19 @@ function coveredIn(layer: Layer, map: CorvaneMap, isPicture: boolean): Pick<Prin
   return { covered: onPaper(map).toJson() }
 }
 
-/** Whether a layer without anything to send would have something to show. */
+/** Whether a layer without anything to send should have been visible. */
 function isLost(layer: Layer, scale: number, isPicture: boolean): boolean {
   if (!layer.isVisibleAtScale(scale)) return false
   if (layer.suspended) return !!layer.url
   return isPicture && (layer._getNodes().length > 0 || !!layer.drawingError)
 }
 
-/** An extent of the map, or all of it, in the world that is printed. */
+/** Moves an extent, by default that of the whole map, to the copy of the world that is printed. */
 export function onPaper({ extent: whole, seenExtent }: CorvaneMap, extent = whole): Extent {
   return extent.offset(inOneWorld(seenExtent).xmin - seenExtent.xmin, 0)
 }
 
-/** Selected features that have another symbol than the others. */
+/** Selected features whose symbol isn't the renderer's. */
 function markedIn(layer: FeatureLayer): Graphic[] {
   const { renderer } = layer
   return layer
@@ -145,7 +148,7 @@ function markedIn(layer: FeatureLayer): Graphic[] {
     .filter((graphic) => layer._getSymbol(graphic) !== renderer?.getSymbol(graphic))
 }
 
-/** The address, with a token where the server needs one; none if that token isn't made for the print service. */
+/** The layer's URL, with a token if its server needs one. Null if the print service must not get that token. */
 function wayTo({ address, description }: PrintSource, printer: string): Partial<PrintedLayer> | null {
   const credential = kernel.id.findCredential(address)
   const { path, query } = urlToObject(address)
@@ -155,11 +158,11 @@ function wayTo({ address, description }: PrintSource, printer: string): Partial<
   const sent = token ? { token } : {}
   if (description.type === 'WebTiledLayer') return { templateUrl: address, ...sent }
   if (description.type === 'VectorTileLayer') return { styleUrl: address, ...sent }
-  // A WMS may need what stands in its address.
+  // A WMS may need the parameters in its URL.
   return { url: absolute(description.type === 'WMS' ? address : path)!.href, ...sent }
 }
 
-/** A layer that nobody else can draw, as a picture of what the map shows of it. */
+/** An image of what the map shows of a layer, if a print service can't draw it. */
 function asSeen(layer: Layer, map: CorvaneMap): Partial<PrintedLayer> | null {
   const nodes = layer._getNodes()
   if (!nodes.length) return null
@@ -168,12 +171,12 @@ function asSeen(layer: Layer, map: CorvaneMap): Partial<PrintedLayer> | null {
     const imageData = picture.toDataURL('image/png').replace(/^[^,]*,/, '')
     return { type: 'image', imageData, contentType: 'image/png', extent: onPaper(map).toJson() }
   } catch {
-    // Pictures of other hosts may be looked at, but not be read.
+    // Images from other hosts can be shown, but not read.
     return null
   }
 }
 
-/** How the legend lists a layer. */
+/** The legend's entry for a layer. */
 export function legendEntry(layer: Layer): LegendEntry {
   const { layerInfos, visibleLayers } = layer as Layer &
     Partial<Pick<OrluneDynamicMapServiceLayer, 'layerInfos' | 'visibleLayers'>>

@@ -40,7 +40,7 @@ const unique = { type: 'uniqueValue', field1: 'NOTHING', field2: 'people' }
 const range = { field: 'PEOPLE', minDataValue: 0, maxDataValue: 10_000 }
 const faint = { ...range, type: 'transparencyInfo', transparencyValues: [0, 100] }
 
-/** Each is drawn in a square of its own. */
+/** Each is drawn in a separate square. */
 const cases: Record<string, object> = {
   'a marker that is turned': simple(marker('Triangle', { angle: 30 })),
   'a text that is turned': simple(text({ angle: 30 })),
@@ -76,7 +76,7 @@ const cases: Record<string, object> = {
     text({ text: ' '.repeat(20), font: { size: 9, decoration: 'underline' } }),
   ),
 }
-/** Their symbol is their own, as that of whatever somebody draws. */
+/** Graphics with their own symbol, like those that the user draws. */
 const drawings: Record<string, MapSymbol> = {
   'a drawing with a faint outline': new SimpleFillSymbol(
     'solid',
@@ -87,7 +87,7 @@ const drawings: Record<string, MapSymbol> = {
 for (const [name, symbol] of Object.entries(drawings)) cases[name] = simple(symbol.toJson())
 const names = Object.keys(cases)
 const side = 60
-/** Other typefaces, and where a hatch begins, are no matter: pixels that are seen as one. */
+/** Squares of this many pixels are compared as one, so that other fonts and the start of a hatch don't matter. */
 const grain = 10
 
 let map: CorvaneMap
@@ -141,7 +141,7 @@ afterAll(() => {
   map.container.remove()
 })
 
-it.each(names)('%s looks on paper as on the screen', (name) => {
+it.each(names)('%s looks the same on paper as on the screen', (name) => {
   const [seen, printed] = [screen, paper].map((context) => {
     const { data } = context.getImageData((side / grain) * names.indexOf(name), 0, side / grain, side / grain)
     return [...data].filter((_, index) => index % 4 < 3)

@@ -4,7 +4,7 @@ import type { AnyRenderer } from '../../renderers/jsonUtils'
 import type Renderer from '../../renderers/Renderer'
 import type { RendererJSON } from '../../renderers/Renderer'
 
-/** A renderer as it is sent, whose classes are called as in the page's own legend. */
+/** Gives the classes of a renderer the same labels as in the page's legend. */
 export default function withClassNames(
   json: RendererJSON,
   renderer: Renderer | null,

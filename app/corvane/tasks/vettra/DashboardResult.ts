@@ -1,6 +1,6 @@
 import type ReviewerFilters from './ReviewerFilters'
 
-/** How many reports there are for each value of a field. */
+/** The number of reports for each value of a field. */
 export default class DashboardResult {
   readonly declaredClass = 'corvane.tasks.vettra.DashboardResult'
   fieldName = ''

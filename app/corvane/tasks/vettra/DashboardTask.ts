@@ -46,7 +46,7 @@ export default class DashboardTask extends _VQSBaseTask {
     return this.askExtension('getDashboardResults', `${path}/filter`, read, { content })
   }
 
-  /** What reports can be counted by. */
+  /** The fields by which reports can be counted. */
   getDashboardFieldNames(): CancellablePromise<{ fieldNames: string[] }> {
     const read = ({ reviewerResultsBy }: { reviewerResultsBy?: { name: string }[] }) => ({
       fieldNames: needed(reviewerResultsBy).map(({ name }) => name),

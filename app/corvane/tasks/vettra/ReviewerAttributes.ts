@@ -1,4 +1,4 @@
-/** What a new report says; numbers may come as their texts. */
+/** The content of a new report. Numbers may be strings. */
 export default class ReviewerAttributes {
   readonly declaredClass = 'corvane.tasks.vettra.ReviewerAttributes'
   sessionId: number | string = Number.NaN
@@ -12,7 +12,7 @@ export default class ReviewerAttributes {
   subtype: string | null = ''
   lifecycleStatus: number | string = Number.NaN
 
-  /** What is set of it, as JSON text. */
+  /** The values that are set, as JSON text. */
   toJSON(): string {
     const { sessionId, severity, resourceName, reviewStatus, reviewTechnician, notes, subtype } = this
     const all = { sessionId, severity, resourceName, reviewStatus, reviewTechnician, notes, subtype }

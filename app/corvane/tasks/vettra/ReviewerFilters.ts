@@ -18,7 +18,7 @@ interface SpatialFilter {
   spatialReference: SpatialReference
 }
 
-/** One of the filters that a service says it has applied. */
+/** A filter that the service has applied, according to its response. */
 interface AppliedFilter {
   spatialFilter?: PolygonJSON[]
   singleAttributeFilter?: AttributeFilter<FieldValue>[]
@@ -26,7 +26,7 @@ interface AppliedFilter {
   rangeAttributeFilter?: { fieldName: string; minValue: FieldValue; maxValue: FieldValue }[]
 }
 
-/** Which reports are meant: by values of their fields and by where they lie. */
+/** Selects reports by the values of their fields and by their location. */
 export default class ReviewerFilters {
   readonly declaredClass = 'corvane.tasks.vettra.ReviewerFilters'
   singleAttributeFilters: AttributeFilter<FieldValue>[] = []
@@ -34,7 +34,7 @@ export default class ReviewerFilters {
   rangeAttributeFilters: AttributeFilter<Range>[] = []
   spatialFilters: SpatialFilter[] = []
 
-  /** One value, or any of several. */
+  /** Selects reports with one value, or with any of several. */
   addAttributeFilter(fieldName: string, fieldValue: FieldValue | FieldValue[]): void {
     if (Array.isArray(fieldValue) && fieldValue.length > 1)
       this.listAttributeFilters.push({ fieldName, fieldValue })
@@ -45,7 +45,7 @@ export default class ReviewerFilters {
     this.rangeAttributeFilters.push({ fieldName, fieldValue: { minFieldValue, maxFieldValue } })
   }
 
-  /** Only polygons have an inside; others are passed over. */
+  /** Only polygons enclose an area, so other geometries are ignored. */
   addSpatialFilter(
     geometry: Geometry | Pick<Polygon, 'rings' | 'spatialReference'> | null | undefined,
   ): void {
@@ -54,7 +54,7 @@ export default class ReviewerFilters {
     this.spatialFilters.push({ rings, spatialReference })
   }
 
-  /** As the text that the service's operations take; empty without any filter. */
+  /** The filters as JSON text for the service's operations; empty if there are none. */
   toJSON(): string {
     const kinds = {
       singleAttributeFilter: this.singleAttributeFilters,
@@ -76,7 +76,7 @@ export default class ReviewerFilters {
     return [singleAttributeFilters, listAttributeFilters, rangeAttributeFilters, spatialFilters].flat().length
   }
 
-  /** Adds copies of another set's filters; how many those are. */
+  /** Adds copies of another set's filters, and returns how many there are. */
   addReviewerFilters(filters: ReviewerFilters | null | undefined): number {
     if (!filters) return 0
     for (const { fieldName, fieldValue } of [
@@ -91,7 +91,7 @@ export default class ReviewerFilters {
     return filters.getCount()
   }
 
-  /** Adds the filters that an answer of the dashboard names. */
+  /** Adds the filters in a response of the dashboard. */
   createFromJsonObject({ filters }: { filters?: unknown }): void {
     if (!Array.isArray(filters)) return
     for (const filter of filters as AppliedFilter[]) {

@@ -1,8 +1,8 @@
 interface Status {
   description?: string
-  /** The phase that a report of this status is in. */
+  /** The phase of reports with this status. */
   phase?: number
-  /** The statuses that may follow, and the phase that does. */
+  /** The statuses that can come next, and the next phase. */
   next: number[]
   nextPhase: number
 }
@@ -11,7 +11,7 @@ const codes = {
   UNKNOWN: 0,
   REVIEWED: 1,
   RESOLVED: 2,
-  /** Spelt as services and their callers know it. */
+  /** Misspelled, because services and callers use this name. */
   MARK_AS_EXCPETION: 3,
   ACCEPTABLE: 4,
   UNRESOLVED_EXCEPTION: 5,
@@ -63,14 +63,14 @@ const phases: Record<number, string> = {
   [VERIFICATION]: 'Verification',
 }
 
-/** The way of a report from its review over a correction to the correction's verification. */
+/** The life cycle of a report: its review, the correction, and the verification of the correction. */
 const ReviewerLifecycle = {
   declaredClass: 'corvane.tasks.vettra.ReviewerLifecycle',
   ...codes,
   LIFECYCLESTATUS_DESCRIPTIONS: statuses.map(({ description }) => description ?? null),
   LIFECYCLEPHASE_DESCRIPTIONS: phases,
 
-  /** Codes may come as their texts. */
+  /** The code may be a string. */
   toLifecycleStatusString(code: number | string): string | null {
     return statuses[/^\d+$/.test(String(code)) ? Number(code) : -1]?.description ?? null
   },
@@ -83,7 +83,7 @@ const ReviewerLifecycle = {
     return phases[statuses[status]?.phase ?? -1] ?? null
   },
 
-  /** What reports of these statuses can all become next; null where they have nothing in common. */
+  /** The next statuses that all given ones have in common, and the phase after those. Null if there are none. */
   getLifecycleInfo(
     status: number[] | null | undefined,
   ): { nextLifecycleStatus: number[]; nextLifecyclePhase: number } | null {

@@ -18,7 +18,7 @@ interface ChangeJSON {
   description?: string
 }
 
-/** Writes reports about errors in the data, and reads them. */
+/** Writes and reads reports about errors in the data. */
 export default class ReviewerResultsTask extends _VQSBaseTask {
   override readonly declaredClass = 'corvane.tasks.vettra.ReviewerResultsTask'
 
@@ -51,7 +51,7 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     })
   }
 
-  /** Reports what lies at a place, or is missing there. */
+  /** Reports something that is at a location, or is missing there. */
   writeResult(attributes: ReviewerAttributes, geometry: Geometry): CancellablePromise<{ success: boolean }> {
     return this.#write('writeResult', attributes, { geometry })
   }
@@ -64,7 +64,7 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     return this.#write('writeFeatureAsResult', attributes, { feature })
   }
 
-  /** The clause that has a layer of the review service show the reports of a filter. */
+  /** The condition with which a layer of the review service shows the reports that match a filter. */
   getLayerDefinition(filters?: ReviewerFilters | null): CancellablePromise<{ whereClause: string }> {
     const read = ({ whereClause }: { whereClause?: string }) => ({ whereClause: needed(whereClause) })
     return this.askExtension('getLayerDefinition', '/ReviewerResults/getLayerDefinition', read, {
@@ -78,7 +78,7 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     })
   }
 
-  /** Moves all reports of a filter on in their life cycle; each tells whether it could be. */
+  /** Changes the life cycle status of all reports that match a filter. Each result tells whether this succeeded. */
   updateLifecycleStatus(
     sessionId: number,
     lifecycleStatus: number,
@@ -87,7 +87,7 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
   ): CancellablePromise<{ featureEditResults: FeatureEditResult[] }> {
     const read = ({ updateResults }: { updateResults?: ChangeJSON[] }) => ({
       featureEditResults: (updateResults ?? []).map(
-        // Each says something of what was done, also where it was.
+        // The service returns a description for each report, even if there was no error.
         ({ objectId, success, description }) =>
           Object.assign(new FeatureEditResult({ objectId, success }), { error: new Error(description) }),
       ),

@@ -1,4 +1,4 @@
-/** A round of reviewing, in which reports are gathered. */
+/** A review session, in which reports are collected. */
 export default class ReviewerSession {
   readonly declaredClass = 'corvane.tasks.vettra.ReviewerSession'
 
@@ -9,7 +9,7 @@ export default class ReviewerSession {
     public versionName = '',
   ) {}
 
-  /** What people choose it by; nothing for none. */
+  /** The label for lists of sessions; empty if there is no session. */
   toString(): string {
     return Number.isNaN(this.sessionId) ? '' : `Session ${this.sessionId} : ${this.sessionName}`
   }

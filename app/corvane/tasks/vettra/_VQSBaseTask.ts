@@ -12,23 +12,23 @@ interface SessionJSON {
   versionName: string
 }
 
-/** The fields that every report has, as the dashboard of older services names them. */
+/** The fields that every report has, with their names in the dashboard of older services. */
 const standardFields = [
   ...['BATCHJOBCHECKGROUP', 'CHECKTITLE', 'FEATUREOBJECTCLASS', 'LIFECYCLEPHASE', 'LIFECYCLESTATUS'],
   ...['SESSIONID', 'SEVERITY', 'SUBTYPE'],
 ]
 
 type Own = '_url' | '_successHandler' | '_errorHandler'
-/** These keep their address, and tell how an operation ended, in a way of their own. */
+/** These tasks have their own versions of the members that store the URL and report results. */
 const Base = Task as unknown as new (url: string) => Omit<Task, Own>
 
-/** What all tasks of a map service's review extension have in common. */
+/** The base class of all tasks for a map service's review extension. */
 export default class _VQSBaseTask extends Base {
   override readonly declaredClass: string = 'corvane.tasks.vettra.VQSBaseTask'
-  /** Without its query. */
+  /** The URL without its query. */
   _url: string
   _queryParams: Record<string, string> | null
-  /** The map service that has the extension, which lies below it at "/exts/" and its name. */
+  /** The URL of the map service that has the extension. The extension is below it, at "/exts/" and its name. */
   _reviewerMapServerUrl: string | null
 
   constructor(url: string) {
@@ -51,12 +51,12 @@ export default class _VQSBaseTask extends Base {
   onGetReviewerSessionsComplete(_result: { reviewerSessions: ReviewerSession[] }): void {}
   onGetCustomFieldNamesComplete(_result: { customFieldNames: string[] }): void {}
 
-  /** The map service that shows the reports; null for an address that is no extension's. */
+  /** The URL of the map service that shows the reports. Null if the task's URL isn't that of an extension. */
   getReviewerMapServerUrl(): string | null {
     return this._reviewerMapServerUrl && this._appendQueryParams(this._reviewerMapServerUrl)
   }
 
-  /** How the service calls each status, by its code. */
+  /** The service's names for the statuses, by status code. */
   getLifecycleStatusStrings(): CancellablePromise<{ lifecycleStatusStrings: string[] }> {
     type Answer = { lifecycleStatusString?: { descriptionCode: number; descriptionString: string }[] }
     const read = ({ lifecycleStatusString }: Answer) => {
@@ -89,7 +89,7 @@ export default class _VQSBaseTask extends Base {
     return this.askExtension('getReviewerSessions', '/Utilities/getReviewerSessions', read)
   }
 
-  /** What reports can be counted by beyond the fields that they always have. */
+  /** The fields by which reports can be counted, without those that every report has. */
   getCustomFieldNames(): CancellablePromise<{ customFieldNames: string[] }> {
     const read = ({ reviewerResultsBy }: { reviewerResultsBy?: { name: string }[] }) => ({
       customFieldNames: needed(reviewerResultsBy)
@@ -99,25 +99,25 @@ export default class _VQSBaseTask extends Base {
     return this.askExtension('getCustomFieldNames', '/Dashboard', read)
   }
 
-  /** An address with the parameters of the extension's own, such as a token. */
+  /** Adds the parameters of the extension's URL, such as a token, to another URL. */
   _appendQueryParams(url: string): string {
     return withParameters(url, this._queryParams ?? {})
   }
 
-  /** Tells the hook of that name, and with it its event, then whoever waits. */
+  /** Calls the hook, which fires its event, and then resolves the promise. */
   _successHandler(result: unknown, eventName: string, deferred: Deferred): void {
     inform(() => (this as unknown as Record<string, (result: unknown) => void>)[eventName]?.(result))
     deferred.resolve(result)
   }
 
-  /** Without an error, the answer wasn't what was asked for. */
+  /** If there is no error, the response wasn't the expected one. */
   _errorHandler(error: Error | null | undefined, deferred: Deferred): void {
     const failure = error ?? unexpected()
     inform(() => this.onError(failure))
     deferred.reject(failure)
   }
 
-  /** Asks the extension; the hook "on...Complete" of the operation gets the same record as the caller. */
+  /** Sends a request to the extension. The operation's hook, "on...Complete", gets the same record as the caller. */
   protected askExtension<Answer, Result>(
     operation: string,
     path: string,
@@ -135,10 +135,10 @@ export default class _VQSBaseTask extends Base {
       const deferred = { resolve, reject } as Deferred
       asked
         .then((answer) => this._successHandler(read(needed(answer)), eventName, deferred))
-        // What can't be read at all wasn't meant as an answer.
+        // A response that can't be read isn't the expected one.
         .catch((error) => this._errorHandler(error instanceof TypeError ? null : error, deferred))
     })
-    // Who listens to "error" has dealt with the failure.
+    // A listener for "error" has handled the failure.
     if (this.hasListeners('error')) result.catch(() => undefined)
     return derive(asked, result)
   }
@@ -148,7 +148,7 @@ export function unexpected(): ServiceError {
   return new ServiceError('Unexpected response received from server', 500)
 }
 
-/** What an answer can't do without. */
+/** Throws an error if a required part of a response is missing. */
 export function needed<T>(value: T): NonNullable<T> {
   if (value == null) throw unexpected()
   return value

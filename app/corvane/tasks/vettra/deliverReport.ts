@@ -10,20 +10,20 @@ import ReviewerAttributes from './ReviewerAttributes'
 import ReviewerFilters from './ReviewerFilters'
 import ReviewerResultsTask from './ReviewerResultsTask'
 
-/** A report that can be sent from another page. */
+/** A stored report, which another page can send. */
 export interface KeptReport extends KeptWork {
   kind: 'report'
   attributes: Partial<ReviewerAttributes>
-  /** What is wrong: a feature, or a place that was drawn. */
+  /** What is wrong: a feature, or a location that the user drew. */
   graphic: GraphicJSON
   isFeature: boolean
-  /** A try that wasn't answered may have arrived all the same. */
+  /** Whether an attempt got no response, in which case the report may have been saved. */
   isUnsure?: boolean
-  /** Whoever made it wasn't done. */
+  /** Whether the user hadn't finished it. */
   isDraft?: boolean
 }
 
-/** Has a service keep a report, once. */
+/** Has a service save a report, but only once. */
 export default async function deliverReport(
   url: string,
   { attributes, graphic: json, isFeature, isUnsure }: Omit<KeptReport, 'user' | 'address'>,
@@ -37,11 +37,11 @@ export default async function deliverReport(
   await beforeSignOut<unknown>(writing)
 }
 
-/** What a report says in fields that others may fill with the same. */
+/** Fields to compare. Reports from other users may have the same values in them. */
 const told = ['sessionId', 'severity', 'reviewStatus', 'reviewTechnician', 'notes'] as const
 const day = 86_400_000
 
-/** Whether the same is there, said of the same place not long ago. */
+/** Whether a recent report has the same content and location. */
 async function hasArrived(
   url: string,
   attributes: KeptReport['attributes'],
@@ -56,14 +56,14 @@ async function hasArrived(
     new Date(Date.now() + way).toISOString().slice(0, 19).replace('T', ' '),
   )
   filters.addRangeFilter('reviewDateUtc', yesterday, tomorrow)
-  // Of another layer somebody may have said the same.
+  // Someone may have reported the same about another layer.
   filters.addAttributeFilter('FEATUREOBJECTCLASS', attributes.resourceName || null)
   filters.addSpatialFilter(Polygon.fromExtent(withMargin(place.getExtent()!)))
   try {
     const { dashboardResult } = await new DashboardTask(url).getDashboardResults('SESSIONID', filters)
     return dashboardResult.counts.length > 0
   } catch (error) {
-    // Not every service can be asked that.
+    // Not every service supports this query.
     if (isUnanswered(error)) throw error
     return false
   }

@@ -8,7 +8,7 @@ import offerRetry from '../../unsaved/offerRetry'
 import quote from '../../unsaved/quote'
 import deliverReport, { type KeptReport } from './deliverReport'
 
-/** Sends the reports that pages of this application had not sent when they went. */
+/** Sends the reports that pages of this application hadn't sent when they were closed. */
 export default function resumeReports(map: CorvaneMap): Promise<void> {
   return takeKept<KeptReport>(
     ({ kind }) => kind === 'report',
@@ -16,7 +16,7 @@ export default function resumeReports(map: CorvaneMap): Promise<void> {
   )
 }
 
-/** Sends a report whose form is gone. One that failed, or that was never sent, is offered on the map. */
+/** Sends a report whose form is closed. If this fails, or if the report was never sent, the map offers to send it. */
 export function resumeReport(
   map: CorvaneMap,
   { address, user, ...report }: Omit<KeptReport, 'user'> & { user?: string },

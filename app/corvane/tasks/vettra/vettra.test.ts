@@ -42,7 +42,7 @@ describe('with a service', () => {
     })
   })
 
-  it('knows sessions, fields and names of statuses', async () => {
+  it('reads sessions, fields, and the names of statuses', async () => {
     const { reviewerSessions } = await dashboard.getReviewerSessions()
     expect(String(reviewerSessions[0])).toBe('Session 1 : Citizen Reports')
     const { fieldNames } = await dashboard.getDashboardFieldNames()
@@ -54,7 +54,7 @@ describe('with a service', () => {
   })
 })
 
-describe('whatever the service says', () => {
+describe('responses from the service', () => {
   let answer: object
   const asked = vi.fn()
   beforeEach(() => {
@@ -69,7 +69,7 @@ describe('whatever the service says', () => {
     asked.mockClear()
   })
 
-  it('asks with the address’s own parameters, which may hold anything', async () => {
+  it('requests include the parameters in the URL of the task, whatever characters they contain', async () => {
     const task = new DashboardTask('http://a.example/x/EXTS/y/MapServer/exts/X/?token=a%26b%3D1')
     expect(task.getReviewerMapServerUrl()).toBe('http://a.example/x/EXTS/y/MapServer?token=a%26b%3D1')
     expect(task._url).toBe('http://a.example/x/EXTS/y/MapServer/exts/X')
@@ -97,7 +97,7 @@ describe('whatever the service says', () => {
     ],
     ['no aliases', { features: [], fields: [] }, () => task.getBatchRunDetails([1]), unexpected],
     ['a failure', { error: { code: 3, message: 'No' } }, () => task.getCustomFieldNames(), { code: 3 }],
-  ])('%s is a failure, told once', async (_, given, ask, failure) => {
+  ])('%s is a failure, and is reported once', async (_, given, ask, failure) => {
     answer = given
     const told = vi.fn()
     const handle = task.on('error', told)
@@ -106,19 +106,19 @@ describe('whatever the service says', () => {
     handle.remove()
   })
 
-  it('an answer without fields to count by is a failure', async () => {
+  it('a response without fields to count by is a failure', async () => {
     answer = {}
     const dashboard = new DashboardTask('http://a.example/MapServer/exts/X')
     await expect(dashboard.getDashboardFieldNames()).rejects.toMatchObject(unexpected)
   })
 
-  it('nothing to update is no failure', async () => {
+  it('a response without updated reports is not a failure', async () => {
     answer = {}
     const changed = await task.updateLifecycleStatus(1, 2, '', new ReviewerFilters())
     expect(changed).toEqual({ featureEditResults: [] })
   })
 
-  it('what is written stays so, whoever fails to hear of it', async () => {
+  it('a report counts as written even if a listener fails', async () => {
     answer = { result: 'success' }
     const error = vi.spyOn(console, 'error').mockImplementation(() => undefined)
     const own = new ReviewerResultsTask('http://a.example/MapServer/exts/X')
@@ -129,14 +129,14 @@ describe('whatever the service says', () => {
     expect(error).toHaveBeenCalled()
   })
 
-  it('leaves out the fields that every report has', async () => {
+  it("custom fields don't include the fields that every report has", async () => {
     const names = ['SESSIONID', 'severity', 'SEVERITY', 'CHECKTITLE', 'DISTRICT']
     answer = { reviewerResultsBy: names.map((name) => ({ name })) }
     expect(await task.getCustomFieldNames()).toEqual({ customFieldNames: ['severity', 'DISTRICT'] })
   })
 })
 
-it('records write what is set of them', () => {
+it('records are written with only the values that are set', () => {
   const record = new ReviewerAttributes()
   expect(record.toJSON()).toBe('{"subtype":""}')
   Object.assign(record, { lifecycleStatus: 1, severity: '5', sessionId: 1, resourceName: 'Roads', notes: '' })
@@ -153,7 +153,7 @@ it('records write what is set of them', () => {
   expect(counts.getCount(1)).toBe(0)
 })
 
-it('filters are written by kind, whatever order they came in', () => {
+it('filters are grouped by type, whatever order they were added in', () => {
   const filters = new ReviewerFilters()
   expect([filters.getCount(), filters.toJSON()]).toEqual([0, ''])
   filters.addSpatialFilter(square)
@@ -182,11 +182,14 @@ describe('the life cycle', () => {
     [[NEW, UNKNOWN], [PASSED, FAILED], 6],
     [[RESOLVED, MARK_AS_EXCPETION], [UNACCEPTABLE], 4],
     [[MARK_AS_EXCPETION, 5, 8], [EXCEPTION, UNACCEPTABLE], 2],
-  ])('goes on from %j', (status, nextLifecycleStatus, nextLifecyclePhase) => {
-    expect(ReviewerLifecycle.getLifecycleInfo(status)).toEqual({ nextLifecycleStatus, nextLifecyclePhase })
-  })
+  ])(
+    'returns the next statuses after %j, and the phase that follows those',
+    (status, nextLifecycleStatus, nextLifecyclePhase) => {
+      expect(ReviewerLifecycle.getLifecycleInfo(status)).toEqual({ nextLifecycleStatus, nextLifecyclePhase })
+    },
+  )
 
-  it('has names for those that have a phase', () => {
+  it('returns the names of statuses and phases, or null if there are none', () => {
     const { getLifecycleInfo, getCurrentLifecyclePhase: phaseOf } = ReviewerLifecycle
     expect([[PASSED, FAILED], [], [99], null].map((list) => getLifecycleInfo(list))).toEqual(
       Array(4).fill(null),
