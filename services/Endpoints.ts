@@ -12,36 +12,36 @@ import type Stores from './stores/Stores'
 
 export { parametersOf }
 
-/** What every family of services gets to work with. */
+/** What all groups of endpoints work with. */
 export interface Context {
   database: Database
   catalog: Catalog
   settings: Settings
-  /** Where everything else is kept. */
+  /** Storage for everything else. */
   stores: Stores
-  /** The folder of the built application, with a slash at its end. */
+  /** The folder of the built application, with a trailing slash. */
   application: string
-  /** Where whoever runs the services leaves files for them; a passing one where nothing is kept. */
+  /** The folder where administrators put files for the services. It is temporary if nothing is kept. */
   folder: string
-  /** Who asks, by the request's token; throws a fault with code 498 for a token that isn't valid. */
+  /** The user who sent the request, by its token. Throws a fault with code 498 if the token isn't valid. */
   userOf(request: FastifyRequest): string | null
-  /** What the portal holds. */
+  /** The portal's items. */
   items: Items
-  /** Whether a user may see an item; one that was deleted is nobody's. */
+  /** Whether a user may see an item. False if the item was deleted. */
   maySee(user: string | null, item: string): boolean
-  /** Whether a user has a privilege such as "features:user:edit"; nobody signed in has none. */
+  /** Whether a user has a privilege such as "features:user:edit". False if nobody is signed in. */
   may(user: string | null, privilege: string): boolean
 }
 
 /**
- * A family registers its addresses; each operation is a file of its own. The `endpoints.ts` of every folder
- * beside this file is loaded at start, its default export is the family.
+ * Registers the URLs of a group of services. Each operation has its own file. At startup, the `endpoints.ts` of each
+ * folder next to this file is loaded, and its default export is called.
  */
 export type Endpoints = (server: FastifyInstance, context: Context) => void | Promise<void>
 
-/** A file that came with a posted form. */
+/** A file that was posted with a form. */
 export interface UploadedFile {
-  /** The form's field. */
+  /** The name of the form field. */
   field: string
   name: string
   type: string
@@ -51,20 +51,20 @@ export interface UploadedFile {
 declare module 'fastify' {
   interface FastifyRequest {
     uploads: UploadedFile[]
-    /** Whether it comes from a page that is neither the services' own nor a trusted one. */
+    /** Whether the request comes from a page that is neither one of the services' own nor a trusted one. */
     isForeign: boolean
   }
 }
 
 export type Handler = (request: FastifyRequest, reply: FastifyReply) => unknown
 
-/** Writes an answer as a page for people. */
+/** Renders a response as an HTML page. */
 // biome-ignore lint/suspicious/noExplicitAny: each page knows the answers of its own operation.
 export type Page = (answer: any, request: FastifyRequest) => string
 
 /**
- * Answers an address that only reads, for GET and posted forms alike; what the handler gives is sent as JSON, or as
- * a page to people who look at an address that has one. `large` names parameters that are meant to be.
+ * Registers an operation that only reads, for GET and posted forms alike. The handler's result is sent as JSON, or as a
+ * page, if there is one, to people who open the URL in a browser. `large` names parameters that may be large.
  */
 export function operation(
   server: FastifyInstance,
@@ -86,7 +86,7 @@ export function operation(
       } catch (error) {
         if (!(error instanceof ServiceFault)) throw error
         const { code } = error
-        // The portal knows who looks, or asks; then it leads back here.
+        // The portal knows the user or asks them to sign in, and then returns to this URL.
         if (code === 498 || code === 499) {
           return reply.redirect(`/portal/home/service.html?${new URLSearchParams({ url: request.url })}`)
         }
@@ -97,18 +97,18 @@ export function operation(
   })
 }
 
-/** What routes have in common that change something. */
+/** What all routes that change something have in common. */
 export const formOnly = { onRequest: async (request: FastifyRequest) => expectForm(request) }
 
-/** Answers an address that changes something, or that costs much and leaves something. */
+/** Registers an operation that changes something, or that is expensive and stores its result. */
 export function action(server: FastifyInstance, url: string, handler: Handler, large: string[] = []) {
   server.route({ ...formOnly, method: ['GET', 'POST'], url, handler, config: { large } })
 }
 
 /**
- * Anybody can write an address, and whoever opens it may have rights. So what changes something takes a posted form
- * alone, from a program, the services' own pages or trusted ones, and finds in it what is to change: of the address's
- * parameters only `f` and `token` are left.
+ * Anyone can make a link, and the user who opens it may have rights. So changes have to be posted as a form, by a
+ * program, the services' own pages, or trusted ones, and all values must be in the form: of the parameters in the URL,
+ * only `f` and `token` are kept.
  */
 export function expectForm(request: FastifyRequest) {
   if (request.method !== 'POST')
@@ -121,7 +121,7 @@ export function expectForm(request: FastifyRequest) {
     )
   }
   const asked = request.query as Record<string, string | undefined>
-  // A question comes here when a map names this address with a "?x=" behind it, or a configuration as its proxy.
+  // A query ends up here if a map adds "?x=" to this URL, or a configuration uses it as its proxy.
   const texts = Object.entries(asked).flat()
   if (texts.some((text) => text?.includes('/')))
     throw new ServiceFault(400, 'The address contains another address.')
@@ -129,14 +129,14 @@ export function expectForm(request: FastifyRequest) {
   request.query = { ...(f && { f }), ...(token && { token }) }
 }
 
-/** Whether a person asks: by name, or with a browser that is after pages. Programs get their JSON. */
+/** Whether to respond with a page: if `f` says so, or a browser asks for HTML. Programs get JSON. */
 function wantsPage(request: FastifyRequest): boolean {
   const { f } = parametersOf(request)
   if (f) return f.toLowerCase() === 'html'
   return request.method === 'GET' && /\btext\/html\b/i.test(request.headers.accept ?? '')
 }
 
-/** The address that the request came to, up to the port: answers that name other addresses begin with it. */
+/** The URL that the request was sent to, up to the port. URLs in responses start with it. */
 export function originOf(request: FastifyRequest): string {
   return `${request.protocol}://${request.host}`
 }

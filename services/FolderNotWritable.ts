@@ -1,6 +1,6 @@
 import { statfs } from 'node:fs/promises'
 
-/** Bytes that a database needs at the least to begin: two files of its log. */
+/** The bytes that a database needs to start: two files of its log. */
 const leastRoom = 32 * 1024 * 1024
 
 export const notWritable = 'The data folder is full or can’t be written to.'
@@ -16,11 +16,11 @@ export default class FolderNotWritable extends Error {
 
 export function isNotWritable(error: unknown): boolean {
   const { code = '', syscall } = error as NodeJS.ErrnoException
-  // On a full disk, Node says of a folder that it should make with all above it that there is none.
+  // On a full disk, Node reports ENOENT if it can't create a folder and its parents.
   return (code === 'ENOENT' && syscall === 'mkdir') || ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES'].includes(code)
 }
 
-/** Whether a database may have failed for want of room: it often only says that it gave up. */
+/** Whether a database may have failed because the disk is full. Its own error often doesn't say so. */
 export async function hasNoRoom(folder: string): Promise<boolean> {
   const { bavail, bsize } = await statfs(folder)
   return bavail * bsize < leastRoom

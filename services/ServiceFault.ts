@@ -1,4 +1,4 @@
-/** What a service answers as its `error` record, with status 200. */
+/** An error that a service returns as an `error` record, with status 200. */
 export default class ServiceFault extends Error {
   constructor(
     public code: number,
@@ -13,7 +13,7 @@ export default class ServiceFault extends Error {
   }
 }
 
-/** For whom nobody else shall wait. */
+/** For requests that would keep others waiting too long. */
 export function takesTooLong(): ServiceFault {
   return new ServiceFault(503, 'This request takes too long. Try again with less data.')
 }

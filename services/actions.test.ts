@@ -8,7 +8,7 @@ const services = `${root}/server/rest/services`
 const requests = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
 const review = `${services}/DataReview/MapServer/exts/Vettra`
 const elsewhere = 'https://elsewhere.example'
-/** Marks what belongs to this test. */
+/** Marks the data of this test. */
 const title = `Untouched ${Math.random()}`
 const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
 const features = JSON.stringify({ features: [{ geometry: place }] })
@@ -19,7 +19,7 @@ type Answer = any
 type Fields = Record<string, string | File>
 
 let token = ''
-/** The ids of what was there before. */
+/** The IDs of what exists before the tests. */
 let [item, record, attachment, job] = ['', '', '', '']
 
 async function post(address: string, fields: Fields, headers?: Record<string, string>): Promise<Answer> {
@@ -55,7 +55,7 @@ afterAll(async () => {
   await post(`${requests}/applyEdits`, { deletes: objectIds.join() })
 })
 
-/** All that a stranger's address or page might do with the rights of whoever opens it. */
+/** Everything that a stranger's link or page could do with the rights of the user who opens it. */
 const actions: Record<string, () => [address: string, fields: Fields, done: object]> = {
   'add an item': () => [`${content}/addItem`, { title, type: 'Web Map' }, { success: true }],
   'change an item': () => [`${content}/items/${item}/update`, { snippet: 'x' }, { success: true }],
@@ -102,7 +102,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
     { sessionName: title },
     { sessionAttributes: { sessionName: title } },
   ],
-  // Without a place, so that no count of reports changes beside other tests.
+  // Without a location, so that the counts of reports in other tests don't change.
   'report an error': () => [`${review}/ReviewerResults/writeResult`, {}, { result: 'error' }],
   "report a feature's error": () => [
     `${review}/ReviewerResults/writeFeatureAsResult`,
@@ -137,7 +137,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
   'print a map': () => [
     `${services}/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task/execute`,
     { Web_Map_as_JSON: '{}', Layout_Template: 'MAP_ONLY' },
-    // It has got as far as looking for the map.
+    // Only the map is missing, so the request was accepted.
     { error: { code: 400 } },
   ],
   'keep an analysis': () => [
@@ -149,7 +149,7 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
 
 const names = Object.keys(actions)
 
-test.each(names)('neither an address nor a stranger’s page can %s', async (name) => {
+test.each(names)('neither a link nor a stranger’s page can %s', async (name) => {
   const [address, fields] = actions[name]()
   const asked = await fetch(withFields(address, { f: 'json', token, ...fields }))
   expect(await asked.json()).toMatchObject({ error: { code: 405 } })
@@ -157,10 +157,10 @@ test.each(names)('neither an address nor a stranger’s page can %s', async (nam
   expect(await post(address, fields, { origin: 'null' })).toMatchObject({ error: { code: 403 } })
 })
 
-test('what stands in an address changes nothing when an empty form is posted to it', async () => {
+test('an empty form changes nothing, whatever parameters are in its URL', async () => {
   for (const name of names) {
     const [address, fields] = actions[name]()
-    // An operation of another name may stand behind somebody's "?".
+    // The path of another operation may end up in a parameter.
     for (const name of ['x', 'f', 'token'])
       await post(withFields(address, { ...fields, [name]: '/query' }), {})
   }
@@ -177,8 +177,8 @@ test('what stands in an address changes nothing when an empty form is posted to 
   expect(running.jobStatus).toMatch(/Submitted|Executing/)
 })
 
-test('programs and trusted pages go on doing all of it', async () => {
-  // What is to go goes last.
+test('programs and trusted pages can do all of it', async () => {
+  // Delete and cancel last.
   const isEnd = (name: string) => /^delete|^end/.test(name)
   for (const name of [...names].sort((a, b) => Number(isEnd(a)) - Number(isEnd(b)))) {
     const [address, fields, done] = actions[name]()
@@ -186,7 +186,7 @@ test('programs and trusted pages go on doing all of it', async () => {
   }
 })
 
-test('nobody is signed in or out by another site, and no password travels in an address', async () => {
+test("other sites can't sign users in or out, and passwords in URLs are refused", async () => {
   const asked = {
     client_id: 'mapping-application',
     response_type: 'token',
@@ -212,7 +212,7 @@ test('nobody is signed in or out by another site, and no password travels in an 
     expect(await (await fetch(address, { method })).json()).toMatchObject({ error: { code: 400 } })
 })
 
-test('a page of the same address is trusted also where a web server before this one hides that address', async () => {
+test('a page of the same origin is trusted even if a proxy hides the original URL', async () => {
   const fields = { adds: '[]' }
   const ask = (site: string) =>
     post(`${requests}/applyEdits`, fields, { origin: elsewhere, 'sec-fetch-site': site })
@@ -220,7 +220,7 @@ test('a page of the same address is trusted also where a web server before this 
   expect(await ask('same-site')).toMatchObject({ error: { code: 403 } })
 })
 
-test('questions may go on being asked by an address, from anywhere', async () => {
+test('any site can send read-only requests, with the parameters in the URL', async () => {
   const headers = { origin: elsewhere }
   const task = `${services}/Planning/Nearby/GPServer/FindBuildings/execute`
   for (const address of [

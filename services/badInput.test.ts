@@ -59,7 +59,7 @@ test.each<[string, Record<string, string | object>]>([
   ['/server/rest/services/Transportation/Route/NAServer/Route_World/solve', { stops: '1e308,0;0,0' }],
   [`${geometry}/densify`, { geometries: line, sr: '102100', maxSegmentLength: '1e-6' }],
   [`${geometry}/union`, { geometries: { geometries: {} }, sr: '102100' }],
-])('%s refuses what it can’t answer', async (path, parameters) => {
+])('%s refuses requests that it can’t process', async (path, parameters) => {
   const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,
     typeof value === 'string' ? value : JSON.stringify(value),
@@ -67,20 +67,20 @@ test.each<[string, Record<string, string | object>]>([
   expect(await answerTo(path, new URLSearchParams(texts))).toMatchObject({ error: { code: 400 } })
 })
 
-test('a form of countless fields holds up nobody', async () => {
+test('a form with a million fields is refused', async () => {
   const form = Array.from({ length: 1_000_000 }, (_, index) => `a${index}=1`).join('&')
   const type = 'application/x-www-form-urlencoded'
   expect(await answerTo(`${world}/0/query`, form, type)).toMatchObject({ error: { code: 400 } })
 })
 
-test('a body of JSON counts like a form', async () => {
+test('a JSON body works like a form', async () => {
   const ask = (parameters: object) =>
     answerTo(`${world}/0/query`, JSON.stringify(parameters), 'application/json')
   expect(await ask({ objectIds: [1, 2], returnCountOnly: true })).toEqual({ count: 2 })
   expect(await ask({ where: { NAME: 'Oslo' } })).toMatchObject({ error: { code: 400 } })
 })
 
-test('a form that doesn’t end is answered before it does', async () => {
+test('a form that is too large is refused', async () => {
   const form = new FormData()
   for (let part = 0; part < 9; part++) form.append('file', new Blob([Buffer.alloc(8 * 1024 * 1024)]), 'a')
   expect(await answerTo('/portal/sharing/rest/search', form)).toMatchObject({ error: { code: 413 } })
@@ -102,7 +102,7 @@ test.each([
   ['a form of no kind', form('application/xml', '<where/>')],
   ['half a record', form('application/json', '{"where":')],
   ['deep JSON', form('application/json', `{"where":${'['.repeat(50_000)}${']'.repeat(50_000)}}`)],
-])('%s is refused as a service refuses', async (_, request) => {
+])('%s gets an error record in response', async (_, request) => {
   const text = request.includes('\r\n\r\n') ? request : `${request}\r\nConnection: close\r\n\r\n`
   const answer = await rawAnswer(text)
   expect(JSON.parse(answer.slice(answer.indexOf('\r\n\r\n')))).toEqual({
@@ -113,11 +113,11 @@ test.each([
 test.each<[string, Record<string, string>]>([
   [`${world}/0/query`, { text: 'a\0b' }],
   [`${world}/identify`, { geometry: '0,0', mapExtent: '0,0,1,1', tolerance: '1e999' }],
-])('%s survives what the database can’t hold', async (path, parameters) => {
+])('%s refuses values that the database can’t store', async (path, parameters) => {
   expect(await answerTo(path, new URLSearchParams(parameters))).toMatchObject({ error: { code: 400 } })
 })
 
-test('names that every record has are names like others', async () => {
+test('names that every JavaScript object has, such as "constructor", are ordinary names', async () => {
   const search = new URLSearchParams({ SingleLine: 'constructor' })
   expect(await answerTo(`${geocoder}/findAddressCandidates`, search)).toHaveProperty('candidates')
   const form = new FormData()
@@ -127,7 +127,7 @@ test('names that every record has are names like others', async () => {
   expect(JSON.stringify(answer)).toContain('"proto":3,"constructor":4')
 })
 
-test('what finds nothing is no failure', async () => {
+test("finding nothing isn't an error", async () => {
   const search = new URLSearchParams({ searchText: 'Oslo', searchFields: 'NOWHERE', layers: '0' })
   expect(await answerTo(`${world}/find`, search)).toEqual({ results: [] })
   expect(await answerTo(`${world}/legend`, new URLSearchParams({ size: '1' }))).toHaveProperty('layers')
@@ -142,7 +142,7 @@ function rawAnswer(text: string): Promise<string> {
   })
 }
 
-test('a broken address for a web socket ends that connection alone', async () => {
+test('an invalid URL for a web socket only ends that connection', async () => {
   for (const path of ['//', '/server/rest/services/%ZZ/StreamServer/subscribe']) {
     const status = await new Promise<string>((resolve, reject) => {
       const socket = connect(Number(new URL(services).port), 'localhost', () => {
@@ -157,7 +157,7 @@ test('a broken address for a web socket ends that connection alone', async () =>
   }
 })
 
-test('whoever guesses passwords has to wait, and others don’t', async () => {
+test('after ten wrong passwords, a visitor has to wait, but others don’t', async () => {
   const settings = readSettings(null)
   const users = new Users(settings, new MemoryCounts())
   const { username, password } = settings.accounts.viewer

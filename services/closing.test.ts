@@ -6,9 +6,9 @@ import createServer from './server'
 import { readSettings } from './settings'
 import { MemoryCounts } from './stores/Counts'
 
-test('a server that is closed ends, whoever still holds a connection', async () => {
+test('the server closes even if a client keeps its connection open', async () => {
   const server = await createServer(readSettings(null), tmpdir(), new MemoryCounts())
-  // As one that speaks over a web socket; the server no longer counts it among its own.
+  // Like the connection of a web socket, which the server no longer counts as its own.
   server.server.on('upgrade', (_, socket) => socket.on('error', () => {}))
   await server.listen({ port: 0, host: 'localhost' })
   const { port } = server.server.address() as AddressInfo

@@ -6,7 +6,7 @@ import openPicture, { sharingRoom, sidesOf } from './formats/openPicture'
 import readRaster from './formats/readRaster'
 import hostile, { claimingSides, lzwOf, post, tiffOf, zstandardOf } from './hostile.fixture'
 
-// Others would be refused beside these, since so much is on its way.
+// These tests use their own services, because their load makes the services refuse other requests.
 let services: Awaited<ReturnType<typeof ownServices>>
 let working: NodeJS.Timeout
 beforeAll(async () => {
@@ -18,12 +18,15 @@ afterAll(() => {
   return services?.close()
 })
 
-/** Milliseconds on a machine with nothing else to do. Without their limits, the services take longer, or end. */
+/**
+ * How long a simple query may take meanwhile, in milliseconds on an idle machine. Without the services' limits, it
+ * takes longer, or they crash.
+ */
 const patience = 4000
 
-/** Milliseconds that the same small piece of work took each time. */
+/** How long the same small task took each time, in milliseconds. */
 const pieces: number[] = []
-/** Works for some 20 ms, of which a busy machine makes more. */
+/** Takes about 20 ms, or longer on a busy machine. */
 function work() {
   for (let count = 0; count < 20; count++) {
     const start = performance.now()
@@ -32,18 +35,18 @@ function work() {
   }
 }
 
-/** So much is on its way with these that others would be refused beside them. */
+/** These send so much that other requests would be refused meanwhile, so they run alone. */
 const filling = /forms that|at one stroke/
-/** Nothing of these gets as far as the database: they say nothing of a server's. */
+/** These never reach the database, so they aren't repeated with a database server. */
 const elsewhere =
   /forms that|one byte|at one stroke|GeoTIFF|raster|columns|print|title|legend|feed|cars|what tools/
 
 const reaching = process.env.DATABASE_URL ? hostile.filter(([name]) => !elsewhere.test(name)) : hostile
 
-/** Each question is a new one: what was answered before is kept. */
+/** Makes each query different, because responses are cached. */
 let questions = 0
 
-// Several at a time. Where one holds up everybody, those beside it fail as well: by itself (`-t`) each tells who it was.
+// Several tests run at a time. If one blocks the services, others fail, too: run each alone (`-t`) to find the cause.
 for (const [name, ask, code] of reaching)
   test(`${name} holds up nobody`, { concurrent: !filling.test(name) }, () => holdsUpNobody(ask, code))
 
@@ -65,19 +68,19 @@ async function holdsUpNobody(ask: (typeof hostile)[number][1], code?: number) {
   const during = pieces.slice(before)
   const slowness = during.reduce((sum, time) => sum + time) / during.length / Math.min(...pieces)
   const found = (await asked).error?.code
-  // Whatever takes long may be refused for that while others wait; a quick machine may answer.
+  // Any slow request may be refused while others wait, and on a fast machine, it may succeed.
   if (found !== 503 && code !== 503) expect(found).toBe(code)
   expect(longest / slowness).toBeLessThan(patience)
 }
 
-describe('a picture is measured before it is opened', () => {
+describe('an image is measured before it is opened', () => {
   test.each(['png', 'jpeg', 'webp', 'gif'] as const)('%s', async (format) => {
     const data = await createCanvas(300, 200).encode(format as 'png')
     expect(sidesOf(data)).toEqual([300, 200])
     expect(await openPicture(data)).toMatchObject({ width: 300, height: 200 })
   })
 
-  test('one that reaches beyond its sides, one of endless parts, and what is none', async () => {
+  test("images that are too large, SVGs with too many references, and invalid files aren't opened", async () => {
     const frame = [0x2c, 5, 0, 0, 0, 0x20, 0x4e, 0x20, 0x4e, 0]
     const gif = Buffer.from([...Buffer.from('GIF89a'), 1, 0, 1, 0, 0, 0, 0, ...frame])
     expect(sidesOf(gif)).toEqual([20_005, 20_000])
@@ -90,7 +93,7 @@ describe('a picture is measured before it is opened', () => {
       expect(await openPicture(Buffer.from(text, 'latin1'))).toBeUndefined()
   })
 
-  test('all of one drawing share their room', async () => {
+  test('all images of one drawing share one limit', async () => {
     await sharingRoom(async () => {
       for (let count = 0; count < 3; count++) await openPicture(claimingSides(7000))
       await expect(openPicture(claimingSides(7000))).rejects.toThrow('too many')

@@ -1,10 +1,10 @@
 import type { FastifyRequest } from 'fastify'
 import parametersOf from './parametersOf'
 
-/** The one of some languages that a page names in `locale`, or else the browser in its header; English if there is none. */
+/** The response's language: from `locale`, or else the browser's preference. English if `names` has neither. */
 export default function languageOf(request: FastifyRequest, names: string[]): string {
   const named = parametersOf(request).locale
-  // Nobody reads more, and each takes its time.
+  // Further entries don't matter, and each takes time.
   const accepted = (request.headers['accept-language'] ?? '').split(',', 20).map((entry) => {
     const [name, weight = '1'] = entry.split(/;\s*q=/)
     return { name: name.trim(), weight: Number(weight) }
@@ -13,7 +13,7 @@ export default function languageOf(request: FastifyRequest, names: string[]): st
   return chooseLanguage(wanted, names)
 }
 
-/** The first of the wanted ones that is among the names; English if none is. */
+/** The first wanted language that is available, or English if none is. */
 export function chooseLanguage(wanted: string[], names: string[]): string {
   for (const name of wanted) {
     const found = nearest(name, names)
@@ -22,7 +22,7 @@ export function chooseLanguage(wanted: string[], names: string[]): string {
   return 'en'
 }
 
-/** Of the same language and script, the country's own or the last. */
+/** The same language and script, in the same region if possible, or else the last one in the list. */
 function nearest(name: string, names: string[]): string | undefined {
   const wanted = describe(name)
   const near = names.filter((other) => wanted && describe(other)?.tongue === wanted.tongue)

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import lockFolder, { FolderInUse } from './lockFolder'
 
-/** Windows has no sockets in folders, and lets no program stand still. */
+/** Windows has no sockets in folders, and can't pause programs. */
 const onUnix = test.skipIf(process.platform === 'win32')
 
 function newFolder(): string {
@@ -15,14 +15,14 @@ function newFolder(): string {
   return folder
 }
 
-/** A program that takes the folder and then does something. */
+/** The arguments for a program that locks the folder and then does something. */
 function taking(folder: string, then: string): string[] {
   const module = new URL('./lockFolder.ts', import.meta.url).href
   const script = `import lock from ${JSON.stringify(module)}\nlock(${JSON.stringify(folder)}).then(() => ${then})`
   return ['--import', 'tsx', '--input-type=module', '-e', script]
 }
 
-test('a folder belongs to one program at a time, also after one was ended by force', async () => {
+test('only one program can use a folder at a time, and a killed program releases it', async () => {
   const folder = join(newFolder(), 'deep'.repeat(30), 'data')
   mkdirSync(folder, { recursive: true })
   const killed = taking(folder, "process.kill(process.pid, 'SIGKILL')")
@@ -46,7 +46,7 @@ onUnix('it belongs to a program with temporary files of its own, also while that
   ;(await lockFolder(folder))()
 })
 
-test('who deletes it under a program that goes on gets no new one in its place', async () => {
+test("deleting the folder doesn't release it while its program is running", async () => {
   const folder = join(newFolder(), 'data')
   const release = await lockFolder(folder)
   rmSync(folder, { recursive: true, force: true })
@@ -66,7 +66,7 @@ onUnix('a copy of it is free, with whatever else a copying program leaves there'
   releaseCopy()
 })
 
-test('of many that come at once one gets it', async () => {
+test('if several programs try to lock a folder at once, exactly one succeeds', async () => {
   const folder = newFolder()
   for (let round = 0; round < 5; round++) {
     const answers = await Promise.allSettled(Array.from({ length: 6 }, () => lockFolder(folder)))

@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isNotWritable } from './FolderNotWritable'
 
-/** The data folder belongs to services that run already. */
+/** Other services that are already running use the data folder. */
 export class FolderInUse extends Error {
   override name = 'FolderInUse'
 
@@ -16,17 +16,17 @@ export class FolderInUse extends Error {
 }
 
 /**
- * Two databases on the same files would destroy them. Sockets in the folder guard it: the system answers there for a
- * program as long as it lives, even if it stands still or runs in another container, and never after its end. Answers
- * what lets go of the folder.
+ * Locks the data folder, because two databases would destroy each other's files. The lock is a socket in the folder: it
+ * accepts connections as long as its program exists, even if that is paused or runs in another container, and never
+ * afterwards. Returns a function that releases the folder.
  */
 export default async function lockFolder(folder: string): Promise<() => void> {
   const isWindows = process.platform === 'win32'
-  // Some prompts there begin with c:, others with C:, and it's the same folder.
+  // Some prompts use c: and others C: for the same drive.
   const path = isWindows ? resolve(folder).toLowerCase() : resolve(folder)
   const name = `services-${createHash('sha1').update(path).digest('hex').slice(0, 16)}`
   if (isWindows) return listen(`\\\\.\\pipe\\${name}`).catch(() => Promise.reject(new FolderInUse(folder)))
-  // Whoever deletes the folder under a program that goes on, and begins anew, finds none of its sockets there.
+  // A second lock in the temporary folder also works if someone deletes the data folder while its services are running.
   const releasePath = await hold(folder, join(tmpdir(), name)).catch((error) => {
     if (error instanceof FolderInUse) throw error
   })
@@ -37,17 +37,17 @@ export default async function lockFolder(folder: string): Promise<() => void> {
       releasePath?.()
     }
   } catch (error) {
-    // Drives of other systems know no sockets. There it holds among programs that share a folder for temporary files.
+    // Drives of other systems don't support sockets. There, only programs with the same temporary folder see the lock.
     if (releasePath && !(error instanceof FolderInUse || isNotWritable(error))) return releasePath
     releasePath?.()
     throw error
   }
 }
 
-/** Whoever comes gives a sign first and then looks for others': of two that come at once, one at least sees the other. */
+/** Each program announces itself before it looks for others, so if two come at once, at least one sees the other. */
 async function hold(folder: string, place: string): Promise<() => void> {
   mkdirSync(place, { recursive: true })
-  // A socket's address has room for a hundred letters: a link leads to a folder that lies deep.
+  // The path of a socket can only have about 100 characters, so a deep folder is reached through a link.
   const isDeep = Buffer.byteLength(place) > 80
   const near = isDeep ? join(tmpdir(), `services-${newName()}`) : place
   if (isDeep) symlinkSync(place, near)
@@ -55,7 +55,7 @@ async function hold(folder: string, place: string): Promise<() => void> {
     for (let tries = 0; tries < 5; tries++) {
       const release = await claim(place, near)
       if (release) return release
-      // Both may have stepped back. They don't come back at once again.
+      // If both programs have given way, a random wait keeps them from colliding again.
       await wait(Math.random() * 300)
     }
     throw new FolderInUse(folder)
@@ -67,7 +67,7 @@ async function hold(folder: string, place: string): Promise<() => void> {
 async function claim(place: string, near: string): Promise<(() => void) | undefined> {
   const name = newName()
   const close = await listen(join(near, `${name}.new`))
-  // Only what answers gets its name, so that one that doesn't belongs to a program that has ended.
+  // A socket only gets its final name once it accepts connections. So if one doesn't, its program has ended.
   renameSync(join(place, `${name}.new`), join(place, name))
   const release = () => {
     rmSync(join(place, name), { force: true })
@@ -75,7 +75,7 @@ async function claim(place: string, near: string): Promise<(() => void) | undefi
   }
   for (const entry of readdirSync(place, { withFileTypes: true })) {
     const other = entry.name
-    // Copying and synchronising programs may leave something, too.
+    // Copying and syncing programs may leave files here, too.
     if (!entry.isSocket() || other === name || other.endsWith('.new')) continue
     if (await answers(join(near, other))) return void release()
     rmSync(join(place, other), { force: true })
@@ -91,7 +91,7 @@ async function listen(path: string): Promise<() => void> {
   const guard = createServer((socket) => socket.destroy())
   await new Promise<void>((done, fail) => {
     guard.once('error', fail)
-    // Not through the program that may have started this one, which would go on holding the folder.
+    // Without `exclusive`, a parent process could open the socket, and keep the folder locked after this one ends.
     guard.listen({ path, exclusive: true, writableAll: true }, done)
   })
   guard.unref()
@@ -104,7 +104,7 @@ function answers(path: string): Promise<boolean> {
       socket.destroy()
       resolve(true)
     })
-    // Any other failure, such as too many questions, comes from one that lives.
+    // Any other error, such as too many connections, means that the program is still running.
     const none = ['ECONNREFUSED', 'ENOENT', 'ENOTSOCK']
     socket.once('error', ({ code = '' }: NodeJS.ErrnoException) => resolve(!none.includes(code)))
   })

@@ -30,33 +30,33 @@ import { ownStores, sharedStores } from './stores/Stores'
 import registerRequesters from './turns/requesters'
 
 export interface Options {
-  /** 0 takes a free one. */
+  /** 0 picks a free port. */
   port: number
-  /** Where data and files are kept; null keeps nothing (tests). */
+  /** The folder for data and files. With null, nothing is kept, as in tests. */
   folder: string | null
-  /** The address of a PostgreSQL server's database; without it, there is one in the folder. */
+  /** The URL of a PostgreSQL database. Without it, the services create one in the folder. */
   database?: string
-  /** The address that it listens on; this machine alone if none is named. */
+  /** The address to listen on. By default, only this machine can connect. */
   host?: string
   /** The folder of the built application, if it isn't `dist`. */
   application?: string
-  /** Milliseconds that something may be computed, if not as long as usual: tests needn't wait for that. */
+  /** Changes the time limit for computations, in milliseconds, so that tests don't have to wait for it. */
   computingLimit?: number
-  /** Whether answers can be disturbed by their address, for tests and for trying. */
+  /** Whether URLs can request disturbed responses, for tests and trials. See `switches.ts`. */
   switches?: boolean
   onProgress?: (text: string) => void
 }
 
 export interface Services {
-  /** Without a slash at its end. */
+  /** Without a trailing slash. */
   address: string
   accounts: Settings['accounts']
-  /** The file that holds the accounts' passwords; null where nothing is kept. */
+  /** The file with the accounts' passwords, or null if there is none. */
   settingsFile: string | null
   close(): Promise<void>
 }
 
-/** Another program listens where the services should. */
+/** Another program already listens on the port. */
 export class PortInUse extends Error {
   override name = 'PortInUse'
 
@@ -76,7 +76,7 @@ export async function startServices(options: Options): Promise<Services> {
 }
 
 async function start(options: Options): Promise<Services> {
-  // With a database's server nothing in the folder belongs to one process alone.
+  // With a database server, several processes can share the folder.
   const release = options.folder && !options.database ? await lockFolder(options.folder) : () => {}
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))
   mkdirSync(folder, { recursive: true })
@@ -87,7 +87,7 @@ async function start(options: Options): Promise<Services> {
   let closing: Promise<void> | undefined
   const close = () => (closing ??= stop())
   async function stop() {
-    // Whoever ends the services gets them ended, whatever is still under way: what was confirmed is on the disk.
+    // Don't wait any longer for requests in progress. What was confirmed is on the disk.
     await Promise.race([server?.close(), wait(10_000, undefined, { ref: false })])
     await database?.close()
     if (!options.folder) rmSync(folder, { recursive: true, force: true })
@@ -148,12 +148,12 @@ async function start(options: Options): Promise<Services> {
   }
 }
 
-/** Passwords, edits and uploads are nothing for others who work on this machine. */
+/** Keeps passwords, edits, and uploads from other users of this machine. */
 function keepToOwner(folder: string) {
   try {
     chmodSync(folder, 0o700)
   } catch (error) {
-    // Who may write in a folder of somebody else's can't close it.
+    // The folder may belong to another user, who lets this one write but not change permissions.
     if ((error as NodeJS.ErrnoException).code !== 'EPERM') throw error
   }
 }

@@ -5,10 +5,12 @@ import TableUnfit from './database/TableUnfit'
 
 const here = fileURLToPath(new URL('./', import.meta.url))
 
-/** What the files of a folder export, or the files of that name in its folders: adding one publishes it. */
+/**
+ * The default exports of a folder's files, or of the files called `name` in its subfolders. Adding a file publishes it.
+ */
 export default async function modulesIn<T>(folder: string, name: string): Promise<T[]> {
   const files = readdirSync(join(here, folder))
-    // On drives of other systems, macOS lays a hidden file beside each.
+    // On drives of other systems, macOS adds a hidden file next to each file.
     .filter((entry) => entry[0] !== '.')
     .map((entry) => join(here, folder, entry, name))
     .filter((file) => /(?<!\.test)\.ts$/.test(file) && existsSync(file))
@@ -16,13 +18,13 @@ export default async function modulesIn<T>(folder: string, name: string): Promis
   return modules.filter((module) => module !== undefined)
 }
 
-/** A family that can't be loaded is named, and the others work on. */
+/** Reports a module that can't be loaded, so that the others still work. */
 async function load<T>(file: string): Promise<T | undefined> {
   try {
     const module: { default: T } = await import(/* @vite-ignore */ pathToFileURL(file).href)
     return module.default
   } catch (error) {
-    // Whoever has just brought it wants to know.
+    // Whoever has just added the table needs to know.
     if (error instanceof TableUnfit) throw error
     console.error(`${relative(here, file)} can't be loaded and was skipped:`, error)
   }

@@ -21,7 +21,7 @@ async function post(address: string, parameters: Record<string, unknown> = {}): 
   return (await fetch(address, { method: 'POST', body: form })).json()
 }
 
-describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => {
+describe.runIf(process.env.DATABASE_URL)('two processes with one database', () => {
   let database: Awaited<ReturnType<typeof ownDatabase>>
   let processes: Awaited<ReturnType<typeof startProcesses>>
   let [one, other, token] = ['', '', '']
@@ -37,7 +37,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     await database?.remove()
   })
 
-  test('what one is told, the other one knows at once', async () => {
+  test('each process sees changes made through the other at once', async () => {
     const content = `${portal}/content/users/${processes.accounts.publisher.username}`
     const { id } = await post(`${one}${content}/addItem`, {
       token,
@@ -49,7 +49,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     await post(`${other}${content}/items/${id}/update`, { token, text: '{"version":2}' })
     expect(await post(`${one}${portal}/content/items/${id}/data`, { token })).toEqual({ version: 2 })
     await post(`${one}${content}/items/${id}/delete`, { token })
-    // However its address is written.
+    // However the URL is written.
     const coded = portal.replace('p', '%70')
     expect(await post(`${other}${coded}/content/items/${id}`, { token })).toHaveProperty('error')
 
@@ -64,7 +64,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     expect(await extent()).toEqual(before)
   })
 
-  test('changes to an item at the same moment all count, and a deleted one stays away', async () => {
+  test("simultaneous changes to an item are all saved, and a deleted item doesn't come back", async () => {
     const content = `${portal}/content/users/${processes.accounts.publisher.username}`
     const change = (id: string, turn: number, what: object) =>
       post(`${turn % 2 ? one : other}${content}/items/${id}/update`, { token, ...what })
@@ -87,7 +87,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     }
   })
 
-  test('who signs out at one is out at the other', async () => {
+  test('signing out at one process also signs out at the other', async () => {
     const { publisher } = processes.accounts
     const client = { client_id: 'portal', response_type: 'none', redirect_uri: `${one}/portal/` }
     const send = (address: string, fields: object, cookie = '') => {
@@ -96,7 +96,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     }
     const signedIn = await send(`${one}${portal}/oauth2/authorize`, { ...client, ...publisher })
     const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
-    // A browser knows both by one address.
+    // Usually both have the same URL, and so the same cookie. Here, its name contains the port.
     const { port } = new URL(other)
     const isKnown = async () => {
       const page = await fetch(`${other}/portal/`, {
@@ -109,7 +109,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     expect(await isKnown()).toBe(false)
   })
 
-  test('guesses at a password count wherever they are made', async () => {
+  test('wrong passwords count together, whichever process gets them', async () => {
     const { username, password } = processes.accounts.viewer
     const signIn = (at: string, word: string) =>
       post(`${at}${portal}/generateToken`, { username, password: word })
@@ -119,7 +119,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     expect((await signIn(one, password)).error.details[0]).toContain('Too many')
   })
 
-  test('a job reads what another process was sent, and answers and ends through each of them', async () => {
+  test('a job can read a file uploaded to another process, and any process can return its results or cancel it', async () => {
     const table = new Blob(['Fee,District\n5,downtown\n'])
     const { item } = await post(`${one}${reports}/uploads/upload`, { file: table })
     const { jobId } = await post(`${other}${reports}/JoinTable/submitJob`, {
@@ -136,7 +136,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     await expect.poll(async () => (await post(other + place)).jobStatus).toBe('corvaneJobCancelled')
   })
 
-  test('a print that one has made is fetched from the other', async () => {
+  test('a map printed by one process can be downloaded from the other', async () => {
     const print = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task/execute'
     const map = {
       mapOptions: { extent: { xmin: -1e7, ymin: 0, xmax: 0, ymax: 8e6, spatialReference: { wkid: 102100 } } },
@@ -153,7 +153,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     expect((await file.arrayBuffer()).byteLength).toBeGreaterThan(1000)
   })
 
-  test('one that is killed amid edits loses nothing that was confirmed', async () => {
+  test('killing a process during edits loses nothing that was confirmed', async () => {
     const confirmed: { objectId: number; text: string }[] = []
     let isOver = false
     let refused = 0
@@ -194,7 +194,7 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
       expect(await answer.text()).toBe(text)
     }
 
-    // Nobody waits for its jobs for ever.
+    // The jobs of the killed process fail, so that nobody waits forever.
     const client = new pg.Client({ connectionString: database.address })
     await client.connect()
     await client.query("UPDATE shared_jobs SET since = since - interval '1 minute' WHERE name = $1", [jobId])

@@ -1,6 +1,6 @@
 /**
- * An address, or null for what is none. `URL.canParse` errs in some versions of Node once it was called often, and the
- * error that follows names the base with all that it holds.
+ * Parses a URL, or returns null if it isn't valid. In some versions of Node, `URL.canParse` is wrong after many calls,
+ * and the error that follows contains the whole base URL.
  */
 export default function readURL(text: string, base?: URL | string): URL | null {
   try {

@@ -29,12 +29,12 @@ test.each([
   ['that is none', '127.0.0.1', 'nobody', ''],
   ['of the newer kind, as one of many', '2001:db8:1:2:3:4:5:6', undefined, '2001:db8:1:2'],
   ['of the newer kind, cut short', '2001:db8::6', undefined, '2001:db8:0:0'],
-])('an address %s', async (_, remoteAddress, forwarded, visitor) => {
+])('the right visitor is found for an address %s', async (_, remoteAddress, forwarded, visitor) => {
   const headers = { host: 'maps.example', ...(forwarded && { 'x-forwarded-for': forwarded }) }
   expect((await balanced.inject({ url: '/visitor', remoteAddress, headers })).json()).toEqual({ visitor })
 })
 
-test('browsers are told to keep to https, to types and to who may frame a page', async () => {
+test('responses tell browsers to use https, to respect types, and who may frame a page', async () => {
   const look = async (server: typeof balanced, url: string, protocol: string) => {
     const headers = { host: 'maps.example', 'x-forwarded-proto': protocol }
     return (await server.inject({ url, headers })).headers
@@ -43,7 +43,7 @@ test('browsers are told to keep to https, to types and to who may frame a page',
   expect(secure['strict-transport-security']).toMatch(/^max-age=\d{8}$/)
   expect(secure['x-content-type-options']).toBe('nosniff')
   expect(secure['content-security-policy']).toContain("script-src 'none'")
-  // A city's own pages frame the map.
+  // Any page may frame the map, such as a city's website.
   expect(secure['content-security-policy']).not.toContain('frame-ancestors')
   expect(await look(balanced, '/page', 'http')).not.toHaveProperty('strict-transport-security')
   expect(await look(balanced, '/visitor', 'http')).not.toHaveProperty('content-security-policy')
@@ -54,7 +54,7 @@ test('browsers are told to keep to https, to types and to who may frame a page',
   )
 })
 
-test('whoever is signed in publishes from the builder, so no strange page frames it, by whatever address', async () => {
+test("other sites can't frame the builder, however its URL is written, because signed-in users publish there", async () => {
   const application = mkdtempSync(join(tmpdir(), 'application-'))
   afterAll(() => rmSync(application, { recursive: true }))
   mkdirSync(join(application, 'builder'))
@@ -70,7 +70,7 @@ test('whoever is signed in publishes from the builder, so no strange page frames
     expect(await policyAt(url)).toMatch(/^script-src 'self'; .*frame-ancestors 'self'$/)
 })
 
-test('answers are disturbed only where that was asked for', async () => {
+test('responses can only be disturbed if switches are on', async () => {
   const { statusCode } = await balanced.inject({
     url: '/switch/html/page',
     headers: { host: 'maps.example' },
@@ -78,10 +78,10 @@ test('answers are disturbed only where that was asked for', async () => {
   expect(statusCode).toBe(404)
 })
 
-test('a disk that takes no more files is named in one line', async () => {
+test('a full disk is logged in one line', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const server = await open({})
-  // Node says of a folder that it should make there that it doesn't exist.
+  // On a full disk, Node reports that the folder to create doesn't exist.
   const noFolder = { code: 'ENOENT', syscall: 'mkdir', path: '/data/attachments/7' }
   server.get('/full/rest', () => Promise.reject(Object.assign(new Error('No such folder.'), noFolder)))
   const answer = await server.inject({ url: '/full/rest', headers: { host: 'maps.example' } })

@@ -4,7 +4,7 @@ import { expect, inject, test } from 'vitest'
 const services = inject('services')
 const info = '/server/rest/info?f=json'
 
-test('what no service answers is an error record below "rest", a missing file elsewhere', async () => {
+test('unknown URLs return an error record below "rest", and an error status elsewhere', async () => {
   const answer = await fetch(`${services}/server/rest/services/Nowhere/MapServer`)
   expect(answer.status).toBe(200)
   expect(await answer.json()).toMatchObject({ error: { code: 404 } })
@@ -19,7 +19,7 @@ test('what no service answers is an error record below "rest", a missing file el
   expect(await rawStatus('/../package.json')).toBeGreaterThanOrEqual(400)
 })
 
-test('a parameter may be as large as its purpose needs, in each kind of form', async () => {
+test('each parameter can be as large as its purpose requires, in each kind of form', async () => {
   const asked = async (path: string, fields: Record<string, string>) => {
     const kinds = [new URLSearchParams(fields), form(fields), JSON.stringify(fields)]
     const answers = kinds.map(async (body) => {
@@ -42,7 +42,7 @@ test('a parameter may be as large as its purpose needs, in each kind of form', a
     })
 })
 
-test('every page may ask, but credentials are for trusted ones', async () => {
+test('any page can send requests, but only trusted ones can send credentials', async () => {
   const asked = async (origin: string) => {
     const { headers } = await fetch(services + info, { headers: { origin } })
     return [headers.get('access-control-allow-origin'), headers.get('access-control-allow-credentials')]
@@ -51,7 +51,7 @@ test('every page may ask, but credentials are for trusted ones', async () => {
   expect(await asked(services)).toEqual([services, 'true'])
 })
 
-test('switches disturb one answer and leave the rest alone', async () => {
+test('switches disturb only the responses to their own URLs', async () => {
   const whole = await (await fetch(services + info)).text()
   const get = (what: string, options?: RequestInit) => fetch(`${services}/switch/${what}${info}`, options)
 
@@ -80,7 +80,7 @@ function form(fields: Record<string, string>): FormData {
   return data
 }
 
-/** `fetch` tidies an address before it asks; this doesn't. */
+/** Unlike `fetch`, this doesn't normalize the URL. */
 function rawStatus(path: string): Promise<number | undefined> {
   const { hostname, port } = new URL(services)
   return new Promise((resolve, reject) => {

@@ -24,7 +24,7 @@ import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
 
-/** The server without its services: how requests are read and what every answer has in common. */
+/** The server without its services: how it reads requests, and what all responses have in common. */
 export default async function createServer(
   settings: Settings,
   application: string,
@@ -33,7 +33,7 @@ export default async function createServer(
 ): Promise<FastifyInstance> {
   const server = fastify({
     requestTimeout: 300_000,
-    // Nobody reads what is sent, or asks anything.
+    // For clients that neither read the response nor send anything.
     connectionTimeout: 330_000,
     trustProxy: settings.loadBalancers ?? false,
     handlerTimeout: 300_000,
@@ -72,7 +72,7 @@ export default async function createServer(
       response.setHeader('vary', 'Accept-Encoding, Origin')
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
       if (!/\.html(\.br)?$/.test(path)) return
-      // Whoever is signed in publishes with one click there.
+      // Signed-in users publish there with a single click.
       const isBuilder = /[/\\]builder[/\\]index\.html(\.br)?$/.test(path)
       response.setHeader('content-security-policy', (isBuilder ? strictPolicy : pagePolicy)(settings))
     },
@@ -81,7 +81,7 @@ export default async function createServer(
 }
 
 const nothing = 'There is nothing here.'
-/** What an answer says of the contents that it then doesn't have. */
+/** Headers that describe the content, which an error response doesn't have. */
 const ofContents = ['content-encoding', 'cache-control', 'etag', 'last-modified']
 
 function registerErrors(server: FastifyInstance) {
@@ -95,7 +95,7 @@ function registerErrors(server: FastifyInstance) {
 function answerFailure(error: FastifyError | Error, request: FastifyRequest, reply: FastifyReply) {
   const known = error instanceof ServiceFault ? error : faultOf(error)
   const fault = known ?? goneFault(error, request) ?? readingFault(error) ?? ownFault(error)
-  // Pictures of maps are drawn by requests of the services' own, some of which meet their end.
+  // The services draw maps with requests to themselves, and some of those fail when the server closes.
   const isEnding = 'code' in error && error.code === 'FST_ERR_REOPENED_CLOSE_SERVER'
   if (!known && !isEnding && fault.code === 500)
     console.error(
@@ -107,16 +107,16 @@ function answerFailure(error: FastifyError | Error, request: FastifyRequest, rep
   return reply.code(fault.code).type('text/plain').send(fault.message)
 }
 
-/** A file may go away after it was found. */
+/** A file can be deleted after it was found. */
 function goneFault(error: FastifyError | Error, request: FastifyRequest): ServiceFault | undefined {
   if ('code' in error && error.code === 'ENOENT' && !isService(request)) return new ServiceFault(404, nothing)
 }
 
-/** What is wrong with a request that can't even be read. */
+/** The error for a request that can't be read. */
 function readingFault(error: FastifyError | Error): ServiceFault | undefined {
   const status = 'statusCode' in error ? (error.statusCode ?? 500) : 500
   if (status === 413) return new ServiceFault(413, 'The request is too large.')
-  // Only what somebody sent is nested so deeply that it can't be gone through.
+  // Only request data can be nested too deeply for the call stack.
   const isTooDeep = error instanceof RangeError && error.message.includes('call stack')
   if (status < 500 || isTooDeep) return new ServiceFault(400, 'The request can’t be read.', [error.message])
 }
@@ -125,7 +125,7 @@ function ownFault(error: Error): ServiceFault {
   return new ServiceFault(500, isNotWritable(error) ? notWritable : 'The service failed to respond.')
 }
 
-/** What comes over a connection and is no request at all. */
+/** Responds to data that isn't an HTTP request. */
 function answerNonsense(error: ConnectionError, socket: Socket) {
   if (!socket.writable || error.code === 'ECONNRESET') return void socket.destroy()
   const text = JSON.stringify(new ServiceFault(400, 'The request can’t be read.', [error.message]))
@@ -137,7 +137,7 @@ function answerNonsense(error: ConnectionError, socket: Socket) {
   socket.end([...head, `Content-Length: ${Buffer.byteLength(text)}`, '', text].join('\r\n'))
 }
 
-/** Services tell their failures in an `error` record, files by the answer's status. */
+/** Services report errors in an `error` record, and files by the status of the response. */
 function isService(request: FastifyRequest): boolean {
   return /\/(rest|sharing)(\/|$)/i.test(pathOf(request))
 }
@@ -146,11 +146,11 @@ function pathOf(request: FastifyRequest): string {
   return request.url.split('?')[0]
 }
 
-/** Every page may ask; credentials are taken from trusted ones only. */
+/** Any page can send requests, but only trusted ones can send credentials. */
 function registerOrigins(server: FastifyInstance, settings: Settings) {
   server.decorateRequest('isForeign', false)
   server.addHook('onRequest', async (request, reply) => {
-    // Answers name addresses that begin with it.
+    // URLs in responses start with the host name.
     if (!/^[\w.-]+(:\d+)?$|^\[[\da-f:.]+\](:\d+)?$/i.test(request.host ?? '')) {
       throw new ServiceFault(400, 'The request has no valid host name.')
     }
@@ -159,7 +159,7 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
     if (origin && isTrusted(origin, request, settings)) {
       reply.header('access-control-allow-origin', origin).header('access-control-allow-credentials', 'true')
     } else {
-      // Browsers know a page of the same address even where a web server before this one hides that address.
+      // Browsers recognize pages of the same origin, even if a proxy hides the original URL from this server.
       request.isForeign = !!origin && site !== 'same-origin'
       reply.header('access-control-allow-origin', '*')
     }
@@ -173,14 +173,14 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
   })
 }
 
-/** A page of these services' own, one that the settings name, or one under development on this machine. */
+/** Whether a page is one of these services, listed in the settings, or under development on this machine. */
 export function isTrusted(origin: string, request: FastifyRequest, settings: Settings): boolean {
   if (origin === originOf(request) || settings.trustedOrigins.includes(origin)) return true
   const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])$/
   return isLocal.test(request.hostname) && isLocal.test(readURL(origin)?.hostname ?? '')
 }
 
-/** Files that the build names by their content never change. */
+/** Files that have a hash of their content in their name never change. */
 function isHashed(path: string): boolean {
   return /[/\\]assets[/\\].*-[\w-]{8}\.\w+(\.br)?$/.test(path)
 }

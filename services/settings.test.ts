@@ -7,7 +7,7 @@ import { openServer } from './database/openDatabase'
 import { isPassword } from './portal/passwords'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 
-test.runIf(process.env.DATABASE_URL)('a shared database holds no password for long', async () => {
+test.runIf(process.env.DATABASE_URL)('a shared database replaces passwords with hashes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'settings-'))
   const own = await ownDatabase(process.env.DATABASE_URL!)
   const database = await openServer(own.address, [])
@@ -19,7 +19,7 @@ test.runIf(process.env.DATABASE_URL)('a shared database holds no password for lo
     const stored = async () => JSON.stringify(await database.query('TABLE shared_settings'))
     expect(await stored()).not.toContain(first)
 
-    // Somebody sets a new one, and several processes start with it.
+    // An administrator sets a new password, and several processes start with it.
     await database.query(
       `UPDATE shared_settings SET value = jsonb_set(value, '{publisher,password}', '"a new one"') WHERE name = 'accounts'`,
     )
@@ -35,7 +35,7 @@ test.runIf(process.env.DATABASE_URL)('a shared database holds no password for lo
   }
 })
 
-test('settings are read as they are meant, and what says nothing is named', () => {
+test('settings are normalized, and invalid or unknown ones are reported', () => {
   const folder = mkdtempSync(join(tmpdir(), 'settings-'))
   const read = (settings: object) => {
     writeFileSync(settingsFile(folder), JSON.stringify(settings))
@@ -61,7 +61,7 @@ test('settings are read as they are meant, and what says nothing is named', () =
     expect(() => read({ limits: { attachmentsOfRecord: 'many' } })).toThrow('"attachmentsOfRecord"')
     expect(() => read({ accounts: { publisher: { password: 12345 } } })).toThrow('"password" in "publisher"')
 
-    // One that is misspelt, or another version's, isn't lost.
+    // A setting that is misspelled, or from another version, isn't lost.
     const told: string[] = []
     const unknown = { limits: { megabytes: 5 }, framingOrigin: framingOrigins }
     read(unknown)

@@ -9,15 +9,15 @@ import readURL from './readURL'
 
 export interface Account {
   username: string
-  /** In a shared database its hash. */
+  /** In a shared database, its hash. */
   password: string
 }
 
-/** How much people may add to layers. */
+/** How much users can add to layers. */
 export interface Limits {
   megabytesOfAttachment: number
   attachmentsOfRecord: number
-  /** The tables of the layers that anybody may edit, and what people without an account have attached. */
+  /** The limit for the tables of layers that anyone can edit, and for attachments from users without an account. */
   megabytesWithoutAccount: number
 }
 
@@ -27,34 +27,36 @@ const usualLimits: Limits = {
   megabytesWithoutAccount: 2000,
 }
 
-/** What whoever runs the services may change: in `settings.json` of the data folder, or in the shared database. */
+/** What administrators can change, in `settings.json` of the data folder or in the shared database. */
 export default interface Settings {
   accounts: {
-    /** May add, change and share items and edit features. */
+    /** Can add, change, and share items, and edit features. */
     publisher: Account
-    /** May look. */
+    /** Can only view. */
     viewer: Account
   }
-  /** Signs the tokens; a new one ends all of them. */
+  /** Signs the tokens. Changing it invalidates all of them. */
   tokenSecret: string
-  /** Pages of other origins that may send credentials or get tokens, such as "https://maps.example.org". */
+  /** Other origins whose pages can send credentials and get tokens, such as "https://maps.example.org". */
   trustedOrigins: string[]
   /**
-   * A weather service to ask in place of the made-up weather: its address with the key and all else that it wants,
-   * up to "?key=...&format=json". Pages never see it.
+   * A weather service to use instead of the made-up weather: its URL with the key and all other parameters, such as
+   * "?key=...&format=json". Pages never see it.
    */
   weatherService: string
   limits: Limits
-  /** Addresses of load balancers or the like: what they say of who asks, and by which address, is believed. */
+  /**
+   * Addresses of load balancers and proxies. The services trust what they say about the visitor and the original URL.
+   */
   loadBalancers?: string[]
-  /** Pages that a sign-in may lead back to, besides the application's own at the root of each trusted origin. */
+  /** Pages that can be opened after signing in, besides the application's own at the root of each trusted origin. */
   callbacks?: string[]
-  /** Origins of pages that may frame the application and its builder; without it, any page may frame the application. */
+  /** Origins whose pages can frame the application and its builder. Without it, any page can frame the application. */
   framingOrigins?: string[]
 }
 
 const nobody: Account = { username: '', password: '' }
-/** What each setting is like. */
+/** An example of each setting, to check types. */
 const kinds: Required<Settings> = {
   accounts: { publisher: nobody, viewer: nobody },
   tokenSecret: '',
@@ -68,7 +70,7 @@ const kinds: Required<Settings> = {
 
 type Tell = (text: string) => void
 
-/** Somebody has written a setting that says nothing; what is wrong with it stands in the message. */
+/** A setting can't be used. The message says why. */
 export class SettingsUnfit extends Error {
   override name = 'SettingsUnfit'
 
@@ -81,7 +83,7 @@ export function settingsFile(folder: string): string {
   return join(folder, 'settings.json')
 }
 
-/** Reads the settings; what is missing gets a random value at first start. */
+/** Reads the settings. Missing passwords and secrets are generated at the first start. */
 export function readSettings(folder: string | null, tell: Tell = () => {}): Settings {
   const file = folder && settingsFile(folder)
   const stored = file && existsSync(file) ? understood(parse(file), file, tell) : {}
@@ -89,7 +91,7 @@ export function readSettings(folder: string | null, tell: Tell = () => {}): Sett
   const text = JSON.stringify(settings, null, 2) + '\n'
   if (file && JSON.stringify(stored) !== JSON.stringify(settings)) {
     mkdirSync(folder, { recursive: true })
-    // Half a file would keep the services from starting.
+    // A half-written file would keep the services from starting.
     writeFileSync(`${file}.new`, text, { mode: 0o600, flush: true })
     renameSync(`${file}.new`, file)
   }
@@ -98,8 +100,8 @@ export function readSettings(folder: string | null, tell: Tell = () => {}): Sett
 }
 
 /**
- * The settings of all processes that share a database. The first one brings them, with those of its folder if it
- * has any: there the passwords stand, and in the database their hashes.
+ * The settings of all processes that share a database. The first process copies them there, from its folder if that has
+ * any. The passwords stay in the folder, and the database gets their hashes.
  */
 export async function readSharedSettings(
   database: Database,
@@ -127,7 +129,7 @@ export async function readSharedSettings(
     )
     if (folder) tell(`The user names and passwords for signing in are in ${settingsFile(folder)}`)
   } else if (Object.values(accounts).some(({ password }) => !isHash(password))) {
-    // Somebody has set a new one. Of several processes that see it, the first one's hash stays.
+    // Someone has set a new password. If several processes see it, the first one's hash is kept.
     await database.query(
       "UPDATE shared_settings SET value = $1 WHERE name = 'accounts' AND value = $2::jsonb",
       [JSON.stringify(await withHashes(accounts)), JSON.stringify(accounts)],
@@ -144,7 +146,7 @@ async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<
   return { publisher: await hashed(publisher), viewer: await hashed(viewer) }
 }
 
-/** What nothing here reads stays: it may be another version's. */
+/** Unknown settings are kept, because another version may use them. */
 function complete(stored: Partial<Settings>): Settings {
   return {
     ...stored,
@@ -164,7 +166,7 @@ function parse(file: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    // The error's own words quote what stands there, maybe a password, and this goes into a log.
+    // The original message quotes the text, which may contain a password, and this one is logged.
     throw new SettingsUnfit(file, `line ${lineOfJSONError(text)} isn't valid JSON.`)
   }
 }
@@ -176,7 +178,7 @@ const examples: Record<string, string> = {
   object: 'an object, for example {"...": ...}',
 }
 
-/** Refuses what is of another kind than its setting, and tells of names that are none: they may be misspelt. */
+/** Rejects settings of the wrong type, and reports unknown names, which may be misspelled. */
 function understood(stored: unknown, place: string, tell: Tell = () => {}): Partial<Settings> {
   const compare = (given: unknown, kind: unknown, name: string) => {
     const type = typeOf(kind)
@@ -186,7 +188,7 @@ function understood(stored: unknown, place: string, tell: Tell = () => {}): Part
     for (const [member, value] of Object.entries(given as object)) {
       const known = new Map(Object.entries(kind as object)).get(member)
       if (known === undefined) tell(`"${member}" in ${place} isn't a setting and is ignored.`)
-      // A setting that is null is none.
+      // A setting that is null counts as missing.
       else if (value !== null || name) compare(value, known, `"${member}"${name && ` in ${name}`}`)
     }
   }
@@ -198,10 +200,10 @@ function typeOf(value: unknown): string {
   return Array.isArray(value) ? 'list' : value === null ? 'null' : typeof value
 }
 
-/** What each text in a list is taken for; nothing where it can't be. */
+/** What the entries of each list are, and how to normalize them. Invalid ones become empty. */
 const lists = {
   trustedOrigins: ['a web address', originOf],
-  // With a host of any name before a dot, as browsers take it.
+  // Like browsers, accept a wildcard as the first part of the host name.
   framingOrigins: [
     'a web address',
     (text) =>
@@ -229,7 +231,7 @@ function checked(settings: Settings, place: string): Settings {
   return { ...settings, ...Object.fromEntries(read) }
 }
 
-/** As browsers name it, whatever stands behind it. A page from a folder calls its own "null". */
+/** The origin as browsers send it, without a path. For pages opened from a folder, browsers send "null". */
 function originOf(text: string): string {
   if (text === 'null') return text
   const { origin = '', protocol = '' } = readURL(text) ?? {}

@@ -4,14 +4,14 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import ServiceFault from './ServiceFault'
 import type Counts from './stores/Counts'
 
-/** How an answer is disturbed, in the order of the address. */
+/** A way to disturb a response. Several are applied in the order of the URL. */
 type Disturbance = { what: string; value: string }
 
 const day = 24 * 3_600_000
 
 const disturbed = new WeakMap<IncomingMessage, Disturbance[]>()
 
-/** Where an address leads: `/switch/<what>`, if there are switches, is taken off and remembered for the answer. */
+/** Removes `/switch/<what>` from a URL, if switches are on, and remembers it for the response. */
 export function rewriteUrl(request: IncomingMessage, hasSwitches: boolean): string {
   let url = request.url ?? '/'
   const found: Disturbance[] = []
@@ -23,17 +23,17 @@ export function rewriteUrl(request: IncomingMessage, hasSwitches: boolean): stri
     url = url.slice(match[0].length)
     if (!url.startsWith('/')) url = '/' + url
   }
-  // An application looks for its own portal beside its page, and here that lies at the root.
+  // Applications look for their portal next to their own page, which is at the root here.
   if (/^\/sharing\//i.test(url)) url = `/portal${url}`
   if (found.length) {
     disturbed.set(request, found)
-    // What is cut or replaced has to be readable, so it goes out as it is.
+    // Only uncompressed responses can be cut or replaced.
     delete request.headers['accept-encoding']
   }
   return url
 }
 
-/** Disturbs the answers to addresses below `/switch/`; every other one passes untouched. */
+/** Disturbs the responses to URLs below `/switch/`, and no others. */
 export default function registerSwitches(server: FastifyInstance, counts: Counts) {
   const closing = new AbortController()
   server.addHook('preClose', async () => closing.abort())
@@ -67,7 +67,7 @@ export default function registerSwitches(server: FastifyInstance, counts: Counts
     return whole.subarray(0, whole.length >> 1)
   })
 
-  /** Each address counts its own requests, so that "late:900,0" turns the first two answers round. */
+  /** Requests are counted for each URL, so "late:900,0" reverses the order of the first two responses. */
   async function delay(request: FastifyRequest, value: string) {
     const times = value.split(',').map(Number)
     const key = `turn ${value} ${request.url.split('?')[0]}`.slice(0, 1000)
@@ -76,7 +76,7 @@ export default function registerSwitches(server: FastifyInstance, counts: Counts
   }
 }
 
-/** A browser's question whether it may ask is no request yet: it is answered as usual. */
+/** Preflight requests of browsers are answered as usual. */
 function disturbancesOf(request: FastifyRequest): Disturbance[] {
   return request.method === 'OPTIONS' ? [] : (disturbed.get(request.raw) ?? [])
 }

@@ -2,11 +2,11 @@ import { isIP } from 'node:net'
 import type { FastifyRequest } from 'fastify'
 
 /**
- * Who a request counts for where one visitor must not take what is there for all. A trusted balancer says it in its
- * last entry; whatever stands before that, the visitor may have written.
+ * The visitor that a request counts for, where each one's use is limited. A trusted load balancer adds the address as
+ * the last entry. The visitor may have made up the entries before it.
  */
 export default function visitorOf({ ip, ips = [ip] }: Pick<FastifyRequest, 'ip' | 'ips'>): string {
-  // No balancer reaches another one by an address that only their own machine knows: there the visitor sits.
+  // Load balancers never reach each other by a loopback address, so that is a visitor on their own machine.
   return networkOf(ips.find((address, step) => step > 0 && isOwn(address)) ?? ip)
 }
 
@@ -14,9 +14,9 @@ function isOwn(address: string): boolean {
   return /^(127\.|::ffff:127\.|::1$)/i.test(address)
 }
 
-/** Whoever has one address of the newer kind has all that begin with the same four numbers. */
+/** Someone with one IPv6 address has all that start with the same four groups. */
 function networkOf(text = ''): string {
-  // Some balancers add the port.
+  // Some load balancers add the port.
   const address = text.replace(/^([\d.]+):\d+$/, '$1')
   if (isIP(address) !== 6) return isIP(address) ? address : ''
   const [, older] = /^::ffff:([\d.]+)$/i.exec(address) ?? []

@@ -2,11 +2,11 @@ import type Database from '../database/Database'
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
 
-/** Compares thousands of places with each other, in a thread of its own: that may take minutes. */
+/** Compares thousands of places with each other, in its own thread because that may take minutes. */
 export default class Analyst extends Thread {
   static #known = new WeakMap<Database, Analyst>()
 
-  /** All tools on one database share it. */
+  /** The instance for a database, shared by all tools. */
   static of(database: Database): Analyst {
     const known = Analyst.#known.get(database) ?? new Analyst()
     Analyst.#known.set(database, known)
@@ -21,7 +21,7 @@ export default class Analyst extends Thread {
     })
   }
 
-  /** With the signal nobody wants the answer any more. */
+  /** Runs one of the functions in `answers.ts` in the thread. `signal` cancels it. */
   ask<Name extends keyof Answers>(
     signal: AbortSignal,
     name: Name,

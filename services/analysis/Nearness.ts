@@ -1,6 +1,6 @@
 export interface Near {
   index: number
-  /** Metres, straight through the ground: who is nearer on the ground is nearer there, too. */
+  /** Meters, straight through the earth. Sorting by them gives the same order as distances on the ground. */
   distance: number
 }
 
@@ -8,7 +8,7 @@ const radius = 6_371_008.8
 
 export type Position = readonly [longitude: number, latitude: number]
 
-/** Finds the nearest of many places of the earth: a tree that divides them by turns along three axes. */
+/** Finds the nearest of many places on the earth, with a k-d tree in three dimensions. */
 export default class Nearness {
   readonly #points: number[][]
   readonly #order: Uint32Array
@@ -19,7 +19,7 @@ export default class Nearness {
     this.#divide(0, positions.length, 0)
   }
 
-  /** The nearest first; a place that is one of them finds itself. */
+  /** The nearest places, closest first. If `place` is one of them, it is included. */
   nearest(place: Position, most: number, farthest = Number.POSITIVE_INFINITY): Near[] {
     const found: Near[] = []
     this.#search(inSpace(place), 0, this.#order.length, 0, (index, distance) => {
@@ -33,7 +33,7 @@ export default class Nearness {
     return found
   }
 
-  /** All within a distance, in no order. */
+  /** The indexes of all places within a distance, in no particular order. */
   within(place: Position, distance: number): number[] {
     const found: number[] = []
     this.#search(inSpace(place), 0, this.#order.length, 0, (index, itsDistance) => {
@@ -51,7 +51,7 @@ export default class Nearness {
     this.#divide(middle + 1, end, (axis + 1) % 3)
   }
 
-  /** `take` answers how far it's still worth looking. */
+  /** `take` gets each place that is checked, and returns how far it is still worth searching. */
   #search(
     place: number[],
     begin: number,

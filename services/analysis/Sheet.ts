@@ -7,7 +7,7 @@ export interface Column extends Field {
   outside?: string
 }
 
-/** A table that a tool reads or has made: a layer like any other, with a key that counts from 1 on. */
+/** A table that a tool reads or creates. It is a layer like any other, with keys that count from 1. */
 export default interface Sheet extends LayerEntry {
   table: string
   fields: Column[]

@@ -20,73 +20,78 @@ import type { Column, default as Sheet } from './Sheet'
 interface Layer {
   name: string
   geometryType?: GeometryTypeName
-  /** Without the key. */
+  /** All fields except the key. */
   fields: Column[]
   renderer?: object
 }
 
 export interface Made extends Layer {
-  /** Gives every record: its shape if it has one, then its fields in their order. */
+  /** The statement that selects all records: the shape, if there is one, and then the fields in order. */
   select(values: Values): string
-  /** The records to go through: the statement finds some at a time as `part`. */
+  /** The sheet to process in batches. The statement reads each batch as `part`. */
   from?: Sheet
 }
 
 interface Taken extends Layer {
-  /** What becomes of a shape's text. */
+  /** The SQL that converts a shape from its text. */
   place?(text: string): string
-  /** Records elsewhere stay behind. */
+  /** Leaves out records outside this area. */
   area?: Area
 }
 
-/** Hands over records from elsewhere: some texts of JSON at a time, each a list of a shape and the fields' values. */
+/**
+ * Passes on records from elsewhere, in several JSON texts. Each is a list of records, and each record a list of its
+ * shape and its values.
+ */
 type Give = (take: (records: string) => Promise<void>) => Promise<unknown>
 
-/** Milliseconds for some of the records: whoever waits hears how far it is, and whoever reads the tables has a turn. */
+/**
+ * Milliseconds for each batch of records. In between, users see the progress, and other requests can read the tables.
+ */
 const patience = 150
-/** Every table that a tool works with is named so. */
+/** The names of all tables that tools work with start with this. */
 export const prefix = 'sheet_'
 
-/** Whether a table may belong to a run that still goes on, maybe in another process. */
+/** Whether a table may belong to a run that is still in progress, maybe in another process. */
 export function isInUse(table: string): boolean {
   return Date.now() - Number(/^sheet_(\d+)_/.exec(table)?.[1] ?? 0) < 3_600_000
 }
 
 const most = 200_000
-/** Bytes of a shape that is copied as a whole. */
+/** The size in bytes up to which a shape is copied as a whole. */
 const largest = 4_000_000
 const mostRows = 1_000_000
 
-/** The tables of one run: what it has read, and what it makes of that. */
+/** The tables of one run: what it has read, and what it creates from that. */
 export default class Workspace {
   #tables = new Set<string>()
 
   constructor(
     readonly run: Run,
     readonly database: Database,
-    /** Where the work is limited to, if it is. */
+    /** The area that the analysis is limited to, if any. */
     readonly area?: Area,
   ) {}
 
-  /** The rows of a statement that finds some records of a sheet at a time as `part`. */
+  /** The rows of a statement that reads the records of a sheet in batches, as `part`. */
   async select<T extends Row>(sheet: Sheet, text: string): Promise<T[]> {
     const rows: T[] = []
     await this.inParts(sheet, async (begin, end) => {
       const some = await this.database.query<T>(partOf(sheet) + text, [begin, end])
       for (const row of some) rows.push(row)
-      // Lines may be divided into any number of pieces.
+      // Lines can be divided into any number of pieces.
       if (rows.length > mostRows)
         throw new ServiceFault(413, `"${sheet.name}" is too detailed. Generalize its features and try again.`)
     })
     return rows
   }
 
-  /** Has something worked out that goes through all places many times. */
+  /** Runs a function that compares many places, in the thread for analyses. */
   compare<Name extends keyof Answers>(name: Name, ...parameters: Parameters<Answers[Name]>) {
     return Analyst.of(this.run.context.database).ask(this.run.signal, name, ...parameters)
   }
 
-  /** The records of a layer as a request names it. */
+  /** Reads a layer that a request specifies. */
   read(text: string, parameter: string): Promise<Sheet> {
     return readLayer(this, text, parameter)
   }
@@ -103,7 +108,7 @@ export default class Workspace {
     return this.#finish(sheet)
   }
 
-  /** Brings records here from elsewhere. */
+  /** Creates a sheet with records from elsewhere. */
   async take({ place = asIs, area, ...layer }: Taken, give: Give): Promise<Sheet> {
     const sheet = await this.#create(layer)
     const columns = layer.fields.map(({ type }, index) => columnOf(type, index + 1))
@@ -128,14 +133,14 @@ export default class Workspace {
       `WITH made AS (${insert}) SELECT coalesce(max("OBJECTID"), 0) AS count FROM made`,
       values.list,
     )
-    // What would be too much ends here, not when the disk is full.
+    // Stop at too many records, not when the disk is full.
     if (count > most)
       throw new ServiceFault(400, `"${sheet.name}" has more than ${most.toLocaleString('en')} records.`)
   }
 
   /**
-   * Takes over a sheet of another database. Whoever reads would wait long for a shape of a million corners: its parts are
-   * put together here.
+   * Copies a sheet from another database. Reading a shape with a million vertices would take long, so large ones are
+   * copied in pieces, and put together here.
    */
   async copy(sheet: Sheet, from: Workspace): Promise<Sheet> {
     const size = sheet.geometryType ? 'max(ST_MemSize(shape))' : '0'
@@ -171,9 +176,9 @@ export default class Workspace {
     )
   }
 
-  /** Goes through the records of a sheet, as many at a time as don't hold up others. */
+  /** Processes the records of a sheet, in batches that are small enough not to delay others. */
   async inParts({ count }: Sheet, work: (begin: number, end: number) => Promise<void>) {
-    // One may already meet all of another layer's.
+    // Start with a single record, because it may already meet all records of another layer.
     let size = 1
     let told = Date.now()
     for (let begin = 0; begin < count; ) {
@@ -197,7 +202,7 @@ export default class Workspace {
     await this.database.query(
       `CREATE TABLE ${table} (${columns.map(({ name, type, rule = '' }) => `${quote(name)} ${type} ${rule}`).join(', ')})`,
     )
-    // To pack a shape of a million corners takes seconds.
+    // Compressing a shape with a million vertices takes seconds.
     if (geometryType) await this.database.query(`ALTER TABLE ${table} ALTER shape SET STORAGE EXTERNAL`)
     const renderer = layer.renderer ?? (geometryType && usualRenderers[geometryType])
     const displayField = layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name
@@ -215,7 +220,7 @@ export default class Workspace {
     return { ...sheet, count }
   }
 
-  /** Gives the columns of a result the names that its fields shall have. */
+  /** Renames the columns of a result to the original names of their fields. */
   async finish(sheet: Sheet): Promise<Sheet> {
     const fields: Field[] = []
     for (const { outside = '', ...field } of sheet.fields) {
@@ -225,7 +230,7 @@ export default class Workspace {
           await this.database.query(`ALTER TABLE ${sheet.table} RENAME ${quote(name)} TO ${quote(outside)}`)
           field.name = outside
         } catch (error) {
-          // Each table has some columns of the database's own.
+          // Every table has system columns, and their names are taken.
           if (!(error instanceof DatabaseError && error.code === '42701')) throw error
         }
       }
@@ -235,7 +240,7 @@ export default class Workspace {
     return { ...sheet, fields, displayField: fields[shown]?.name }
   }
 
-  /** A sheet that outlives the run. */
+  /** Keeps a sheet after the run. */
   keep({ table }: Sheet) {
     this.#tables.delete(table)
   }
@@ -245,7 +250,7 @@ export default class Workspace {
   }
 }
 
-/** Some records of a sheet: those between the statement's first two values. */
+/** Some records of a sheet as `part`: those between the statement's first two parameters. */
 function partOf({ table }: Sheet): string {
   return `WITH part AS (SELECT * FROM ${table} WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int) `
 }

@@ -29,7 +29,7 @@ async function post(address: string, parameters: Record<string, unknown> = {}): 
   return (await fetch(address, { method: 'POST', body })).json()
 }
 
-/** The results by their names. */
+/** The results by name. */
 async function run(tool: string, parameters: Record<string, unknown>): Promise<Answer> {
   const { results, error } = await post(`${analysis}/${tool}/execute`, { token, ...parameters })
   if (error) throw new Error([error.message, ...error.details].join(' '))
@@ -40,7 +40,7 @@ const rowsOf = (layer: Answer) => layer.featureSet.features.map(({ attributes }:
 
 const spatialReference = { wkid: 102100 }
 
-/** Squares by their lower left corner, their side and their values, in kilometres of the map near the equator. */
+/** Squares, each with its lower left corner, side, and values, in kilometers on the map near the equator. */
 function squares(name: string, list: [x: number, y: number, side: number, value: number, kind?: string][]) {
   return collection(
     name,
@@ -85,7 +85,7 @@ const blocks = squares('Blocks', [
   [6, 0, 2, 30, 'b'],
 ])
 
-test('only who may let the portal work gets an answer', async () => {
+test('only users with the right to run analyses can start one', async () => {
   const parameters = { inputLayer: blocks, distances: [1] }
   const asked = (more: object) => post(`${analysis}/CreateBuffers/submitJob`, { ...parameters, ...more })
   expect(await asked({})).toMatchObject({ error: { code: 499 } })
@@ -94,7 +94,7 @@ test('only who may let the portal work gets an answer', async () => {
   expect(await asked({ token })).toMatchObject({ jobStatus: expect.stringMatching(/^corvaneJob/) })
 })
 
-test('a buffer ends where the ellipsoid has it, also beyond the date line', async () => {
+test("a buffer's distance is right on the ellipsoid, and a buffer can cross the date line", async () => {
   const place = { geometry: { x: 10, y: 60, spatialReference: { wkid: 4326 } } }
   const context = { outSR: { wkid: 4326 } }
   const { bufferLayer } = await run('CreateBuffers', {
@@ -115,7 +115,7 @@ test('a buffer ends where the ellipsoid has it, also beyond the date line', asyn
   expect(across.bufferLayer.featureSet.features[0].geometry.rings).toHaveLength(2)
 })
 
-test('buffers become one, and rings leave out what lies inside', async () => {
+test('buffers can be merged, and rings leave out the inner buffer', async () => {
   const inputLayer = points('Places', [
     [0, 0],
     [1, 0],
@@ -133,7 +133,7 @@ test('buffers become one, and rings leave out what lies inside', async () => {
   expect(outer.geometry.rings).toHaveLength(2)
 })
 
-test('points are counted where they lie, and areas by their share', async () => {
+test('points count for the area that contains them, and areas count by the share inside', async () => {
   const places = points('Places', [
     [1, 1, 5],
     [1.5, 0.5, 7],
@@ -150,12 +150,12 @@ test('points are counted where they lie, and areas by their share', async () => 
     { VALUE: 10, COUNT: 2, SUM_VALUE: 12, MEAN_VALUE: 6, MAX_VALUE: 7 },
     { VALUE: 20, COUNT: 1, SUM_VALUE: 1 },
   ])
-  // The map shows what was asked for.
+  // The map shows the requested statistic.
   expect(aggregatedLayer.layerDefinition.drawingInfo.renderer).toMatchObject({
     field: 'SUM_VALUE',
     classBreakInfos: [{ classMaxValue: 1 }, { classMaxValue: 12 }],
   })
-  // Half of the first block, and a quarter of the second one.
+  // The area covers a quarter of the first block.
   const { resultLayer } = await run('SummarizeWithin', {
     sumWithinLayer: squares('Area', [[1, 0, 1, 0]]),
     summaryLayer: blocks,
@@ -164,11 +164,11 @@ test('points are counted where they lie, and areas by their share', async () => 
   const [row] = rowsOf(resultLayer)
   expect(row.COUNT).toBe(1)
   expect(row.SUM_VALUE).toBeCloseTo(2.5, 3)
-  // The ellipsoid is a bit smaller than the map's sphere.
+  // The ellipsoid is slightly smaller than the map's sphere.
   expect(row.SUM_AREA).toBeCloseTo(0.993, 2)
 })
 
-test('what is near counts up to the distance', async () => {
+test('nearby features are counted up to each distance', async () => {
   const summaryLayer = points('Shops', [
     [1, 0],
     [0, 2.9],
@@ -183,7 +183,7 @@ test('what is near counts up to the distance', async () => {
   expect(rowsOf(resultLayer).map(({ COUNT }: Answer) => COUNT)).toEqual([1, 2])
 })
 
-test('the nearest is the nearest on the ground, not on the map', async () => {
+test('the nearest features are nearest on the ground, not on the map', async () => {
   const at = (...list: [number, number][]) => ({
     featureSet: {
       features: list.map(([x, y]) => ({ geometry: { x, y }, attributes: { y } })),
@@ -205,7 +205,7 @@ test('the nearest is the nearest on the ground, not on the map', async () => {
   expect(rowsOf(cut.nearestLayer)).toEqual([])
 })
 
-test('records join by place and by value', async () => {
+test('records can be joined by location and by value', async () => {
   const targetLayer = points('Places', [
     [1, 1, 10],
     [7, 1, 20],
@@ -228,7 +228,7 @@ test('records join by place and by value', async () => {
   expect(await joined({ targetLayer: reports, joinLayer: reports, ...byDate })).not.toEqual([])
 })
 
-test('layers lie on each other: what is common, all, and what is left', async () => {
+test('an overlay can keep what two layers have in common, everything, or what is outside the second one', async () => {
   const parameters = { inputLayer: blocks, overlayLayer: squares('Flood', [[1, 1, 2, 99]]) }
   const areas = async (overlayType: string) => {
     const { outputLayer } = await run('OverlayLayers', { ...parameters, overlayType })
@@ -262,8 +262,8 @@ function areaOf({ rings }: { rings: number[][][] }): number {
   return Math.abs(sum.reduce((a, b) => a + b, 0)) / 2
 }
 
-test('what only touches an area has no part in it', async () => {
-  // One lies on half of the first block and touches the second, the other touches the first.
+test("areas that only touch don't count as overlapping", async () => {
+  // One covers a quarter of the first block and touches the second. The other only touches the first.
   const beds = squares('Beds', [
     [1, 0, 1, 1],
     [-2, 0, 2, 2],
@@ -295,7 +295,7 @@ test('what only touches an area has no part in it', async () => {
   }
 })
 
-test('nothing stays between neighbours whose corners lie on a slanting side, as nearly as they are told', async () => {
+test('merging neighbors leaves no gaps, even if rounding has moved their corners off a slanted side', async () => {
   const rings = [
     [
       [0, 0],
@@ -322,7 +322,7 @@ test('nothing stays between neighbours whose corners lie on a slanting side, as 
   expect(only.geometry.rings[0].length).toBeLessThanOrEqual(10)
 })
 
-test('a gap as narrow as a finger between areas that become one is none', async () => {
+test('merging areas closes gaps of a few centimeters', async () => {
   const left = [
     [0, 0],
     [0, 1000],
@@ -348,8 +348,8 @@ test('a gap as narrow as a finger between areas that become one is none', async 
   expect(dissolvedLayer.featureSet.features.map(({ geometry }: Answer) => geometry.rings.length)).toEqual([1])
 })
 
-test('streets lie on themselves, and who goes one twice has it twice', async () => {
-  // Corners as tables hold them, with all their digits.
+test('a layer of streets erases itself completely, and lines that run back and forth count twice', async () => {
+  // Coordinates with all their digits, as in tables.
   const bent = (row: number) =>
     Array.from({ length: 12 }, (_, x) => [x * 33.3377 + row / 7, 9 * Math.sin(x + row) + row * 7.7123])
   const streets = (name: string, paths: number[][][]) =>
@@ -378,7 +378,7 @@ test('streets lie on themselves, and who goes one twice has it twice', async () 
   const park = squares('Park', [[0.4, -1, 2, 1]])
   expect(await lengthOf(round, park, 'Erase')).toBeCloseTo(800, 0)
   expect(await lengthOf(round, park, 'Intersect')).toBeCloseTo(200, 0)
-  // Another way goes partly along an outline that lacks its corners.
+  // The second line partly follows an outline that doesn't have the line's vertices.
   const outline = (part: number) => [4000.3 + 302.7 * part, 2000.7 + 698.3 * part]
   const shore = { rings: [[outline(0), outline(1), [5000, 1500], outline(0)]] }
   const areas = collection('Areas', 'Polygon', [...park.featureSet.features, { geometry: shore }])
@@ -393,7 +393,7 @@ test('streets lie on themselves, and who goes one twice has it twice', async () 
   for (const place of [0, 1]) expect(twice[place]).toBeCloseTo(2 * once[place], 4)
 })
 
-/** An island on both sides of the date line, and towns: two beside it, one at each side, and one on the other half of the earth. */
+/** An island that crosses the date line, a town near each end of it, and one on the other side of the earth. */
 const degrees = { wkid: 4326 }
 const island = {
   rings: [
@@ -409,7 +409,7 @@ const island = {
 }
 const townsAround = [179.15, -179.45, -60].map((x) => ({ geometry: { x, y: -16.5 }, attributes: { x } }))
 
-test('an island on both sides of the date line has its surroundings there', async () => {
+test('places near an island that crosses the date line are found on both sides', async () => {
   const [islands, towns] = [[{ geometry: island }], townsAround].map((features) => ({
     featureSet: { features, spatialReference: degrees },
   }))
@@ -431,7 +431,7 @@ test('an island on both sides of the date line has its surroundings there', asyn
   for (const [[from], [to]] of paths) expect(Math.abs(to - from)).toBeLessThan(100_000)
 })
 
-test('around a wide area, its distance is true everywhere', async () => {
+test('a buffer around a wide area has the right distance everywhere', async () => {
   const [west, south, east, north] = [-120, 50, -70, 60]
   const rings = [
     [
@@ -456,7 +456,7 @@ test('around a wide area, its distance is true everywhere', async () => {
     expect(Geodesic.WGS84.Inverse(edge, 0, found, 0).s12! / 1e5).toBeCloseTo(1, 2)
 })
 
-test('each record has its own distance, and those without one are counted', async () => {
+test('each record can have its own buffer distance, and records without one are reported', async () => {
   const [first, second, third] = points('Wells', [
     [0, 0, 100],
     [5, 0, 200],
@@ -473,7 +473,7 @@ test('each record has its own distance, and those without one are counted', asyn
   expect(messages.map(({ description }: Answer) => description).join()).toContain('1 of 3.')
 })
 
-test('boundaries dissolve where areas touch, or where their values are the same', async () => {
+test('boundaries dissolve between areas that touch or have the same values', async () => {
   const counts = async (more: object) =>
     rowsOf(
       (await run('DissolveBoundaries', { inputLayer: blocks, summaryFields: ['VALUE Sum'], ...more }))
@@ -509,7 +509,7 @@ test('merged layers keep all their fields', async () => {
   await expect(lines).rejects.toThrow('aren’t the same type of layer')
 })
 
-test('places are found by conditions, and new ones are cut out', async () => {
+test('conditions find existing locations and derive new ones', async () => {
   const wells = points('Wells', [[1, 1]])
   const near = { selectingLayer: 0, spatialRel: 'withinDistance', distance: 1.5, units: 'Kilometers' }
   const asked = { analysisLayer: blocks, inputLayers: [wells, points('Springs', [[90, 90]])] }
@@ -531,7 +531,7 @@ test('places are found by conditions, and new ones are cut out', async () => {
   expect(areaOf(resultLayer.featureSet.features[0].geometry) / 1e6).toBeCloseTo(Math.PI / 4, 1)
 })
 
-test('a hot spot is found among cold places', async () => {
+test('a cluster of high values is found as a hot spot', async () => {
   const grid = Array.from({ length: 400 }, (_, index): [number, number, number] => {
     const [x, y] = [index % 20, Math.floor(index / 20)]
     return [x, y, x > 14 && y > 14 ? 50 + (index % 3) : index % 5]
@@ -549,7 +549,7 @@ test('a hot spot is found among cold places', async () => {
   await expect(few).rejects.toThrow('At least 30')
 })
 
-test('the cells of hot spots run clockwise, as readers expect of an outline', async () => {
+test('the cells of hot spots run clockwise, as outlines should', async () => {
   const cases = Array.from({ length: 400 }, (_, index): [number, number] => [
     index % 20,
     Math.floor(index / 20),
@@ -563,7 +563,7 @@ test('the cells of hot spots run clockwise, as readers expect of an outline', as
   }
 })
 
-test('classes differ by what can be read', async () => {
+test('classes that would have the same label are merged', async () => {
   const labelsFor = async (...values: number[]) => {
     const { aggregatedLayer } = await run('AggregatePoints', {
       pointLayer: points(
@@ -583,7 +583,7 @@ test('classes differ by what can be read', async () => {
   expect(await labelsFor(1990, 2004, 2021)).toEqual(['1,990', '1,990 – 2,004', '2,004 – 2,021'])
 })
 
-test('surfaces tell how dense points lie and what is between them', async () => {
+test('surfaces show the density of points, and the values between them', async () => {
   const places = points('Places', [
     [0, 0, 10],
     [10, 0, 20],
@@ -592,7 +592,7 @@ test('surfaces tell how dense points lie and what is between them', async () => 
   ])
   const density = await run('CalculateDensity', { inputLayer: places, radius: 3, numClasses: 4 })
   const bands = rowsOf(density.resultLayer)
-  // At its top, a hill is 3 / πr² high.
+  // The density around a single point is 3 / πr² at its center.
   expect(bands.at(-1).VALUE_MAX).toBeCloseTo(3 / (Math.PI * 9), 2)
   const { predictedPointLayer } = await run('InterpolatePoints', {
     inputLayer: places,
@@ -609,7 +609,7 @@ test('surfaces tell how dense points lie and what is between them', async () => 
   expect(labels[0].label).toMatch(/^0 – 0\.\d/)
 })
 
-test('values that jump from tree to tree are divided into many classes, within areas', async () => {
+test('a surface of values that vary from tree to tree can have many classes, within areas', async () => {
   const inputLayer = { ...trees, filter: 'OBJECTID < 300' }
   const { resultLayer } = await run('InterpolatePoints', {
     inputLayer,
@@ -621,7 +621,7 @@ test('values that jump from tree to tree are divided into many classes, within a
   expect(rowsOf(resultLayer)).toHaveLength(32)
 })
 
-test('a kept result opens as a map, whose areas hide none of its points', async () => {
+test('a saved result opens as a map, with points on top of areas', async () => {
   const places = points('Places', [
     [0, 0, 10],
     [10, 0, 20],
@@ -644,14 +644,14 @@ test('a kept result opens as a map, whose areas hide none of its points', async 
   await post(`${portal}/content/users/${publisher.username}/items/${resultLayer.itemId}/delete`, { token })
 })
 
-test('places are ranked by how much they are alike', async () => {
+test('locations are ranked by how similar they are', async () => {
   const { similarResultLayer } = await run('FindSimilarLocations', {
     inputLayer: blocks,
     inputQuery: 'VALUE = 20',
     searchLayer: blocks,
     analysisFields: ['VALUE'],
   })
-  // Of 10, 20, 30 and the chosen 20, the deviation is the root of 50.
+  // The standard deviation of 10, 20, 30, and the selected 20 is √50.
   const ranked = rowsOf(similarResultLayer).map(({ VALUE, SIMINDEX }: Answer) => [VALUE, SIMINDEX])
   expect(ranked).toEqual([
     [20, 0],
@@ -660,7 +660,7 @@ test('places are ranked by how much they are alike', async () => {
   ])
 })
 
-test('ways through the streets: areas, routes, destinations and facilities', async () => {
+test('analyses along the streets find areas, routes, destinations, and facilities', async () => {
   const some = (...ids: number[]) => ({ ...trees, filter: `OBJECTID IN (${ids})` })
   const start = some(1500)
   const { driveTimeAreasLayer } = await run('CreateDriveTimeAreas', {
@@ -705,7 +705,7 @@ test('ways through the streets: areas, routes, destinations and facilities', asy
   await expect(wrong).rejects.toThrow('can’t be measured in miles')
 })
 
-test('nobody plans tours that leave out their depot, and places off the streets are told', async () => {
+test("routes need a depot on a street, and locations that aren't on any street are reported", async () => {
   const [depot, stopsLayer] = [points('Depot', [[0, 0]]), { ...trees, filter: 'OBJECTID <= 20' }]
   const home = { ...trees, filter: 'OBJECTID = 1500' }
   for (const ends of [{ startLayer: depot }, { startLayer: home, endLayer: depot }])
@@ -718,7 +718,7 @@ test('nobody plans tours that leave out their depot, and places off the streets 
   expect(messages.map(({ description }: Answer) => description).join()).toMatch(/no street can be reached/)
 })
 
-test('data leave as a file, cut off at the edge', async () => {
+test('extracted data can be clipped to an area', async () => {
   const { contentID } = await run('ExtractData', {
     inputLayers: [blocks],
     extent: squares('Area', [[0, 0, 1, 0]]),
@@ -730,7 +730,7 @@ test('data leave as a file, cut off at the edge', async () => {
   expect(Math.max(...features[0].geometry.coordinates.flat(3))).toBeLessThan(0.009)
 })
 
-test('a kept result is an item with a service that its owner alone sees until it is shared', async () => {
+test('a saved result is an item with a service that only its owner can see until it is shared', async () => {
   const parameters = { pointLayer: { url: `${world}/0`, filter: "COUNTRY = 'US'" }, polygonLayer: counties }
   const outputName = { serviceProperties: { name: 'Towns <by> county' }, itemProperties: { tags: ['towns'] } }
   const { jobId } = await post(`${analysis}/AggregatePoints/submitJob`, { token, ...parameters, outputName })
@@ -752,7 +752,7 @@ test('a kept result is an item with a service that its owner alone sees until it
   })
   const service = await post(item.url, { token })
   expect(service).toMatchObject({ layers: [{ id: 0 }], tables: [] })
-  // Islands of the Pacific go on beyond the date line.
+  // Some counties are Pacific islands beyond the date line.
   const { xmin, xmax } = service.initialExtent
   expect([xmin, xmax].map((x) => Math.round(x / 1e6))).toEqual([-24, -7])
   const where = "NAME = 'Lancaster' AND STATE_NAME = 'Nebraska'"
@@ -765,7 +765,7 @@ test('a kept result is an item with a service that its owner alone sees until it
   expect(await post(item.url, { token })).toMatchObject({ error: { code: 404 } })
 })
 
-test('nobody gets at a deleted result, or another’s item, by naming its id', async () => {
+test("a result can't be saved with the ID of a deleted result or another item", async () => {
   const keep = (tool: string, itemId: unknown, more: object) =>
     run(tool, { ...more, outputName: { serviceProperties: { name: 'Taken' }, itemProperties: { itemId } } })
   const buffers = { inputLayer: blocks, distances: [1] }
@@ -779,7 +779,7 @@ test('nobody gets at a deleted result, or another’s item, by naming its id', a
   }
 })
 
-test('a file of points tells their places, even if the first has none', async () => {
+test('a file of points has columns for coordinates, even if the first point has none', async () => {
   const layer = points('Places', [
     [0, 0],
     [1, 1],
@@ -791,7 +791,7 @@ test('a file of points tells their places, even if the first has none', async ()
   expect(await (await fetch(contentID.url)).text()).toContain('LONGITUDE')
 })
 
-test('a file of records is one that spreadsheets and people can read', async () => {
+test('a file of records opens as UTF-8 in spreadsheets, and has readable dates', async () => {
   const requests = {
     url: `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`,
     filter: 'OBJECTID = 1',
@@ -802,7 +802,7 @@ test('a file of records is one that spreadsheets and people can read', async () 
   expect(text).toMatch(/,José Muñoz,2025-\d\d-\d\dT[\d:.]+Z,/)
 })
 
-test('no text of a file becomes a formula, and each comes back as it was', async () => {
+test('text in a file never becomes a formula, and is the same when the file is read again', async () => {
   const texts = ['=HYPERLINK("http://other.example/?"&A2)', "'=1", '+49 40 123', '-12 °C']
   const features = texts.map((KIND) => ({ geometry: { x: 0, y: 0 }, attributes: { VALUE: -1, KIND } }))
   const layer = collection('Texts', 'Point', features)
@@ -901,7 +901,7 @@ test('fields keep their values, whatever their names are', async () => {
   expect(keys.map((key: string) => row[key])).toEqual(names.map((_, index) => `value ${index}`))
 })
 
-test('a value that can’t be read is none, and leaves the others as they are', async () => {
+test("a value that can’t be read becomes null, and doesn't affect others", async () => {
   const typed = { A: 'Integer', B: 'Double', C: 'Date', D: 'String' }
   const fields = Object.entries(typed).map(([name, type]) => ({ name, type: `corvaneFieldType${type}` }))
   const records = [
@@ -921,7 +921,7 @@ test('a value that can’t be read is none, and leaves the others as they are', 
   ])
 })
 
-test('of other servers, all records are worked with, however few of them come at once', async () => {
+test('analyses read all records of other servers, however few come at once', async () => {
   const counts = [0, 1, 2, 3, 4].map(async (id) => {
     const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/${id}`
     const { bufferLayer } = await run('CreateBuffers', { inputLayer: { url }, distances: [1] })
@@ -930,7 +930,7 @@ test('of other servers, all records are worked with, however few of them come at
   expect(await Promise.all(counts)).toEqual(Array(5).fill(2600))
 })
 
-test('fields keep their names, also where a result is kept, but for those of the database’s own', async () => {
+test('fields keep their names, even in saved results, unless the database reserves them', async () => {
   const names = ['a', 'name', 'Value', 'feature', 'xmin']
   const attributes = Object.fromEntries(names.map((name, index) => [name, index]))
   const features = [{ geometry: { x: 0, y: 0 }, attributes }]

@@ -8,9 +8,9 @@ import addHill, { type Weighted } from './kernelDensity'
 import Nearness, { type Position } from './Nearness'
 import type { Grid } from './surface'
 
-/** So many of the nearest places count for a value between them. */
+/** How many of the nearest places an interpolated value depends on. */
 const neighbours = 12
-/** Of all outlines of a surface: the database has to work with them. */
+/** The limit for the vertices of a surface's outlines, because the database has to process them. */
 const mostCorners = 2_000_000
 
 interface Measured {
@@ -18,14 +18,14 @@ interface Measured {
   values: number[]
 }
 
-/** How much there is at each cell. */
+/** The density at each cell. */
 function densityOf(grid: Grid, points: Weighted[], radius: number): Float64Array {
   const density = new Float64Array(grid.width * grid.height)
   for (const point of points) addHill(density, grid, point, radius)
   return density
 }
 
-/** How far away so many of the nearest are, on average. */
+/** The average distance from a place to its nearest neighbor number `count`. */
 function reachOf(places: Position[], count: number): number {
   const nearness = new Nearness(places)
   const sum = places.reduce((sum, place) => sum + nearness.nearest(place, count + 1).at(-1)!.distance, 0)
@@ -38,13 +38,13 @@ function hotSpotsOf({ places, values }: Measured, reach: number): HotSpot[] {
   return places.map((_, index) => spotAt(index))
 }
 
-/** What the values may be at other places. */
+/** Interpolates the values at other places. */
 function valuesAt({ places, values }: Measured, wanted: Position[]): number[] {
   const nearness = new Nearness(places)
   return wanted.map((place) => interpolate(nearness.nearest(place, neighbours), values))
 }
 
-/** What the values may be in the middle of each cell. */
+/** Interpolates the values at the center of each cell. */
 function surfaceOf({ places, values }: Measured, { west, south, cell, width, height }: Grid): Float64Array {
   const nearness = new Nearness(places)
   return new Float64Array(width * height).map((_, index) => {
@@ -54,7 +54,9 @@ function surfaceOf({ places, values }: Measured, { west, south, cell, width, hei
   })
 }
 
-/** Classes of the values above a limit, and for each an area in GeoJSON that holds those of all higher ones, too. */
+/**
+ * Divides the values above a limit into classes. The area of each class, in GeoJSON, includes those of all higher ones.
+ */
 function classesOf(
   { west, south, cell, width, height }: Grid,
   values: Float64Array,

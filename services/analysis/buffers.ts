@@ -7,20 +7,20 @@ import type Sheet from './Sheet'
 import type Workspace from './Workspace'
 
 interface Options {
-  /** Each distance begins where the one before ends. */
+  /** Whether each buffer begins where the previous one ends. */
   areRings?: boolean
-  /** Metres of the unit that the distances are told in. */
+  /** The meters in the unit that distances are reported in. */
   unit?: number
 }
 
-/** Of a circle: with as many, it lies within a thousandth of the true one. */
+/** The vertices of a circle. With this many, it is accurate to a thousandth. */
 const corners = 72
 
 const disk = `ST_Transform(${onEllipsoid(corners)}, 3857)`
 
 const distanceField = decimal('BUFF_DIST', 'Distance')
 
-/** What lies within some distances of each record, in metres; an expression gives each record its own. */
+/** Creates buffers around each record, at distances in meters. An expression gives each record its own distance. */
 export function buffersOf(
   work: Workspace,
   input: Sheet,
@@ -51,10 +51,10 @@ export function buffersOf(
   })
 }
 
-/** What lies within some distances of any record: one area for each. */
+/** Creates buffers around all records together, one for each distance. */
 export async function commonBuffers(work: Workspace, input: Sheet, metres: number[], options: Options = {}) {
   const { table } = await buffersOf(work, input, metres, { unit: options.unit })
-  // Those that meet are united first: that takes a third of the time.
+  // Merging overlapping buffers first takes only a third of the time.
   const groups = `SELECT ${unionOf('shape')} AS shape, distance FROM (
     SELECT shape, "BUFF_DIST" AS distance, ST_ClusterDBSCAN(shape, 0, 1) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks
     GROUP BY distance, "group"`

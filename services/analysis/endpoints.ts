@@ -2,7 +2,7 @@ import type { Endpoints } from '../Endpoints'
 import { clearResults } from './results'
 import routerOf from './routerOf'
 
-/** What analyses have found and somebody has kept; the tools themselves are geoprocessing tasks. */
+/** Cleans up saved results. The tools themselves are geoprocessing tasks. */
 const endpoints: Endpoints = (server, context) => {
   server.addHook('onClose', () => routerOf(context.database).close())
   return clearResults(context)

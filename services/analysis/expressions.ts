@@ -5,9 +5,9 @@ import { dataFields } from './fields'
 import relationOf, { distanceFor, type Relation, relations } from './relations'
 import type Sheet from './Sheet'
 
-/** A condition on the records of a layer: on their values, or on how they lie to another layer. */
+/** A condition for the records of a layer: on their values, or on their relationship with another layer. */
 export interface Expression {
-  /** How it goes with those before it. */
+  /** How to combine it with the previous conditions. */
   operator: 'and' | 'or'
   where?: string
   other?: Sheet
@@ -44,7 +44,7 @@ export function readExpressions(texts: string[], others: Sheet[]): Expression[] 
   })
 }
 
-/** One condition on the records of `part`, which must be all that there is to select from. */
+/** The SQL for one condition on the records of `part`, which must be the only table in the statement. */
 export function conditionFor(
   input: Sheet,
   { where, other, relation, isNegated, metres }: Expression,

@@ -22,7 +22,7 @@ export function numberField(sheet: Sheet, name: string, parameter: string): Colu
   throw new ServiceFault(400, `"${field.alias}" in "${sheet.name}" isn’t a numeric field.`)
 }
 
-/** What can be told of the values of many records; what lies inside only in part counts for its share. */
+/** The statistics to choose from. What is only partly inside an area counts for its share. */
 const statistics: Record<string, [label: string, sql: (value: string, share: string) => string]> = {
   SUM: ['Sum of', (value, share) => `sum(${value} * ${share})`],
   MEAN: [
@@ -37,7 +37,7 @@ const statistics: Record<string, [label: string, sql: (value: string, share: str
 
 export interface Summary {
   field: Field
-  /** An aggregate over the records of an alias. */
+  /** An SQL aggregate over the records of a table alias. */
   sql(alias: string, share?: string): string
 }
 

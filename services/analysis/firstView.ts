@@ -4,7 +4,10 @@ import extentsOf from '../layers/extentsOf'
 import { halfWorld } from './places'
 import spanOf from './spanOf'
 
-/** Land on both sides of the date line is shown as one; measured as it is, it would take the whole world. */
+/**
+ * The initial extent of a service that crosses the date line, with both sides next to each other. Its measured extent
+ * would span the whole world.
+ */
 export default async function firstView(
   database: Database,
   service: ServiceEntry,

@@ -1,16 +1,16 @@
 import { errorFunction } from 'simple-statistics'
 
 export interface HotSpot {
-  /** Standard deviations above what chance would give. */
+  /** Standard deviations above what chance would produce. */
   z: number
-  /** How probable it is that chance alone makes as much of a difference. */
+  /** The probability that chance alone makes such a difference. */
   p: number
   neighbours: number
 }
 
 /**
- * Getis and Ord's Gi* of each value, with those around it and itself weighing 1 and all others 0: see "Local Spatial
- * Autocorrelation Statistics", Geographical Analysis 27 (1995).
+ * Calculates Getis and Ord's Gi* for each value. The value and its neighbors weigh 1, and all others 0: see "Local
+ * Spatial Autocorrelation Statistics", Geographical Analysis 27 (1995).
  */
 export default function giStar(values: number[], around: (index: number) => number[]) {
   const count = values.length
@@ -21,13 +21,13 @@ export default function giStar(values: number[], around: (index: number) => numb
     const weight = near.length
     const sum = near.reduce((sum, other) => sum + values[other], 0)
     const spread = deviation * Math.sqrt((count * weight - weight ** 2) / (count - 1))
-    // Where all values are the same, or all are neighbours, nothing stands out.
+    // If all values are the same, or all are neighbors, nothing stands out.
     const z = spread > 1e-12 * Math.abs(mean) ? (sum - mean * weight) / spread : 0
     return { z, p: 1 - errorFunction(Math.abs(z) / Math.SQRT2), neighbours: weight - 1 }
   }
 }
 
-/** From -3 to 3: a cold or a hot spot that is certain to 99, 95 or 90 per cent, and 0 for neither. */
+/** From -3 to 3: a cold or hot spot with a confidence of 99%, 95%, or 90%, or 0 for neither. */
 export function levelOf({ z, p }: HotSpot): number {
   const level = p < 0.01 ? 3 : p < 0.05 ? 2 : p < 0.1 ? 1 : 0
   return level && level * Math.sign(z)

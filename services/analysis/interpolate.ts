@@ -1,7 +1,7 @@
 import type { Near } from './Nearness'
 
 /**
- * The value between places whose values are known: each counts by the inverse of its squared distance (Shepard, "A
+ * Interpolates a value. Each known value is weighted by the inverse of its squared distance (Shepard, "A
  * Two-Dimensional Interpolation Function for Irregularly-Spaced Data", 1968).
  */
 export default function interpolate(near: Near[], values: number[]): number {

@@ -1,17 +1,17 @@
 import type { Grid } from './surface'
 
 export interface Weighted {
-  /** In web Mercator. */
+  /** Web Mercator coordinates. */
   x: number
   y: number
   weight: number
-  /** How much larger than on the ground the map shows a length here. */
+  /** How many times longer a distance is on the map than on the ground here. */
   stretch: number
 }
 
 /**
- * How much there is per square metre: over each point lies a hill that holds the point's weight and ends at the
- * radius, by Silverman's quartic kernel ("Density Estimation for Statistics and Data Analysis", 1986, equation 4.5).
+ * Adds the density around a point, per square meter. The point's weight is spread over a hill that ends at the radius,
+ * by Silverman's quartic kernel ("Density Estimation for Statistics and Data Analysis", 1986, equation 4.5).
  */
 export default function addHill(
   values: Float64Array,
@@ -31,7 +31,7 @@ export default function addHill(
   }
 }
 
-/** A radius that suits how many points there are and how far they lie around their middle, by Silverman's rule. */
+/** A radius that suits the number of points and their distances from the center, by Silverman's rule. */
 export function usualRadius(distances: number[]): number {
   const sorted = distances.toSorted((a, b) => a - b)
   const standard = Math.sqrt(distances.reduce((sum, distance) => sum + distance ** 2, 0) / distances.length)

@@ -20,24 +20,24 @@ export function squareMetresIn(unit: string): number {
   return areaUnit(`corvane${unit}`)!
 }
 
-/** Distances in metres, the shortest first. */
+/** Distances in meters, the shortest first. */
 export function readDistances(distances: number[], unit: string, most = 5_000_000): number[] {
   const metres = [...new Set(distances)].sort((a, b) => a - b).map((distance) => distance * metresIn(unit))
   if (metres.length && metres.every((one) => one > 0 && one <= most)) return metres
   throw new ServiceFault(400, `Distances must be greater than 0 and no more than ${most / 1000} km.`)
 }
 
-/** A shape of the tables on the ellipsoid, where metres are metres. */
+/** Converts a shape from a table to geography, which measures true meters on the ellipsoid. */
 export function toGeography(shape: string): string {
   return `ST_Transform(${shape}, 4326)::geography`
 }
 
-/** From the map's middle to the date line. */
+/** Meters on the map from its center to the date line. */
 export const halfWorld = Math.PI * 6378137
 
 /**
- * The condition that a shape meets a box that holds everything within so many metres of another one: the map stretches
- * the ground towards the poles, and goes on at its other end. It has an index.
+ * The condition that a shape meets a box with everything within some meters of another shape. The box allows for the
+ * map's distortion toward the poles, and continues across the date line. The condition can use an index.
  */
 export function mayLieNear(shape: string, other: string, metres: string): string {
   const farthest = `greatest(abs(ST_YMin(${other})), abs(ST_YMax(${other})))`
@@ -49,7 +49,7 @@ export function mayLieNear(shape: string, other: string, metres: string): string
   return `(${boxes.map((box) => `${shape} && ${box}`).join(' OR ')})`
 }
 
-/** The shortest line from one shape to another, in two parts where it crosses the date line. */
+/** The shortest line from one shape to another, in two parts if it crosses the date line. */
 export function lineBetween(one: string, other: string): string {
   const direct = `SELECT ST_ShortestLine(${one}, ${other}) AS way OFFSET 0`
   const east = 'sign(ST_X(ST_StartPoint(way)) - ST_X(ST_EndPoint(way)))'
@@ -59,8 +59,8 @@ export function lineBetween(one: string, other: string): string {
 }
 
 /**
- * A centimetre, as exact as shapes are handed out: the corner of a neighbour lies on a side, and no hairline between them.
- * With a grid the database never has to try an overlay again, which it doesn't survive.
+ * One centimeter, the precision of shapes in responses. On this grid, a vertex on a neighbor's side leaves no sliver,
+ * and the database never has to retry an overlay, which would crash it.
  */
 const grid = 0.01
 
@@ -72,17 +72,17 @@ export function restOf(one: string, other: string): string {
   return `ST_Difference(${one}, ${other}, ${grid})`
 }
 
-/** An aggregate. */
+/** An SQL aggregate that merges shapes. */
 export function unionOf(shape: string): string {
   return `ST_Union(${shape}, ${grid})`
 }
 
-/** Works something out once for each row: the database would write it again wherever it's used. */
+/** Calculates an expression once for each row. Otherwise, the database would repeat it wherever it is used. */
 export function lateral(expression: string, name: string): string {
   return `LATERAL (SELECT ${expression} AS ${name} OFFSET 0) AS ${name}s`
 }
 
-/** Polygons that overlays can work with; what has no inside is nothing. */
+/** Makes polygons valid for overlays. Null if they have no area. */
 export function validArea(shape: string): string {
   const area = `ST_CollectionExtract(ST_MakeValid(${shape}, 'method=structure keepcollapsed=false'), 3)`
   return `(SELECT CASE WHEN NOT ST_IsEmpty(area) THEN area END FROM ${lateral(area, 'area')})`
@@ -108,7 +108,7 @@ export function needPoints(sheet: Sheet) {
   if (dimensionOf(sheet) !== 1) throw new ServiceFault(400, `"${sheet.name}" has no points.`)
 }
 
-/** Only what is of one kind: areas that touch also have a line in common, or a hairline where the grid has moved it. */
+/** Keeps only parts of one type. Areas that touch also share a line, or a sliver if the grid has moved it. */
 export function onlyOf(dimension: 1 | 2 | 3, shape: string): string {
   const parts = `ST_CollectionExtract(${shape}, ${dimension})`
   if (dimension === 1) return parts
@@ -116,7 +116,7 @@ export function onlyOf(dimension: 1 | 2 | 3, shape: string): string {
   return `(SELECT ST_Collect(geom) FROM ST_Dump(${parts}) WHERE ${size} > ${grid})`
 }
 
-/** Large areas in small pieces, for those who look at them again and again. */
+/** Divides large areas into small pieces, which are faster to compare again and again. */
 export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
   return work.make({
     name: sheet.name,
@@ -128,7 +128,10 @@ export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
   })
 }
 
-/** All pieces together that meet the shape of `part`; lines as they are, for a comparison moves both to its grid at once. */
+/**
+ * Merges all pieces that meet the shape of `part`. Lines are only collected, so that the overlay moves both layers to
+ * its grid at once.
+ */
 function metBy(pieces: Sheet, condition = 'true'): string {
   const all =
     dimensionOf(pieces) === 3 ? unionOf('piece.shape') : 'ST_CollectionHomogenize(ST_Collect(piece.shape))'
@@ -136,36 +139,40 @@ function metBy(pieces: Sheet, condition = 'true'): string {
   return lateral(`(${met})`, 'met')
 }
 
-/** Overlays keep one of two lines that lie on each other: who goes somewhere twice is compared side by side. */
+/**
+ * Overlays keep only one of two identical lines, so a line that runs somewhere twice is compared segment by segment.
+ */
 function held(overlay: typeof restOf, dimension: 1 | 2 | 3): string {
   const whole = overlay('part.shape', 'met')
   if (dimension !== 2) return whole
   const sides = `SELECT ST_CollectionExtract(ST_Collect(${overlay('side.geom', 'met')}), 2) FROM ST_DumpSegments(part.shape) AS side`
-  // A long line may merely cross hundreds of others.
+  // Only when necessary: a long line may just cross hundreds of others.
   return `(SELECT CASE WHEN ST_Length(whole) > 0 AND ST_Length(ST_UnaryUnion(part.shape, ${grid})) < ST_Length(part.shape) - ${grid}
     THEN ST_LineMerge((${sides})) ELSE whole END FROM ${lateral(whole, 'whole')})`
 }
 
-/** Whether a line goes somewhere twice, as there and back; each corner that moves to the grid also takes or gives a little. */
+/**
+ * Whether a line runs somewhere twice, such as there and back. Snapping vertices to the grid also changes its length.
+ */
 export function goesTwice(line: string): string {
   return `ST_Length(ST_UnaryUnion(${line}, ${grid})) < ST_Length(${line}) - ${grid} * sqrt(ST_NPoints(${line}))`
 }
 
-/** What of a line lies within an area, as often as it goes there. */
+/** The parts of a line within an area, as often as the line runs there. */
 export function sidesWithin(area: string, line: string): string {
-  // Most sides meet no outline, and that is seen sooner; one that lies on it may miss it by its last digits.
+  // Most segments don't meet the outline, and need no overlay. One on the outline may miss it by its last digits.
   return `(SELECT ST_Collect(CASE WHEN ST_Covers(${area}, side.geom) THEN side.geom ELSE ${overlapOf(area, 'side.geom')} END)
     FROM ST_DumpSegments(${line}) AS side WHERE ST_Intersects(${area}, ST_Expand(side.geom, ${2 * grid})))`
 }
 
-/** What some pieces have in common with the shape of `part`: nothing where they don't meet. */
+/** The part of `part.shape` that some pieces cover, or nothing if they don't meet. */
 export function coverOf(pieces: Sheet, dimension: 1 | 2 | 3, condition?: string): string {
   const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, met) THEN part.shape
     ELSE ${held(overlapOf, dimension)} END`
   return `(SELECT ${onlyOf(dimension, common)} FROM ${metBy(pieces, condition)} WHERE met IS NOT NULL)`
 }
 
-/** What they leave of it. */
+/** The part of `part.shape` that the pieces don't cover. */
 export function leftBy(pieces: Sheet, dimension: 1 | 2 | 3): string {
   return `(SELECT CASE WHEN met IS NULL THEN part.shape
     WHEN GeometryType(part.shape) <> 'POINT' THEN ${onlyOf(dimension, held(restOf, dimension))} END FROM ${metBy(pieces)})`

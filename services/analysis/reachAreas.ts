@@ -17,13 +17,13 @@ interface Wanted {
   /** Times or distances. */
   breaks: number[]
   unit: string
-  /** One area for all places. */
+  /** Whether to create one area for all places. */
   isCommon?: boolean
-  /** Each area begins where the one before ends. */
+  /** Whether each area begins where the previous one ends. */
   areRings?: boolean
 }
 
-/** Where one gets on the streets within some times or distances. */
+/** The areas that can be reached along the streets within some times or distances. */
 export default async function reachAreas(work: Workspace, input: Sheet, wanted: Wanted): Promise<Sheet> {
   const { isCommon = false, areRings } = wanted
   const stops = await stopsIn(work, input, isCommon ? mostTogether : mostApart)

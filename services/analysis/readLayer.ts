@@ -26,7 +26,7 @@ interface Feature {
   attributes?: Record<string, unknown> | null
 }
 
-/** What a layer without an address holds. */
+/** A layer without a URL. */
 interface Collection {
   name?: string
   geometryType?: string
@@ -44,7 +44,7 @@ interface Given extends Partial<Collection> {
   featureCollection?: Partial<Collection>
 }
 
-/** Reads a layer by its address and filter, or with its features in the request. */
+/** Reads a layer that a request specifies by its URL and filter, or includes with its features. */
 export default async function readLayer(work: Workspace, text: string, parameter: string): Promise<Sheet> {
   let given: Given
   try {
@@ -69,7 +69,7 @@ async function readAddress(work: Workspace, given: Given, url: string): Promise<
   return service ? readOwn(work, given, service, !!demo, Number(id)) : readOther(work, given, url, reader)
 }
 
-/** A layer of these services is read as a map reads it. */
+/** Reads a layer of these services, with the same conditions as for a map. */
 async function readOwn(work: Workspace, { filter }: Given, name: string, hosted: boolean, id: number) {
   const { context, user } = work.run
   const service = context.catalog.service(name, hosted)
@@ -81,7 +81,7 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   const values = new Values()
   const condition = conditionOf(layer, { where: [filter], area: work.area }, values)
   const text = `SELECT ${recordsOf(layer)} AS records FROM ${quote(table)} WHERE ${condition} AND ${idsAfter(values)}`
-  // What the table computes is taken as it is.
+  // Computed values are copied, not computed again.
   const fields = renamed(dataFields(layer).map(({ computed, axis, ...field }) => field))
   const described = { name: layer.name, geometryType, renderer, fields }
   const place = geometryType === 'corvaneGeometryPolygon' ? validArea : undefined
@@ -94,7 +94,7 @@ async function readOwn(work: Workspace, { filter }: Given, name: string, hosted:
   )
 }
 
-/** A layer of another server. */
+/** Reads a layer of another server. */
 async function readOther(
   work: Workspace,
   { filter, serviceToken: token }: Given,
@@ -109,7 +109,7 @@ async function readOther(
   return stage(work, { ...described, spatialReference: { wkid: 102100 }, features })
 }
 
-/** A collection comes in several forms: its parts side by side, or all in one record. */
+/** A collection comes in several forms: its parts next to each other, or all in one record. */
 function readCollection(work: Workspace, given: Given, parameter: string): Promise<Sheet> {
   const { layerDefinition, featureSet, featureCollection } = given ?? {}
   const whole = { ...layerDefinition, ...given, ...featureSet, ...featureCollection }
@@ -168,7 +168,7 @@ async function stage(work: Workspace, { name = 'Layer', features, ...more }: Col
   )
 }
 
-/** Each as the text of a list: its shape, then its values. */
+/** Converts each feature to a JSON list: its shape, then its values. */
 async function textsOf(features: Feature[], fields: Field[]): Promise<string[]> {
   const pause = new Pause()
   const records: string[] = []
@@ -183,7 +183,7 @@ async function textsOf(features: Feature[], fields: Field[]): Promise<string[]> 
   return records
 }
 
-/** What is as large can't be held. */
+/** Values of this size or more can't be stored. */
 const ends: Partial<Record<FieldTypeName, number>> = {
   corvaneFieldTypeInteger: 2 ** 31,
   corvaneFieldTypeSmallInteger: 2 ** 15,
@@ -191,19 +191,19 @@ const ends: Partial<Record<FieldTypeName, number>> = {
   corvaneFieldTypeDate: 8.64e15,
 }
 
-/** What is no number or date, in a field of such, is no value. */
+/** Invalid numbers and dates become null. */
 function valueIn(value: unknown, type: FieldTypeName): unknown {
   if (value == null || type === 'corvaneFieldTypeString') return value ?? null
   const number = Number(value)
   return Math.abs(number) < (ends[type] ?? Infinity) ? number : null
 }
 
-/** A point without coordinates lies nowhere. */
+/** A point without coordinates has no location. */
 function isPlaced(geometry: GeometryJson | null | undefined): geometry is GeometryJson {
   return !!geometry && !('x' in geometry && !Number.isFinite(Number(geometry.x ?? 'NaN')))
 }
 
-/** Of features that come without a description. */
+/** The fields of features that come without a description. */
 function fieldsIn(features: Feature[]) {
   const found = new Map<string, string>()
   for (const { attributes } of features) {
@@ -219,8 +219,8 @@ function fieldsIn(features: Feature[]) {
 const longestName = 60
 
 /**
- * Names that a column can have: no two alike, nor that of the key or the shape. Statements write in small letters what
- * they work with, so no column is called like that before the end.
+ * Gives fields names that columns can have: unique, and not those of the key or the shape. Simple names are uppercase
+ * until the result is finished, because statements use lowercase names for their own values.
  */
 export function renamed(fields: Column[]): Column[] {
   const taken = new Set(['OBJECTID', 'SHAPE'])

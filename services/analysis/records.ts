@@ -3,14 +3,14 @@ import type { FieldTypeName } from '../database/Table'
 import fieldText from '../layers/fieldText'
 import { dataFields } from './fields'
 
-/** The records of a table, all in one text, as they are taken elsewhere. */
+/** The SQL for all records of a table as one JSON text, to copy them elsewhere. */
 export function recordsOf(layer: LayerEntry): string {
   const values = [layer.geometryType ? 'shape::text' : 'NULL::text', ...dataFields(layer).map(fieldText)]
   const record = `json_build_array(VARIADIC ARRAY[${values.map((value) => `to_json(${value})`).join(', ')}])`
   return `'[' || string_agg(${record}::text, ',' ORDER BY "OBJECTID") || ']'`
 }
 
-/** A field's value within such a record, as its column takes it. */
+/** The SQL for a field's value in such a record, with the type of its column. */
 export function columnOf(type: FieldTypeName, place: number): string {
   const text = `(record->>${place})`
   const name = `AS c${place}`

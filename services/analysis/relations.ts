@@ -1,7 +1,7 @@
 import ServiceFault from '../ServiceFault'
 import { lengthUnits, mayLieNear, readDistances, toGeography } from './places'
 
-/** How the places of two records may lie to each other. */
+/** The possible relationships between the locations of two records. */
 export const relations = [
   'intersects',
   'contains',
@@ -24,14 +24,14 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
   identicalTo: 'ST_Equals',
 }
 
-/** The condition that two shapes lie so; a distance is in metres. */
+/** The SQL condition for a relationship between two shapes, with its distance in meters. */
 export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
-  // Cast, since of two columns the embedded database guesses how many records meet, and fails if none can.
+  // Without the cast, the embedded database estimates how many records of two columns meet, and fails if none can.
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
   return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${toGeography(one)}, ${toGeography(other)}, ${metres}))`
 }
 
-/** Metres of a relation that needs a distance. */
+/** The distance in meters, for a relationship that needs one. */
 export function distanceFor(relation: Relation, distance?: number, unit = 'Meters'): number | undefined {
   if (relation !== 'withinDistance') return
   if (distance === undefined) throw new ServiceFault(400, 'Enter a distance.')

@@ -15,10 +15,10 @@ import Workspace, { isInUse, prefix } from './Workspace'
 
 type Results = [name: string, sheet: Sheet][]
 
-/** More features than that had better stay on the server. */
+/** Results with more features should stay on the server. */
 const mostAnswered = 20_000
 
-/** Results that come with the answer: each as a description and its features. */
+/** Results to return directly, each as a description and its features. */
 export async function answerCollection(work: Workspace, results: Results, outSR: string) {
   const answers: Record<string, object> = {}
   for (const [name, sheet] of results) {
@@ -39,7 +39,7 @@ export async function answerCollection(work: Workspace, results: Results, outSR:
   return answers
 }
 
-/** Goes through the features of a sheet as a query answers them, and tells what is said of all. */
+/** Reads the features of a sheet in batches, in the form of a query response. Returns what applies to all of them. */
 export async function readFeatures<Feature>(
   work: Workspace,
   sheet: Sheet,
@@ -63,11 +63,11 @@ interface OutputName {
   itemProperties?: { itemId?: string; snippet?: string; description?: string; tags?: string[] }
 }
 
-/** Results that stay: one feature service with all of them, and its item. The first result names both. */
+/** Saves all results in one feature service, and creates its item. The first result refers to the item. */
 export async function keepResult(work: Workspace, results: Results, item: Item) {
   const { context } = work.run
   const [[resultName, first]] = results
-  // The first layer of a service lies on top: areas would hide points that lie in them.
+  // The first layer of a service is on top, so points come before areas, which would hide them.
   const sheets = results.map(([, sheet]) => sheet).sort((a, b) => rankOf(a) - rankOf(b))
   const made = serviceOf('', sheets)
   const { xmin, ymin, xmax, ymax } = await extentsOf(work.database).service({ ...made, wkid: 4326 })
@@ -104,7 +104,7 @@ function rankOf(sheet: Sheet): number {
   return sheet.geometryType ? dimensionOf(sheet) : 0
 }
 
-/** The service's layers on a ground, for people who open the item. */
+/** A map of the service's layers, for users who open the item. */
 function mapOf(url: string, sheets: Sheet[]) {
   const parts = sheets.map((sheet, id) => {
     const more = { popupInfo: popupOf(sheet) }
@@ -115,7 +115,7 @@ function mapOf(url: string, sheets: Sheet[]) {
   return webMapOf({ layers: partsWhere(true).reverse(), tables: partsWhere(false) })
 }
 
-/** The item that a request names for its result: a new one, or one of the user's own that has nothing yet. */
+/** The item that a request specifies for its result: a new one, or one of the user's own that is still empty. */
 export async function itemFor({ run: { context, user } }: Workspace, outputName: string): Promise<Item> {
   await Promise.all([context.items.refresh(), context.catalog.refresh()])
   const { serviceProperties, itemProperties } = readName(outputName)
@@ -126,7 +126,7 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
   const before = context.items.find(itemId)
   const isTaken =
     (before ? before.owner !== user || before.url || before.dataType : !context.items.isGone(itemId)) ||
-    // Whoever took the id of a deleted item would see what it had kept.
+    // With the ID of a deleted item, another user could see its results.
     context.catalog.services.some(({ item }) => item === itemId)
   if (!/^[\da-f]{32}$/.test(itemId) || isTaken)
     throw new ServiceFault(403, 'The result can’t replace another item.')
@@ -148,7 +148,7 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
   }
 }
 
-/** What belonged to items that are gone goes as well, and so do the tables of runs that were broken off. */
+/** Deletes the results of deleted items, and the tables of interrupted runs. */
 export async function clearResults({ database, catalog, items, stores }: Context) {
   await catalog.refresh()
   const results = catalog.services.filter(({ layers }) => layers.some(isOfAnalysis))
@@ -188,7 +188,7 @@ function isOfAnalysis({ table }: LayerEntry): boolean {
   return !!table?.startsWith(prefix)
 }
 
-/** Makes a service of results and answers its name; another process may take the same one in that moment. */
+/** Publishes a service with results and returns its name. Tries again if another process takes that name first. */
 async function publish({ catalog, database }: Context, entry: ServiceEntry, title: string): Promise<string> {
   for (;;) {
     await catalog.refresh()
@@ -201,7 +201,7 @@ async function publish({ catalog, database }: Context, entry: ServiceEntry, titl
   }
 }
 
-/** Two results may have the same title, but not the same address. */
+/** Two results can have the same title, but not the same URL. */
 function freeName(catalog: Context['catalog'], title: string): string {
   const plain = title.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 98)
   let name = plain

@@ -1,4 +1,4 @@
-/** What everybody needs who lets the portal work for them. */
+/** The privileges that every analysis requires. */
 export const basicPrivileges = [
   'portal:user:createItem',
   'portal:publisher:publishFeatures',

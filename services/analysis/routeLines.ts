@@ -4,14 +4,13 @@ import type { Point } from '../routes/Network'
 import type { Answer } from '../routes/solveRoute'
 import type { TravelOptions } from '../routes/Travel'
 
-/** What is told of every route. */
+/** The fields that every route has. */
 export const routeFields: Field[] = [
   text('ROUTE_NAME', 'Route', 250),
   decimal('TOTAL_MINUTES', 'Minutes'),
   decimal('TOTAL_KILOMETERS', 'Kilometers'),
 ]
 
-/** A route's line, minutes and kilometres. */
 export function routeOf({ legs }: Answer, { time }: TravelOptions) {
   const moves = legs.flatMap(({ moves }) => moves)
   const sum = (name: 'Kilometers' | typeof time) =>

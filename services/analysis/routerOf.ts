@@ -3,7 +3,7 @@ import Router from '../routes/Router'
 
 const known = new WeakMap<Database, Router>()
 
-/** Analyses have a thread of their own for ways through the streets: those who only want directions don't wait. */
+/** Analyses have their own thread for routes, so that users who only want directions don't have to wait. */
 export default function routerOf(database: Database): Router {
   const router = known.get(database) ?? new Router()
   known.set(database, router)

@@ -22,7 +22,7 @@ import summarizeWithin from './tools/summarizeWithin'
 
 export const analysisService = 'Utilities/Analysis'
 
-/** The portal's analysis service: its tools work with any layer, and their results can stay in the portal. */
+/** The portal's analysis service. Its tools work with any layer, and their results can be saved in the portal. */
 const service: TaskService = {
   name: analysisService,
   description: 'Analyzes the layers of a map and saves the results in the portal.',

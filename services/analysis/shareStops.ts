@@ -1,8 +1,8 @@
 import type { Point } from '../routes/Network'
 
 /**
- * Shares places among some vehicles, as evenly as can be: each gets those that lie in one direction from the start,
- * beginning where the widest gap is (Gillett and Miller's sweep, 1974).
+ * Divides stops among vehicles, as evenly as possible. Each vehicle gets the stops in one direction from the start,
+ * beginning at the widest gap (Gillett and Miller's sweep, 1974).
  */
 export default function shareStops<Stop extends { at: Point }>(
   stops: Stop[],

@@ -8,8 +8,8 @@ export interface Span {
 }
 
 /**
- * From where to where shapes lie that were measured as they stand: those on both sides of the date line lie beside each
- * other, in the east beyond the end of the world, and not around all of it.
+ * Corrects the measured x range of shapes on both sides of the date line. Instead of spanning the whole world, the
+ * range continues east beyond the date line.
  */
 export default async function spanOf(
   database: Database,

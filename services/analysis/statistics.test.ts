@@ -6,9 +6,9 @@ import interpolate from './interpolate'
 import addHill from './kernelDensity'
 import Nearness from './Nearness'
 
-test('Gi* is what its formula gives by hand', () => {
-  // The mean is 2 and the deviation the root of 3, so that two neighbours with a sum of 6 stand 1 deviation out:
-  // (6 - 2 * 2) / (√3 * √((4 * 2 - 4) / 3)).
+test('Gi* matches the result of calculating its formula by hand', () => {
+  // The mean is 2 and the standard deviation √3, so two neighbors with a sum of 6 are 1 deviation above it: (6 - 2 * 2)
+  // / (√3 * √((4 * 2 - 4) / 3)).
   const pairs = [
     [0, 1],
     [0, 1],
@@ -36,7 +36,7 @@ test.each([
   expect(levelOf({ z, p, neighbours: 8 })).toBe(level)
 })
 
-test('between two places the nearer one counts more, by the square of its distance', () => {
+test('an interpolated value weighs known values by the inverse square of their distances', () => {
   const at = (one: number, other: number) =>
     interpolate(
       [
@@ -49,17 +49,17 @@ test('between two places the nearer one counts more, by the square of its distan
   expect(at(0, 3)).toBe(10)
 })
 
-test('the hill over a point holds as much as the point counts', () => {
+test("the density around a point adds up to the point's weight", () => {
   const grid = { west: 0, south: 0, cell: 10, width: 101, height: 101 }
   const values = new Float64Array(101 * 101)
   addHill(values, grid, { x: 505, y: 505, weight: 7, stretch: 1.25 }, 320)
-  // On the ground a cell is 8 m wide.
+  // Because of the stretch, a cell is 8 m wide on the ground.
   expect(values.reduce((sum, value) => sum + value * 64, 0)).toBeCloseTo(7, 2)
   expect(values[50 * 101 + 50]).toBeCloseTo((3 * 7) / (Math.PI * 320 ** 2), 12)
   expect(values[50 * 101 + 9]).toBe(0)
 })
 
-test('the nearest are those that a geodesic finds', () => {
+test('the nearest places are the same as with geodesics', () => {
   const random = new Random(3)
   const places = Array.from(
     { length: 400 },
@@ -70,7 +70,7 @@ test('the nearest are those that a geodesic finds', () => {
     const distances = places.map((to) => Geodesic.WGS84.Inverse(from[1], from[0], to[1], to[0]).s12!)
     const nearest = nearness.nearest(from, 5).map(({ index }) => distances[index])
     const sorted = distances.toSorted((a, b) => a - b)
-    // The earth's flattening may swap two that are almost as far away.
+    // The earth isn't quite a sphere, so places that are almost equally far away may be swapped.
     for (const [rank, distance] of nearest.entries())
       expect(distance).toBeLessThanOrEqual(sorted[rank] * 1.006 + 1)
     const within = nearness.within(from, nearness.nearest(from, 5)[4].distance)

@@ -25,13 +25,15 @@ import type Workspace from './Workspace'
 export interface Wanted {
   name: string
   summaryFields?: string[]
-  /** Of the lengths or areas inside; without one they aren't told. */
+  /** The unit for the lengths or areas inside. Without it, they aren't reported. */
   unit?: string
-  /** Areas with nothing in them stay. */
+  /** Whether to keep areas with nothing in them. */
   keepsEmpty: boolean
 }
 
-/** Counts and measures what of a layer lies within each area; what lies there in part counts for that part. */
+/**
+ * Counts and measures the features of a layer within each area. A feature that is partly inside counts for that part.
+ */
 export default async function summarize(
   work: Workspace,
   areas: Sheet,
@@ -52,13 +54,13 @@ export default async function summarize(
         ]
   const size = (shape: string) => `${dimension === 2 ? 'ST_Length' : 'ST_Area'}(${toGeography(shape)})`
   const factor = unit && amounts.length ? (dimension === 2 ? metresIn(unit) : squareMetresIn(unit)) : 1
-  /** Points are inside or not; of others only the part within the area counts. */
+  /** Points are inside or not. Of other features, only the part within the area counts. */
   const found =
     dimension === 1
       ? 'SELECT things.*, 1 AS share, 0 AS amount'
       : `SELECT things.*, amount, coalesce(amount / nullif(things.whole_size, 0), 1) AS share`
   const overlap = size(onlyOf(dimension, overlapOf('part.shape', 'things.shape')))
-  // An overlay keeps one of two lines that lie on each other: who goes somewhere twice is measured side by side.
+  // Overlays keep only one of two identical lines, so a line that runs somewhere twice is measured segment by segment.
   const common =
     dimension === 2
       ? `(SELECT CASE WHEN things.is_twice AND single > 0 THEN ${size(sidesWithin('part.shape', 'things.shape'))} ELSE single END
@@ -72,7 +74,7 @@ export default async function summarize(
           'amount',
         )}`
   if (dimension > 1) {
-    // Many areas may have the same thing in them.
+    // Measure each feature only once, because many areas may contain it.
     await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN whole_size float8`)
     await work.database.query(`UPDATE ${things.table} SET whole_size = ${size('shape')}`)
   }
@@ -99,7 +101,7 @@ export default async function summarize(
         WHERE ST_Intersects(part.shape, things.shape)${dimension === 1 ? '' : ' AND amount > 0'}) AS inside) AS summary
       ${wanted.keepsEmpty ? '' : 'WHERE summary.count > 0'} ORDER BY part."OBJECTID"`,
   })
-  // The first value that was asked for is what people look for on the map; else it is how much there is.
+  // The map shows the first requested statistic, or else the length, area, or number.
   const asked = sheet.fields.at(-Math.max(1, summaries.length))!
   return { ...sheet, renderer: (await rendererOf(work, sheet, asked.name)) ?? sheet.renderer }
 }
@@ -119,7 +121,7 @@ async function rendererOf(work: Workspace, sheet: Sheet, field: string) {
   return shadesOf(field, [values[0], ...ends.slice(0, -1)], ends, outline, nothing)
 }
 
-/** "SquareKilometers" reads "square kilometers". */
+/** Converts "SquareKilometers" to "square kilometers". */
 export function wordsOf(unit: string): string {
   return unit.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').toLowerCase()
 }
@@ -135,7 +137,7 @@ export const summaryUnits = {
   },
 } as const
 
-/** The unit that fits a layer: lines have no areas, and areas no length that matters. */
+/** The unit for measuring a layer: a length for lines, and an area for polygons. */
 export function unitFor(things: Sheet, wanted?: string): string | undefined {
   const dimension = dimensionOf(things)
   if (dimension === 1) return

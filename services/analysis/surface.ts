@@ -8,7 +8,7 @@ import type Sheet from './Sheet'
 import spanOf from './spanOf'
 import type Workspace from './Workspace'
 
-/** A raster in web Mercator; its first row is the southern one. */
+/** A raster in web Mercator. Its first row is the southernmost. */
 export interface Grid {
   west: number
   south: number
@@ -17,7 +17,7 @@ export interface Grid {
   height: number
 }
 
-/** So fine is a surface that nobody names a cell size for. */
+/** The approximate number of cells if the request doesn't specify their size. */
 const usualCells = 60_000
 const mostCells = 1_000_000
 
@@ -36,12 +36,12 @@ export async function extentOf({ database }: Workspace, { table }: Sheet): Promi
   return { ...extent, ...(await spanOf(database, [table], extent)) }
 }
 
-/** Where a place lies on a map around a middle, which may show the date line. */
+/** Moves an x coordinate to the copy of the world that is nearest to `middle`, for maps that show the date line. */
 export function besides(middle: number, x: number): number {
   return x - 2 * halfWorld * Math.round((x - middle) / (2 * halfWorld))
 }
 
-/** Cells over an extent and some more around it; `size` is in the map's own metres. */
+/** A grid over an extent and a margin around it. `size` is in map units. */
 export function gridOver({ xmin, ymin, xmax, ymax }: Extent, margin: number, size?: number): Grid {
   const [wide, high] = [xmax - xmin + 2 * margin, ymax - ymin + 2 * margin]
   const cell = size ?? Math.sqrt((wide * high) / usualCells)
@@ -69,17 +69,17 @@ const methods: Record<string, Method> = {
 
 interface Surface {
   name: string
-  /** What the values are. */
+  /** What the values measure. */
   label: string
   classificationType: string
   numClasses: number
-  /** Only what lies in these areas. */
+  /** Limits the surface to these areas. */
   bounds?: Sheet
-  /** Nothing is drawn up to there. */
+  /** Values up to this one aren't drawn. */
   above?: number
 }
 
-/** The areas of a raster between one value and the next. */
+/** Divides a raster into classes, and creates an area for each. */
 export async function areasOf(
   work: Workspace,
   grid: Grid,
@@ -105,7 +105,7 @@ export async function areasOf(
   const drawn = await work.take({ ...described, place }, async (take) => {
     for (const [index, area] of areas.entries()) await take(`[[${area},${begins[index]},${ends[index]}]]`)
   })
-  // Each class is what the next one leaves of it, without what the grid makes lines of: no overlay takes both.
+  // Subtract the next class from each area. `onlyOf` drops lines left by the grid, which overlays can't mix with areas.
   const rest = `CASE WHEN next.shape IS NULL THEN part.shape ELSE ${onlyOf(3, restOf('part.shape', 'next.shape'))} END`
   const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
   return work.make({
@@ -119,11 +119,11 @@ export async function areasOf(
   })
 }
 
-/** A colour for each class of values, the deepest for the greatest. */
+/** A renderer with a color for each class of values, darker for higher ones. */
 export function shadesOf(field: string, begins: number[], ends: number[], outline?: Colour, more?: object) {
   const [first, last] = [begins[0], ends.at(-1)!]
   const greatest = Math.max(Math.abs(first), Math.abs(last))
-  // What differs by less is chance, and no colour of its own.
+  // Smaller differences are due to chance, and don't get their own color.
   const least = greatest / 1000
   const kept = ends.flatMap((end, index) => (ends[index + 1] - end < least ? [] : index))
   const digits = last - first > least ? Math.max(3, Math.ceil(Math.log10(greatest / (last - first))) + 2) : 3
@@ -131,7 +131,7 @@ export function shadesOf(field: string, begins: number[], ends: number[], outlin
     const color = shade(kept.length > 1 ? rank / (kept.length - 1) : 1)
     const symbol = fill(color, outline ?? color, outline ? 0.5 : 0)
     const [begin, end] = [begins[(kept[rank - 1] ?? -1) + 1], ends[index]]
-    // What is next to nothing beside the other end only looks like a number that counts.
+    // A number that is tiny compared to the other end is shown as 0, because its digits mean nothing.
     const [from, to] = [short(begin, end, digits), short(end, begin, digits)]
     return [end, from === to ? to : `${from} – ${to}`, symbol]
   })

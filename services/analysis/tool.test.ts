@@ -4,7 +4,7 @@ import { inWorkspace } from './tool'
 
 afterEach(() => vi.useRealTimers())
 
-test('an analysis says that it waits only as long as it does', async () => {
+test('an analysis reports that it is waiting only while it is', async () => {
   vi.useFakeTimers()
   const say = vi.fn()
   const { signal } = new AbortController()

@@ -11,10 +11,10 @@ import Workspace from './Workspace'
 interface Tool<I extends Inputs, Output extends string> {
   label: string
   description: string
-  /** Besides the usual ones. */
+  /** Required in addition to the basic ones. */
   privileges?: string[]
   inputs: I
-  /** What comes out, by the names of the results. */
+  /** The labels of the results, by name. */
   outputs: Record<Output, string>
   run(values: Given<I>, work: Workspace): Promise<Partial<Record<Output, Sheet>>>
 }
@@ -24,7 +24,7 @@ interface Surroundings {
   outSR?: ReferenceJson | number
 }
 
-/** Every tool also takes these. */
+/** Every tool also has these parameters. */
 export const common = {
   context: {
     label: 'Context',
@@ -42,7 +42,9 @@ export const common = {
   },
 } satisfies Inputs
 
-/** A layer by its address (`url`, `filter`, `serviceToken`), or with its features (`layerDefinition`, `featureSet`). */
+/**
+ * A layer as a parameter: its URL (`url`, `filter`, `serviceToken`), or its features (`layerDefinition`, `featureSet`).
+ */
 export function layer(label: string, description?: string) {
   return { label, description, dataType: 'GPString' } as const satisfies Input
 }
@@ -68,7 +70,7 @@ export default function tool<const I extends Inputs, const Output extends string
     ),
     run: ({ context, outputName, ...values }, run) =>
       inWorkspace(run, context as unknown as string, async (workspace, outSR) => {
-        // Whoever names a result wrongly hears of it before the work.
+        // Report an invalid name for the result before the work starts.
         const item = () => itemFor(workspace, outputName as unknown as string)
         if (outputName) await item()
         const made = await work(values as Given<I>, workspace)
@@ -84,10 +86,10 @@ export default function tool<const I extends Inputs, const Output extends string
   }
 }
 
-/** Milliseconds after which somebody hears that it hasn’t begun yet. */
+/** Milliseconds until users are told that the analysis hasn’t started yet. */
 const patience = 5000
 
-/** Works with tables that are gone afterwards, and within the surroundings that a request names. */
+/** Runs an analysis with temporary tables, and within the extent that the request specifies. */
 export async function inWorkspace<T>(
   run: Run,
   context: string | undefined,

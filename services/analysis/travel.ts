@@ -28,7 +28,7 @@ export const costUnits = {
   choices: [...Object.keys(minutes), ...lengthUnits],
 } as const
 
-/** In the place of a travel mode. */
+/** Used instead of a travel mode. */
 export const straight = 'StraightLine'
 
 export const measurementType = {
@@ -42,7 +42,7 @@ export function readTravel({ run: { context, user } }: Workspace, mode: string):
   throw new ServiceFault(403, 'You do not have permissions to use the street network.')
 }
 
-/** How many units of what a mode keeps small are one of these: minutes are none of a distance. */
+/** Converts a unit to the one that the travel mode minimizes. Times and distances can't be converted to each other. */
 export function costIn(unit: string, { impedance }: TravelOptions): number {
   const measure = costs[impedance].units
   const isTime = Object.hasOwn(minutes, unit)
@@ -58,7 +58,7 @@ export interface Stop {
   name: string
 }
 
-/** The points of a sheet, where the street network can find them. */
+/** The points of a sheet, as stops for the street network. */
 export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Promise<Stop[]> {
   needPoints(sheet)
   const name = sheet.displayField ? quote(sheet.displayField) : '"OBJECTID"::text'
@@ -78,7 +78,7 @@ export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Prom
 
 export const routerFor = ({ run }: Workspace) => routerOf(run.context.database)
 
-/** One route after the other, some at a time: a cancelled run stops in between. */
+/** Finds routes in batches, so that a canceled run stops in between. */
 export async function connect(
   work: Workspace,
   pairs: [Point, Point][],
@@ -94,7 +94,7 @@ export async function connect(
   return answers
 }
 
-/** Rows of `one`, a list of values for each, that a statement reads. */
+/** The SQL that reads a JSON parameter as rows of `one`, each a list of values. */
 export function rowsFrom(parameter: string): string {
   return `jsonb_array_elements(${parameter}::jsonb) WITH ORDINALITY AS list(one, place)`
 }

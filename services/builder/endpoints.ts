@@ -5,12 +5,12 @@ import type { Endpoints } from '../Endpoints'
 
 const sources = fileURLToPath(new URL('../../app/', import.meta.url))
 
-/** Where a portal keeps the application and its builder; the address names the item to open. */
+/** Where portals have the application and its builder. The query string specifies the item to open. */
 const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
 
-/** The addresses of the application and its builder, and what lies in its folder to choose from. */
+/** Serves the application and its builder, and lists the widgets, themes, and configurations to choose from. */
 const endpoints: Endpoints = (server, { application }) => {
-  // To the built one widgets can have been added.
+  // Widgets may have been added to the built application.
   const folders = [sources, application]
   server.get('/builder', (request, reply) => sendPage(request, reply, 'builder/index.html'))
   server.get('/builder/widgets.json', () => listWidgets(folders))
@@ -26,7 +26,9 @@ const endpoints: Endpoints = (server, { application }) => {
 }
 export default endpoints
 
-/** What an author has saved since the application was built counts at once, as it does in the builder's list. */
+/**
+ * Whether a file was saved after the application was built. Such changes take effect at once, as in the builder's list.
+ */
 function isNewer(file: string, other: string): boolean {
   if (!file.endsWith('.json')) return false
   const [time = 0, before = 0] = [file, other].map(
@@ -35,7 +37,7 @@ function isNewer(file: string, other: string): boolean {
   return time > before
 }
 
-/** A page names its own files relative to its folder, so the address has to end with a slash. */
+/** Pages refer to their files relative to their folder, so the URL has to end with a slash. */
 function sendPage(request: FastifyRequest, reply: FastifyReply, file: string): FastifyReply {
   const path = request.url.split('?')[0]!
   return path.endsWith('/') ? reply.sendFile(file) : reply.redirect(`${path}/${queryOf(request)}`)
@@ -60,13 +62,13 @@ function listIn(folders: string[], name: string, isMeant: (path: string) => bool
   return [...new Set(found)].sort()
 }
 
-/** The module ids of all widgets that lie in the application's folder. */
+/** The module IDs of all widgets in the application's folders. */
 function listWidgets(folders: string[]): string[] {
   const found = folders.flatMap((folder) => widgetsIn(folder, 'widgets'))
   return [...new Set(found)]
 }
 
-/** A widget's own folders hold no others: to go through their thousands of files takes long. */
+/** Doesn't search the folders of widgets: they contain no other widgets, but thousands of files. */
 function widgetsIn(folder: string, path: string): string[] {
   if (existsSync(`${folder}${path}/manifest.json`)) return [`${path}/Widget`]
   if (!statSync(folder + path, { throwIfNoEntry: false })?.isDirectory()) return []

@@ -2,7 +2,7 @@ import type Database from '../database/Database'
 import shareNext from '../stores/shareNext'
 import type { LayerEntry, ServiceEntry } from './types'
 
-/** The published services, found by their address; results that people have kept are among them. */
+/** Finds published services, including saved analysis results. */
 export default class Catalog {
   #results: ServiceEntry[] = []
   #stamp: string | undefined
@@ -26,7 +26,7 @@ export default class Catalog {
     return service.layers.find((entry) => entry.id === id)
   }
 
-  /** Takes over the results that were kept since the last time, here or by another process. */
+  /** Loads results that were saved since the last time, by this or another process. */
   refresh = shareNext(async () => {
     const stamp = await this.database.stampOf(['kept_results'])
     if (stamp === this.#stamp) return

@@ -1,7 +1,7 @@
 import type { StyleName } from '../maps/basemap/styles'
 import type { ServiceEntry } from './types'
 
-/** The world in tiles of one style. */
+/** A basemap of the world, with tiles in one style. */
 export default function baseMap(name: string, tiled: StyleName, description: string): ServiceEntry {
   return {
     name,

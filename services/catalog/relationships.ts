@@ -1,6 +1,6 @@
 import type { RelationshipEntry } from './types'
 
-/** Between one record and the many that belong to it. */
+/** Creates one side of a one-to-many relationship. */
 const relate =
   (role: RelationshipEntry['role']) =>
   (id: number, name: string, relatedTableId: number, keyField: string, relatedKeyField = keyField) => ({

@@ -1,7 +1,7 @@
 import type Table from '../database/Table'
 import type { LayerEntry } from './types'
 
-/** What a layer takes over from the table that it shows. */
+/** The properties that a layer takes from its table. */
 export default function source(
   table: Table,
 ): Pick<LayerEntry, 'type' | 'table' | 'fields' | 'geometryType' | 'tracking'> {

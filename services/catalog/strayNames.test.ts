@@ -5,7 +5,7 @@ import Catalog from './Catalog'
 import strayNames from './strayNames'
 import { uniqueValues } from './symbols'
 
-test('a title that names a column which is not there is told, with those that are', () => {
+test('titles and symbols that use a missing column are reported, with the columns that exist', () => {
   const fields = [objectId, text('Grosse', 'Größe')]
   const layersNamedBy = (displayField: string) => [
     {

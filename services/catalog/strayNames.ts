@@ -16,12 +16,12 @@ interface MapEntry {
   tables?: MapLayer[]
 }
 
-/** Says which titles and symbols name a column that isn't there: people would see nothing in its place. */
+/** Reports titles and symbols that use a missing column, because users would see nothing in its place. */
 export default function strayNames(catalog: Catalog, maps: MapEntry[]): string[] {
   const titles = catalog.services.flatMap(({ name, layers }) =>
     layers.flatMap((layer) => {
       const { displayField, renderer = {}, fields = [] } = layer
-      // A renderer may write them in another case.
+      // Renderers may write field names in a different case.
       const symbols = fieldsOf(renderer).filter((field) => !fieldNamed(fields, field))
       return Object.entries({ displayField: displayField || [], renderer: symbols }).map(([part, names]) => ({
         where: `The ${part} of "${layer.name}" in the service "${name}"`,

@@ -26,7 +26,7 @@ export function simple(symbol: object, label = '', more: object = {}) {
   return { type: 'simple', symbol, label, description: '', ...more }
 }
 
-/** A symbol for each value of a field. */
+/** A renderer with a symbol for each value of a field. */
 export function uniqueValues(
   field: string,
   values: [value: string | number, label: string, symbol: object][],
@@ -49,7 +49,7 @@ export function uniqueValues(
   }
 }
 
-/** A symbol for each range of a field; each ends at its number and begins where the one before ends. */
+/** A renderer with a symbol for each range of a field. A range begins where the previous one ends. */
 export function classBreaks(
   field: string,
   from: number,
@@ -71,7 +71,7 @@ export function classBreaks(
   }
 }
 
-/** Texts from a field, such as "[NAME]". */
+/** Labels with text from a field, such as "[NAME]". */
 export function labels(
   expression: string,
   color: Colour,
@@ -89,7 +89,7 @@ export function labels(
   }
 }
 
-/** A point drawn as text. */
+/** A symbol that draws a point as text. */
 export function words(
   text: string,
   color: Colour,

@@ -1,4 +1,4 @@
-/** A new record as editors offer it: how people draw it, and what it says before they write anything. */
+/** A template for new records in editors: how to draw them, and their initial values. */
 export default function template(name: string, tool: string, attributes: object, description = '') {
   return { name, description, drawingTool: `corvaneFeatureEditTool${tool}`, prototype: { attributes } }
 }

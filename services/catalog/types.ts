@@ -1,43 +1,43 @@
 import type { Domain, Field, GeometryTypeName, Tracking } from '../database/Table'
 import type { StyleName } from '../maps/basemap/styles'
 
-/** What the services publish. The catalogue is data: a new service is a new entry, with no new code. */
+/** A published service. The catalog is data, so a new service is a new entry without new code. */
 export interface ServiceEntry {
-  /** Path below `rest/services`, with its folder if it has one: "World", "Planning/Zoning". */
+  /** The path below `rest/services`, with its folder, if any: "World", "Planning/Zoning". */
   name: string
   description: string
   copyright?: string
-  /** Hosted services lie two path segments below the server, the others one. */
+  /** Whether the URL of the service starts with `/demo/server` instead of `/server`. */
   hosted?: boolean
-  /** Answers only to a token of a user who may see it. */
+  /** Responds only to tokens of users who may see the service. */
   secured?: boolean
-  /** The portal's item that it belongs to: who may see that one may see the service. */
+  /** The portal item that the service belongs to. Whoever can see the item can see the service. */
   item?: string
-  /** What a user must be allowed to see a secured service; without it, everybody who signs in may. */
+  /** The privilege required to see a secured service. Without it, all signed-in users can. */
   privilege?: string
-  /** Which services stand on these layers. */
+  /** The types of services that publish these layers. */
   kinds: ('MapServer' | 'FeatureServer' | 'ImageServer' | 'StreamServer' | 'VectorTileServer')[]
   editable?: boolean
-  /** Takes reports about errors in the data, which its layers 0, 1 and 2 hold; layer 3 has their sessions. */
+  /** Accepts reports about errors in the data. Layers 0, 1, and 2 contain the reports, and layer 3 their sessions. */
   review?: boolean
-  /** What may be done with an editable service's records; everything if nothing is named. */
+  /** What users can do with the records of an editable service. By default, everything. */
   rights?: EditRight[]
-  /** A record is changed and deleted by its creator alone. */
+  /** Only the creator of a record can change or delete it. */
   ownRecords?: boolean
-  /** The map's own reference system; 102100 if none is named. */
+  /** The map's coordinate system, by default 102100. */
   wkid?: number
-  /** Where a map of the service begins, in its own system; at all of its data if nothing is named. */
+  /** The extent that a map of the service opens with, in its own coordinate system. By default, all of its data. */
   initialExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
-  /** What a map of the service shows when it shows everything, if that isn't all of its data. */
+  /** The full extent of the service, if that isn't all of its data. */
   fullExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
-  /** A base map of tiles in the web Mercator scheme, in one of these styles. */
+  /** Makes the service a basemap of web Mercator tiles, in one of these styles. */
   tiled?: StyleName
-  /** The last level of its tiles that shows more than the one before; maps of the service go no closer. */
+  /** The last tile level that shows more than the one before. Maps of the service can't zoom in any closer. */
   closest?: number
   maxRecordCount?: number
   /** What an image service shows. */
   raster?: 'aerial' | 'daylight' | 'heights' | 'landCover' | 'population' | 'runoff'
-  /** What a stream service tells of. */
+  /** What a stream service reports. */
   stream?: 'buses' | 'ploughs' | 'cars'
   layers: LayerEntry[]
 }
@@ -49,9 +49,9 @@ export interface LayerEntry {
   name: string
   description?: string
   type: 'Feature Layer' | 'Group Layer' | 'Table'
-  /** The group that the layer lies in; none for the first rank. */
+  /** The ID of the group layer that contains the layer, if any. */
   parent?: number
-  /** The table of the database with the layer's rows. */
+  /** The database table with the layer's records. */
   table?: string
   fields?: Field[]
   geometryType?: GeometryTypeName
@@ -59,24 +59,24 @@ export interface LayerEntry {
   typeIdField?: string
   types?: TypeEntry[]
   templates?: object[]
-  /** `drawingInfo` in the services' JSON form. */
+  /** The renderer in the services' JSON form. */
   renderer?: object
   labelingInfo?: object[]
-  /** Per cent. */
+  /** In percent. */
   transparency?: number
-  /** Whoever comes near sees the ground through the layer: from one scale to another, up to so many per cent. */
+  /** Makes the layer more transparent as users zoom in from one scale to the other, up to this percentage. */
   fading?: { from: number; to: number; transparency: number }
   hidden?: boolean
   minScale?: number
   maxScale?: number
   hasAttachments?: boolean
-  /** The fields that every edit fills by itself. */
+  /** The fields that every edit fills in automatically. */
   tracking?: Tracking
   timeInfo?: { startTimeField: string; endTimeField?: string }
   relationships?: RelationshipEntry[]
-  /** What an older or simpler server than this one can't do. */
+  /** What the layer can't do, to imitate an older or simpler server. */
   limits?: Limits
-  /** A layer whose description can't be read, for seeing what a map does then. */
+  /** Makes the description of the layer unreadable, to see how a map handles that. */
   broken?: boolean
 }
 
@@ -85,17 +85,17 @@ export interface Limits {
   lacksPages?: boolean
   lacksOrder?: boolean
   lacksIds?: boolean
-  /** It describes its fields in small letters, and answers them in capitals. */
+  /** Describes its fields in lowercase letters, but returns them in uppercase. */
   isSmall?: boolean
-  /** So many records come at once, whatever the description says. */
+  /** The number of records returned at once, whatever the description says. */
   records?: number
 }
 
-/** A kind of record, by the value of the layer's `typeIdField`. */
+/** A type of record, identified by the layer's `typeIdField`. */
 export interface TypeEntry {
   id: string | number
   name: string
-  /** By field; an inherited one is the field's own. */
+  /** The domains by field. An inherited one is the field's own. */
   domains: Record<string, Domain | { type: 'inherited' }>
   templates: object[]
 }

@@ -12,24 +12,24 @@ function create(most = 1000) {
   return { stamps, answers, ask }
 }
 
-test('an answer holds until a record changes, and isn’t worked out twice at once', async () => {
+test('a response stays cached until a record changes, and simultaneous requests share it', async () => {
   const { stamps, ask } = create()
   expect(await Promise.all([ask('a'), ask('a'), ask('b')])).toEqual(['a 1', 'a 1', 'b 2'])
   expect(await ask('a')).toBe('a 1')
   stamps.towns++
   expect(await ask('a')).toBe('a 3')
-  // What depends on the clock is never the same question.
+  // Responses that depend on the clock are never cached.
   for (const question of ['x > CURRENT_DATE', JSON.stringify('x >\nCURRENT_DATE')])
     expect(await ask(question)).not.toBe(await ask(question))
 })
 
-test('the answers that nobody asked for lately make room', async () => {
+test('the least recently used responses are removed first', async () => {
   const { ask } = create(9)
   for (const question of ['a', 'b', 'c', 'a', 'd']) await ask(question)
   expect([await ask('a'), await ask('b')]).toEqual(['a 1', 'b 5'])
 })
 
-test('who leaves doesn’t take the answer from those who wait', async () => {
+test('a visitor who leaves doesn’t cancel a response that others are waiting for', async () => {
   const { answers } = create()
   const [first, second] = [{ isGone: false }, { isGone: false }]
   const make = async () => {

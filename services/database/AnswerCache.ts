@@ -7,22 +7,22 @@ interface Making<Answer> {
   requesters: (Requester | undefined)[]
 }
 
-/** Answers hold as long as the records that they were made of: until then nobody works them out again. */
+/** Caches responses until one of the records that they were made from changes. */
 export default class AnswerCache<Answer extends string | Uint8Array> {
-  /** The one that was asked for last comes last. */
+  /** In order of use, the most recent one last. */
   #kept = new Map<string, Answer>()
   #making = new Map<string, Making<Answer>>()
   #size = 0
 
   constructor(
     private database: Database,
-    /** Of all answers together, in bytes. */
+    /** The size limit for all responses together, in bytes. */
     private most: number,
   ) {}
 
-  /** `question` holds all that the answer depends on but the records of the tables. */
+  /** `question` has to contain everything that the response depends on, except for the records of the tables. */
   async get(question: string, tables: string[], make: () => Promise<Answer>): Promise<Answer> {
-    // The clock has no stamp. In JSON, a letter may stand before its name: a new line is "\n".
+    // Don't cache what depends on the clock. In JSON, the "n" of an escaped line break may come right before the name.
     if (/current_(date|timestamp)\b/i.test(question)) return make()
     const stamp = await this.database.stampOf(tables)
     const key = createHash('sha1').update(`${stamp} ${question}`).digest('base64')
@@ -33,7 +33,7 @@ export default class AnswerCache<Answer extends string | Uint8Array> {
     return kept
   }
 
-  /** Who asks while an answer is on its way gets the same one; it is wanted as long as one of them waits. */
+  /** Requests for a response that is already being made share it. The work continues as long as one of them waits. */
   async #shared(key: string, make: () => Promise<Answer>): Promise<Answer> {
     const own = currentRequester()
     let making = this.#making.get(key)
@@ -54,7 +54,7 @@ export default class AnswerCache<Answer extends string | Uint8Array> {
       )
     }
     return making.answer.catch((error) => {
-      // It may have been given up just before.
+      // The work may have been abandoned just before this request joined.
       if (error instanceof RequestAbandoned && !own?.isGone) return make()
       throw error
     })

@@ -7,7 +7,7 @@ import { runFor } from '../turns/requesters'
 import Calculator from './Calculator'
 import type Database from './Database'
 
-test('what one visitor has computed for long keeps no other one from his turn', async () => {
+test("a long computation for one visitor doesn't hold up others", async () => {
   const calculator = new Calculator()
   const database = { computingLimit: 6000 } as Database
   const compute = (visitor: string, text: string) =>
@@ -27,7 +27,7 @@ test('what one visitor has computed for long keeps no other one from his turn', 
   }
 })
 
-test('work that nobody wants any more ends in the middle, and the next begins', async () => {
+test('a canceled computation stops at once, and the next one starts', async () => {
   const calculator = new Calculator()
   const stopper = new AbortController()
   const lend = (text: string, { signal }: { signal?: AbortSignal } = {}) =>
@@ -47,7 +47,7 @@ test('work that nobody wants any more ends in the middle, and the next begins', 
   }
 })
 
-test('what a killed process left among the temporary files goes', async () => {
+test('temporary files of killed processes are removed', async () => {
   const folderOf = (owner: number) => join(tmpdir(), `calculator-${owner}-test`)
   const folders = [spawnSync(process.execPath, ['--version']).pid, process.pid].map(folderOf)
   for (const folder of folders) mkdirSync(folder)

@@ -9,11 +9,13 @@ import { DatabaseError, explain, firstOwnSystem, type Row } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import preparePlain from './preparePlain'
 
-/** Milliseconds without work after which it gives back its memory. */
+/** Milliseconds without work after which an engine is closed to free its memory. */
 const patience = 50_000
-/** Milliseconds of work after which it does so at once: it has grown, and never shrinks. */
+/**
+ * After this many milliseconds of work, an engine is closed at once, because its memory has grown and never shrinks.
+ */
 const long = 10_000
-/** Milliseconds of work after which another one is made ready for others. */
+/** Milliseconds of work after which another engine is prepared for other visitors. */
 const noticed = 3000
 
 interface Engine {
@@ -22,17 +24,17 @@ interface Engine {
 }
 
 interface Options {
-  /** How many visitors have an engine at once, each one of his own. */
+  /** How many visitors can use an engine at the same time, each their own. */
   people?: number
   mostWaiting?: number
-  /** Whether another one is made ready while somebody works for long: whoever comes next doesn't wait for its start. */
+  /** Whether to prepare another engine during long work, so that the next visitor doesn't wait for its start. */
   isAhead?: boolean
 }
 
 /**
- * An engine of its own without any records, for what takes long: the database never waits for it, and what the geometry
- * library is busy with can be ended here. It begins when it's needed, within some seconds, and ends once it rests. While
- * it is busy for long, there are others for other visitors.
+ * Runs long computations in separate engines without any records. They don't hold up the database, and can be stopped
+ * even inside the geometry library. An engine starts within seconds when it is needed, and is closed when idle. While
+ * one is busy for long, other visitors get others.
  */
 export default class Calculator {
   #queue: Queue
@@ -45,7 +47,7 @@ export default class Calculator {
   #starts = 0
   #resting: NodeJS.Timeout | undefined
 
-  /** The folder is its own, and empty at first; without one it takes one among the temporary files. */
+  /** `folder` must be empty, and used by nothing else. Without it, the engines use temporary folders. */
   constructor(
     private folder?: string,
     { people = 2, mostWaiting, isAhead = false }: Options = {},
@@ -55,7 +57,7 @@ export default class Calculator {
     this.#isAhead = isAhead
   }
 
-  /** Computes what the database would, whose reference systems it borrows. */
+  /** Runs a computation like `database` would, with the coordinate systems from there. */
   async compute<T extends Row>(database: Database, text: string, parameters: unknown[]): Promise<T[]> {
     const hasOwn = parameters.some((value) => Number(value) >= firstOwnSystem)
     const systems = hasOwn
@@ -77,7 +79,7 @@ export default class Calculator {
     return this.lend(answer, database.computingLimit, { kind: text }).catch(explain)
   }
 
-  /** Hands over an engine, whose statements may take so many milliseconds; with the signal its work ends. */
+  /** Lends an engine to `work`. Each statement can take `limit` milliseconds, and the signal cancels the work. */
   lend<T>(
     work: (engine: Database) => Promise<T>,
     limit: number,
@@ -107,7 +109,7 @@ export default class Calculator {
     } catch (error) {
       signal?.throwIfAborted()
       if (error instanceof DatabaseError || error instanceof ServiceFault) throw error
-      // It can't go on: the next question begins another one.
+      // The engine has failed, so the next request starts another one.
       isFit = false
       throw (await hasNoRoom(this.#place)) ? noRoom() : error
     } finally {
@@ -115,7 +117,7 @@ export default class Calculator {
       clearTimeout(noticing)
       this.#busy--
       if (isFit && !signal?.aborted && performance.now() - began < long) {
-        // One that was made ready meanwhile may not have started yet.
+        // Keep this engine, because one that was prepared in the meantime may not have started yet.
         this.#rest()
         this.#free = engine
       } else end()
@@ -128,7 +130,7 @@ export default class Calculator {
     const engine = this.#start()
     this.#free = engine
     this.#engines.add(engine)
-    // Whoever needs it tries again, and hears why there is none.
+    // If the start fails, the next visitor who needs an engine tries again, and gets the error.
     engine.catch(() => {
       this.#engines.delete(engine)
       if (this.#free === engine) this.#free = undefined
@@ -145,7 +147,7 @@ export default class Calculator {
     this.#end(engine).catch((error) => console.error('A computing engine has left files:', error))
   }
 
-  /** A folder on the disk that engines work on. */
+  /** A folder on the disk that the engines use. */
   get #place(): string {
     return this.folder ? dirname(dirname(this.folder)) : tmpdir()
   }
@@ -185,11 +187,11 @@ function noRoom(): DatabaseError {
   return new DatabaseError('There is no room.', '53100', 0)
 }
 
-/** Each folder among the temporary files bears the number of its process, which may have been killed. */
+/** Removes the temporary folders of killed processes. Their names contain the process ID. */
 async function removeLeftovers() {
   for (const name of await readdir(tmpdir())) {
     const [, owner] = /^calculator-(\d+)-/.exec(name) ?? []
-    // What isn't ours stays.
+    // Folders of other users can't be removed.
     if (owner && !isRunning(Number(owner)))
       await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {})
   }

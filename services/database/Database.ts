@@ -7,65 +7,64 @@ export interface Statement {
   parameters?: unknown[]
   /** What `COPY ... FROM '/dev/blob'` reads. */
   data?: string
-  /** So many rows it must give; with fewer, it fails. */
+  /** The statement fails if it returns fewer rows than this. */
   required?: number
 }
 
-/** PostgreSQL's code for a statement that gave fewer rows than it must. */
+/** PostgreSQL's code for a statement that returned fewer rows than required. */
 export const missing = 'P0002'
 
-/** What is said of a statement that was given up. */
+/** The error message of a statement that was stopped. */
 export const tooLong = 'The statement took too long.'
 
-/** Whether a statement changes nothing: it may be left out once nobody waits for it, and be run again. */
+/** Whether a statement only reads. Then it can be skipped if nobody waits for it, and be repeated. */
 export function isReading({ text }: Statement): boolean {
   return /^\s*SELECT\b/i.test(text)
 }
 
-/** What statements have that may change something. */
+/** The keywords of statements that may change something. */
 export const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
 
-/** What is said where there's nobody to ask. */
 export const unreachable = new ServiceFault(
   503,
   'The database can’t be reached right now. Try again in a moment.',
 )
 
-/** What is said of a change whose end nobody has seen. */
+/** For changes that were interrupted before they were confirmed. */
 export const outcomeUnknown = new ServiceFault(
   503,
   'The connection to the database was lost, so your changes may not have been saved. Check before you try again.',
 )
 
-/** What the database said of a statement that failed. */
+/** The database's error for a statement that failed. */
 export class DatabaseError extends Error {
   constructor(
     message: string,
-    /** PostgreSQL's five characters. */
+    /** PostgreSQL's five-character error code. */
     readonly code: string | undefined,
-    /** Which one of a transaction's statements it was. */
+    /** The index of the statement in its transaction. */
     readonly statement: number,
   ) {
     super(message)
   }
 }
 
-/** Reference systems from this number on were added to the database's own. */
+/** Coordinate systems from this ID on were added to those of the database. */
 export const firstOwnSystem = 910_000
 
-/** Up to so much may well be computed where the tables are: nobody notices. */
+/** Computations up to this effort can run in the database itself without delaying anyone noticeably. */
 export const lightEffort = 8000
 
-/** Up to so much takes but a moment, whatever it is. */
+/** Any computation up to this effort takes only a moment. */
 export const slightEffort = 500
 
-/** Milliseconds after which a statement that only reads gives way to others who wait. */
+/** Milliseconds after which a statement that only reads is stopped if others are waiting. */
 export const longestReading = 800
 
-/** How many people have a workshop at once, each one of his own, and how much may wait for one. */
+/** How many users can have a workshop at the same time, each their own, and how many can wait for one. */
 export const workshops = { people: 4, mostWaiting: 50 }
 
-/** What it takes to compute with parameters, as far as their length tells. */
+/** Estimates the effort of a computation from the length of its parameters. */
 export function effortOf(parameters: unknown[]): number {
   return parameters.reduce<number>(
     (sum, value) => sum + (typeof value === 'string' || Array.isArray(value) ? value.length : 0),
@@ -77,43 +76,43 @@ export function isTooLong(error: unknown): boolean {
   return error instanceof DatabaseError && error.message === tooLong
 }
 
-/** Whether the geometry library failed in the embedded database, which gives no code then. */
+/** Whether the geometry library failed. In the embedded database, such errors have no code. */
 export function isUncomputable(error: unknown): boolean {
   return error instanceof DatabaseError && !error.code && !isTooLong(error)
 }
 
-/** What whoever sent the parameters is told of a computation that failed. */
+/** Throws the error of a failed computation in a form that its sender understands. */
 export function explain(error: Error): never {
   throw isTooLong(error) ? takesTooLong() : error
 }
 
-/** Where the records are, wherever that is. One place for all that asks it: the same statements run everywhere. */
+/** The database with the records, embedded or on a server. The same statements work in both. */
 export default interface Database {
   /** How long a statement may take, in milliseconds. */
   timeLimit: number
-  /** How long something may be computed, in milliseconds: who sends it keeps nobody else from his turn for ever. */
+  /** How long a computation may take, in milliseconds, so that nobody holds up others forever. */
   computingLimit: number
-  /** One statement with its parameters ($1, $2, ...); values never go into the text. */
+  /** Runs one statement with its parameters ($1, $2, ...). Never put values into the text. */
   query<T extends Row = Row>(text: string, parameters?: unknown[]): Promise<T[]>
   /**
-   * A statement that only computes with its parameters and reads no table but that of reference systems. What takes
-   * more effort than a little neither holds up those who read nor goes on for long.
+   * Runs a statement that only computes with its parameters, and reads no table except `spatial_ref_sys`. If it takes
+   * more than a little effort, it runs without delaying those who read, and has a time limit.
    */
   compute<T extends Row = Row>(text: string, parameters?: unknown[], effort?: number): Promise<T[]>
   /**
-   * Several statements that all happen or none; answers the rows of each. Many that take long together go `inParts`, so
-   * that whoever reads has a turn between them, and sees nothing of them before the end. Then no two of them may touch
-   * the same record, and the last one changes all tables whose changes count.
+   * Runs several statements, either all or none, and returns the rows of each. If they take long, use `inParts`: others
+   * can read in between, and see no changes until the end. Then no two statements may touch the same record, and the
+   * last one has to change all tables whose changes count for `stampOf`.
    */
   transaction(statements: Statement[], inParts?: boolean): Promise<Row[][]>
   /**
-   * Lends a database of one's own for work of minutes, beside which others read and edit as always. It holds no records
-   * but those that are brought there, and what is to stay must be fetched; with the signal the work ends.
+   * Lends a separate database for work that takes minutes, while others read and edit as usual. It only contains
+   * records that are copied there, and results have to be copied back. The signal cancels the work.
    */
   workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T>
-  /** Changes whenever a record of one of the tables does: what was made of them holds as long as it doesn't. */
+  /** Changes whenever a record of one of the tables does. Until then, whatever was made from them is valid. */
   stampOf(tables: string[]): Promise<string>
-  /** Whoever starts next may go on: what it would make as well is there. */
+  /** Lets the next process start, now that everything they share has been created. */
   started?(): Promise<void>
   close(): Promise<void>
 }

@@ -9,7 +9,7 @@ import EmbeddedDatabase from './EmbeddedDatabase'
 import preparePlain from './preparePlain'
 import { countChangesOf, countingStatements } from './stamps'
 
-test('a statement without an end is given up, and what was written stays', async () => {
+test('an endless statement is stopped, and saved records stay', async () => {
   const cache = fileURLToPath(new URL('../../node_modules/.cache/services/', import.meta.url))
   const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
@@ -19,14 +19,14 @@ test('a statement without an end is given up, and what was written stays', async
     await database.ready
     await database.query('CREATE TABLE probe (id int)')
     await database.query('INSERT INTO probe VALUES (1)')
-    // On a busy machine the other statements need some of it, too.
+    // On a busy machine, the other statements also need some of this time.
     database.timeLimit = 3000
     const endless = database.query('SELECT count(*) FROM generate_series(1, 100000000000)')
     const next = database.query('SELECT id FROM probe')
     await expect(endless).rejects.toThrow('took too long')
     expect(await next).toEqual([{ id: 1 }])
 
-    // Nobody's question is left out, a change never; what is quick overtakes what takes long.
+    // Reads are skipped if nobody waits for them anymore, but changes never are. Fast statements overtake slow ones.
     const slow = 'SELECT pg_sleep(0.1)'
     await database.query(slow)
     const requester = { isGone: false }
@@ -57,7 +57,7 @@ test('a statement without an end is given up, and what was written stays', async
     }
     expect(new Set(stamps).size).toBe(3)
 
-    // Also a transaction may bring more new texts than are remembered.
+    // Even a single transaction can have more new statements than are remembered.
     const many = Array.from({ length: 301 }, (_, index) => ({ text: `SELECT ${index} AS index` }))
     expect((await database.transaction(many)).at(-1)).toEqual([{ index: 300 }])
 
@@ -65,7 +65,7 @@ test('a statement without an end is given up, and what was written stays', async
     await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })
     expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
 
-    // It may have to start again where it can't just then, as on a full disk.
+    // The database may be unable to restart for a while, as on a full disk.
     const [needed, away] = [join(folder, 'global'), join(folder, 'away')]
     database.timeLimit = 500
     const tooLong = database.query('SELECT pg_sleep(60)')
@@ -82,7 +82,7 @@ test('a statement without an end is given up, and what was written stays', async
   await expect(database.query('SELECT 1')).rejects.toThrow('closed')
 })
 
-test('the geometry library can be stopped, and when it fails, the database only loses that statement', async () => {
+test('the geometry library can be stopped, and if it fails, only the current statement is lost', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
@@ -92,7 +92,7 @@ test('the geometry library can be stopped, and when it fails, the database only 
     await database.query('CREATE TABLE shapes (id int, shape geometry)')
     const crossed = "'POLYGON((0 0,1 1,1 0,0 1,0 0))'::geometry"
     await database.query(`INSERT INTO shapes VALUES (1, 'POINT(0 0)'), (2, ${crossed})`)
-    // Half of it would be worse than nothing.
+    // Saving half of this would be worse than saving nothing.
     const difference = `UPDATE shapes SET shape = ST_Difference(shape, 'POLYGON((0 0,1 0.5,1 0,0 1,0 0))')`
     await expect(database.transaction([{ text: difference }])).rejects.toThrow('can’t be processed')
     expect(await database.query('SELECT id FROM shapes WHERE ST_NPoints(shape) > 0')).toHaveLength(2)
@@ -113,7 +113,7 @@ test('the geometry library can be stopped, and when it fails, the database only 
   }
 })
 
-test('one without records makes room for another when it cannot start again', async () => {
+test("an engine without records ends if it can't restart, so that another one can replace it", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder, { isPassing: true })

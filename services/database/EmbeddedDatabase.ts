@@ -26,11 +26,13 @@ import { readStamps } from './stamps'
 interface Message {
   statements?: Statement[]
   transaction?: boolean
-  /** Whether it belongs to a change in parts; then others change nothing. */
+  /** Whether this belongs to a transaction in parts. Until that ends, nobody else can change anything. */
   isPart?: boolean
-  /** Whether it changes something by itself: what a change in parts may have left would be in its way for ever. */
+  /**
+   * Whether this is a separate change. It first ends any unfinished transaction in parts, which would block it forever.
+   */
   isWhole?: boolean
-  /** Ends a change in parts: with its first part all others count, or none does. */
+  /** Ends a transaction in parts: if its first part was committed, all others are, or else none. */
   settles?: boolean
   close?: boolean
 }
@@ -41,13 +43,13 @@ interface Answer {
   ready?: boolean
   flags?: Flags
   clock?: string
-  /** Whether it had better begin anew, since it doesn't go on or has taken too much memory. */
+  /** Whether the worker should be restarted, because it has stopped responding or uses too much memory. */
   isSpent?: boolean
-  /** The changes of each table, where there may be new ones. */
+  /** The number of changes to each table, if there may be new ones. */
   stamps?: Record<string, string>
 }
 
-/** Ones in these places stop the running statement. */
+/** Writing 1 at these places stops the running statement. */
 interface Flags {
   numbers: Int32Array
   places: number[]
@@ -62,51 +64,52 @@ interface Running {
 }
 
 interface Limits {
-  /** Milliseconds that it may take. */
+  /** The time limit in milliseconds. */
   limit: number
-  /** Milliseconds after which it gives way to others who wait. */
+  /** Milliseconds after which the statement is stopped if others are waiting. */
   courtesy?: number
 }
 
 /**
- * Milliseconds that a statement gets to hear that it shall stop; then its thread ends. Where nothing lasts, another one
- * begins sooner than some shapes can be left.
+ * Milliseconds for a statement to stop when asked. After that, its thread is ended. For temporary databases, the time
+ * is shorter, because a new thread starts faster than some operations on shapes stop.
  */
 const [patience, shortPatience] = [5000, 500]
 
-/** Milliseconds of changes until the database is tidied. */
+/** Milliseconds between cleanups of a database that changes. */
 const untidy = 5 * 60_000
 
-/** Milliseconds until a database that couldn't start again tries once more. */
+/** Milliseconds between attempts to restart a database. */
 const pause = 5000
 
-/** A change has so many parts at most: the thread's database has room for them. */
+/** The most parts that a transaction is divided into. The worker's database has room for this many. */
 const mostParts = 100
 
-/** Milliseconds that something may take to compute where the tables are, if it can be computed elsewhere. */
+/** Milliseconds that a computation may take in this database, if it can also run elsewhere. */
 const longestComputing = 250
 
-/** Milliseconds for a statement in a workshop: as long as a job may take. */
+/** Milliseconds for a statement in a workshop, which is as long as a job may take. */
 const longestWork = 600_000
 
 interface Options {
-  /** What it holds needn't outlast a power cut. */
+  /** Whether the data is temporary, and doesn't have to survive a power failure. */
   isPassing?: boolean
-  /** Where it has what takes long computed. */
+  /** Runs computations that take long. */
   calculator?: Calculator
-  /** Where it has what takes minutes worked out. */
+  /** Runs work that takes minutes. */
   workshop?: Calculator
 }
 
-/** PostgreSQL's texts end there, and some of its functions with them. */
+/** In PostgreSQL, text ends at a null character, and some functions fail there. */
 function hasNull(value: unknown): boolean {
   return typeof value === 'string' && value.includes('\0')
 }
 
 /**
- * PostgreSQL with PostGIS inside a worker thread: one connection, so statements run one after the other while the
- * server goes on answering what needs no data. One that only reads is stopped when others have waited long enough for
- * it. Some input sends the geometry library round in circles that nothing stops: then another thread takes over.
+ * PostgreSQL with PostGIS in a worker thread. There is only one connection, so statements run one after the other,
+ * while the server keeps responding to requests that need no data. A statement that only reads is stopped when others
+ * have waited long enough. Some input sends the geometry library into an endless loop that can't be stopped. Then
+ * another thread takes over.
  */
 export default class EmbeddedDatabase implements Database {
   timeLimit = 30_000
@@ -114,12 +117,12 @@ export default class EmbeddedDatabase implements Database {
   readonly ready: Promise<void>
   #worker!: Worker
   #queue = new Queue(1)
-  /** Whoever changes something goes through here first: a change in parts keeps off others until its end. */
+  /** All changes go through this queue first, because a transaction in parts keeps out others until it ends. */
   #changing = new Queue(1)
-  /** The last start; whoever waits for one that fails hears of it. */
+  /** The latest start. If it fails, statements that wait for it get the error. */
   #start: Promise<void>
   #flags: Flags | undefined
-  /** The file that tells how long the thread has worked. */
+  /** The file that contains the thread's processing time. */
   #clock = ''
   #running: Running | undefined
   #timer: NodeJS.Timeout | undefined
@@ -133,7 +136,7 @@ export default class EmbeddedDatabase implements Database {
   ) {
     this.ready = this.#begin()
     this.#start = this.ready
-    // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
+    // Callers who await `ready` get the error. If nobody does, it must not end the process.
     this.ready.catch((error) => this.#end(error))
   }
 
@@ -165,7 +168,7 @@ export default class EmbeddedDatabase implements Database {
     return this.#changing.run(() => this.#changeInParts(statements), { isNeeded: true })
   }
 
-  /** What is prepared outlasts everything, and nobody sees it. */
+  /** Prepared transactions survive restarts, and nobody sees their changes before they are committed. */
   async #changeInParts(statements: Statement[]): Promise<Row[][]> {
     const results: Row[][] = []
     const size = Math.ceil(statements.length / mostParts)
@@ -173,9 +176,9 @@ export default class EmbeddedDatabase implements Database {
       for (let from = 0; from < statements.length; from += size) {
         const isLast = from + size >= statements.length
         const before = [
-          // Not if the database has begun anew meanwhile.
+          // Fails if the database has restarted in the meantime.
           { text: `SELECT FROM pg_prepared_xacts WHERE gid = '0'`, required: from && 1 },
-          // Two parts can't count their changes in the same row.
+          // Only the last part counts changes, because two parts can't change the same row.
           { text: `SET LOCAL session_replication_role = ${isLast ? 'origin' : 'replica'}` },
         ]
         const part = [...before, ...statements.slice(from, from + size)]
@@ -213,7 +216,7 @@ export default class EmbeddedDatabase implements Database {
   async close(): Promise<void> {
     const patience = () => wait(5000, undefined, { ref: false })
     const { calculator, workshop, isPassing } = this.options
-    // A statement that goes on and on is not waited for: what was committed is safe.
+    // Don't wait for an endless statement. What was committed is safe.
     if (!isPassing) await Promise.race([this.#run({ close: true }).catch(() => {}), patience()])
     this.#end(new Error('The database is closed.'))
     await Promise.race([
@@ -248,8 +251,8 @@ export default class EmbeddedDatabase implements Database {
   }
 
   /**
-   * Else the log of changes would grow for ever, and each table with what its records were before: PostgreSQL leaves
-   * that to other processes, which aren't there.
+   * Cleans up changed tables and the log of changes, which would otherwise grow forever. Normally, PostgreSQL has
+   * separate processes for this.
    */
   #tidy() {
     const { since, stamps } = this.#tidied
@@ -274,12 +277,12 @@ export default class EmbeddedDatabase implements Database {
         end = now + (this.#flags ? (this.options.isPassing ? shortPatience : patience) : 0)
       }
       for (const place of this.#flags?.places ?? []) this.#flags!.numbers[place] = 1
-      // While this thread was busy, the answer may have come.
+      // The response may have arrived while this thread was busy.
       if (now >= end) setImmediate(() => this.#running === task && this.#restart(task.reason!))
     }, 50)
   }
 
-  /** Milliseconds. On a busy machine a statement may take long through no fault of its own. */
+  /** The thread's processing time in milliseconds. On a busy machine, even a fast statement can take long. */
   #worked(): number {
     try {
       return Number.parseInt(readFileSync(this.#clock, 'latin1'), 10) / 1e6
@@ -327,11 +330,11 @@ export default class EmbeddedDatabase implements Database {
     })
   }
 
-  /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
+  /** Ends the running statement. The others wait for the new thread, and committed changes are kept. */
   #restart(reason: Error) {
     const task = this.#running
     console.error(`The database is restarting: ${reason.message}`)
-    // Values of requests aren't in the texts.
+    // The statements don't contain values from requests, so they can be logged.
     if (task)
       console.error(
         task.statements
@@ -347,14 +350,14 @@ export default class EmbeddedDatabase implements Database {
     task?.reject(reason)
   }
 
-  /** On a full disk it can't; once there is room, it goes on by itself. */
+  /** Starts the database again. On a full disk, this fails, and is repeated until there is space. */
   #beginAgain(before: Promise<unknown>, isFirst = true) {
     this.#start = before
       .then(() => {
         if (!this.#ended) return this.#begin()
       })
       .catch((error) => {
-        // Whoever needs one without records makes another, quicker than this one may ever mend.
+        // A temporary database is replaced by a new one, which is faster than waiting for this one to recover.
         if (this.options.isPassing) return this.#end(error)
         if (isFirst) console.error(`The database can't start and will keep trying: ${error}`)
         this.#beginAgain(wait(pause, undefined, { ref: false }), false)

@@ -16,7 +16,7 @@ describe.skipIf(!server)('a database server', () => {
 
   beforeAll(async () => {
     own = await ownDatabase(server!)
-    // Two processes that start at once on an empty one.
+    // Two processes that start on an empty database at the same time.
     const opened = await Promise.all(
       [1, 2].map(async () => {
         const one = await openServer(own.address, [])
@@ -46,7 +46,7 @@ describe.skipIf(!server)('a database server', () => {
     parameters: [id],
   })
 
-  test('what is asked while it is away for a moment is answered all the same', async () => {
+  test('a short outage only delays reads and transactions, and possibly lost changes are reported', async () => {
     const slow = 'FROM pg_sleep(0.5)'
     const reading = database.query(`SELECT 7 AS seven ${slow}`)
     const together = database.transaction([add(1, slow)])
@@ -64,14 +64,14 @@ describe.skipIf(!server)('a database server', () => {
     expect([await readValue(1), await readValue(2)]).toEqual([11, 20])
   })
 
-  test('away for longer, it is refused in a sentence, and goes on by itself', async () => {
+  test('a long outage is reported, and requests work again when it ends', async () => {
     await own.takeAway()
     await expect(readValue(2)).rejects.toThrow('can’t be reached right now')
     await own.giveBack()
     expect(await readValue(2)).toBe(20)
   })
 
-  test('who finds all connections in use waits; what takes too long or nobody wants is stopped', async () => {
+  test('requests wait for a free connection, and long or abandoned statements are stopped', async () => {
     const narrow = new ServerDatabase(own.address, 1)
     narrow.timeLimit = 1000
     const endless = 'SELECT count(*) FROM generate_series(1, 100000000000)'
@@ -91,7 +91,7 @@ describe.skipIf(!server)('a database server', () => {
     await narrow.close()
   })
 
-  test('transactions in each other’s way both happen, and a bad one not at all', async () => {
+  test('conflicting transactions both succeed, and a failed one changes nothing', async () => {
     const before = [await readValue(1), await readValue(2)]
     const pause = { text: 'SELECT pg_sleep(0.3)' }
     await Promise.all([
@@ -103,14 +103,14 @@ describe.skipIf(!server)('a database server', () => {
     expect([await readValue(1), await readValue(2)]).toEqual(before.map((value) => value + 2))
   })
 
-  test('a table may get other columns', async () => {
+  test('statements still work after a table gets another column', async () => {
     const read = () => database.query('SELECT * FROM probe WHERE id = $1::int', [2])
     for (let times = 0; times < 40; times++) await read()
     await database.query('ALTER TABLE probe ADD COLUMN more int')
     expect(await Promise.all([1, 2, 3].map(read))).toMatchObject([1, 2, 3].map(() => [{ more: null }]))
   })
 
-  test('a change that one process makes, another sees in the stamp', async () => {
+  test('a change by one process changes the stamp for others, too', async () => {
     const other = new ServerDatabase(own.address)
     const stamp = await other.stampOf(['probe'])
     await database.query('SELECT * FROM probe')
@@ -120,7 +120,7 @@ describe.skipIf(!server)('a database server', () => {
     await other.close()
   })
 
-  test('where the server has few connections left, those have to be enough', async () => {
+  test('if the server has only a few connections left, they have to be enough', async () => {
     const address = new URL(own.address)
     const name = `${address.pathname.slice(1)}_reader`
     address.username = address.password = name
@@ -129,14 +129,14 @@ describe.skipIf(!server)('a database server', () => {
     const said = vi.spyOn(console, 'error')
     const asked = Array.from({ length: 100 }, () => reader.query('SELECT 7 AS seven FROM pg_sleep(0.02)'))
     expect(new Set((await Promise.all(asked)).map(([row]) => row.seven))).toEqual(new Set([7]))
-    // Nobody takes it for one that is away.
+    // The server isn't reported as unreachable.
     expect(said).not.toHaveBeenCalled()
     said.mockRestore()
     await reader.close()
     await database.query(`DROP ROLE ${name}`)
   })
 
-  test('a machine that still has the version before leaves the tables of the newer one alone', async () => {
+  test('a machine with an older version leaves the tables of the newer one alone', async () => {
     const tables = (name: string): Table[] => [
       {
         name: 'lamps',

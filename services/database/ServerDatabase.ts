@@ -28,20 +28,22 @@ import {
 } from './Database'
 import { readStamps } from './stamps'
 
-/** How long a server that went away is waited for, in milliseconds: most are back within seconds. */
+/** How long to wait for a server that is unavailable, in milliseconds. Most are back within seconds. */
 const patience = 5000
-/** Every connection begins with these. To compile a statement takes longer than most of ours run. */
+/** The settings of every connection. Compiling a statement would take longer than most of ours run. */
 const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_session_timeout = 60000`
 
-/** Signs of a statement that is worth a name. */
+/** The maximum length of a statement that gets a name. */
 const longestText = 20_000
 
-/** Two transactions stood in each other's way, and the server took this one back. */
+/** PostgreSQL's codes for a transaction that it rolled back because of a conflict with another one. */
 const takenBack = ['40001', '40P01']
-/** The server ends, or clears up after a crash that somebody else's statement has caused. */
+/**
+ * PostgreSQL's codes for a server that is shutting down, or recovering from a crash that another statement has caused.
+ */
 const ended = ['57P01', '57P02']
 
-/** Nothing has come of the statements, and not through their fault: they may run again. */
+/** The statements have had no effect, through no fault of their own, so they can run again. */
 class Undone extends Error {
   constructor(readonly failure: Error) {
     super(failure.message)
@@ -51,13 +53,13 @@ class Undone extends Error {
 interface Task {
   statements: Statement[]
   transaction?: boolean
-  /** Milliseconds, if not as long as others may take. */
+  /** The time limit in milliseconds, if it isn't the usual one. */
   limit?: number
-  /** Milliseconds after which it gives way to others who wait. */
+  /** Milliseconds after which the statement is stopped if others are waiting. */
   courtesy?: number
 }
 
-/** Whole numbers and dates come as they do from the embedded database. */
+/** Returns whole numbers and dates in the same form as the embedded database. */
 const parsers: Record<number, (text: string) => unknown> = {
   [pg.types.builtins.INT8]: Number,
   [pg.types.builtins.DATE]: (text) => new Date(text),
@@ -68,7 +70,7 @@ const types = {
 } as pg.CustomTypesConfig
 pg.defaults.parseInputDatesAsUTC = true
 
-/** Hands over its data when the server asks for them. */
+/** A `COPY` statement that sends its data when the server asks for it. */
 class Copy extends pg.Query {
   constructor(
     text: string,
@@ -84,12 +86,12 @@ class Copy extends pg.Query {
   }
 }
 
-/** A PostgreSQL server with PostGIS, which any number of processes share. */
+/** A PostgreSQL server with PostGIS, shared by any number of processes. */
 export default class ServerDatabase implements Database {
   timeLimit = 30_000
   computingLimit = 15_000
   #pool: pg.Pool
-  /** The time limit that each connection knows. */
+  /** The time limit last set for each connection. */
   #limits = new WeakMap<pg.PoolClient, number>()
   #queue: Queue
   #lock: pg.PoolClient | undefined
@@ -97,29 +99,29 @@ export default class ServerDatabase implements Database {
   #making: NodeJS.Timeout | undefined
   #isAway = false
   #workshops = new Queue(1, { ...workshops, spare: workshops.people - 1 })
-  /** The geometry library can't be stopped on a server. */
+  /** Runs long computations, because the geometry library can't be stopped on a server. */
   #calculator = new Calculator()
-  /** How often each text was asked. */
+  /** How many times each statement has run. */
   #asked = new Map<string, number>()
   #stamps: Promise<{ name: string; changes: string }[]> | undefined
   #reading: Promise<unknown> = Promise.resolve()
 
-  /** Eight processes with ten connections each stay below the hundred that a server usually has. */
+  /** Eight processes with ten connections each stay below the limit of 100 that servers usually have. */
   constructor(url: string, connections = 10) {
     this.#queue = new Queue(connections)
-    // One more is for whoever finds all others taken for long, and one holds the lock at start and stops statements.
+    // One more is for requests if all others are busy for long, and one holds the lock at startup and stops statements.
     this.#most = connections + 2
     this.#pool = new pg.Pool({
       connectionString: url,
       max: this.#most,
       connectionTimeoutMillis: patience,
       idleTimeoutMillis: 60_000,
-      // With a connection goes all that the server remembers for it.
+      // Closing a connection also frees everything that the server has stored for it.
       maxLifetimeSeconds: 3600,
       keepAlive: true,
       types,
     })
-    // A connection that is lost is replaced when somebody needs it.
+    // A lost connection is replaced when it is needed.
     this.#pool.on('error', () => {})
     this.#pool.on('connect', (client) => client.on('error', () => {}))
   }
@@ -137,7 +139,7 @@ export default class ServerDatabase implements Database {
     effort = effortOf(parameters),
   ): Promise<T[]> {
     if (effort > slightEffort) return this.#calculator.compute<T>(this, text, parameters)
-    // Whoever has gone is waited for: some servers crash when the geometry library is stopped.
+    // Don't cancel this even if its visitor has left: some servers crash when the geometry library is stopped.
     const [rows] = await runUncancelled(() => this.#run({ statements: [{ text, parameters }] }))
     return rows as T[]
   }
@@ -146,13 +148,13 @@ export default class ServerDatabase implements Database {
     return this.#run({ statements, transaction: true })
   }
 
-  /** The server does such work beside all other. */
+  /** A server can do such work besides everything else. */
   workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T> {
     return this.#workshops.run(() => work(this), { signal })
   }
 
   async stampOf(tables: string[]): Promise<string> {
-    // Whoever asks while an answer is on its way shares the next one: that has seen all that was saved by now.
+    // Requests that arrive during a reading share the next one, which includes all changes saved by now.
     this.#stamps ??= this.#reading.then(() => {
       this.#stamps = undefined
       const stamps = runFor(undefined, () => this.query<{ name: string; changes: string }>(readStamps))
@@ -163,9 +165,9 @@ export default class ServerDatabase implements Database {
     return tables.map((table) => counts.get(table) ?? 0).join()
   }
 
-  /** Waits until no other process makes what is missing; `started` lets the next one go on. */
+  /** Waits until no other process is creating missing tables. `started` lets the next process continue. */
   async lock(): Promise<void> {
-    // A server that starts at the same time gets its moment.
+    // Wait for a server that is starting at the same time.
     await this.query('SELECT 1')
     this.#lock = await this.#connect(0)
     await this.#lock.query(`SELECT pg_advisory_lock(hashtext('services'))`)
@@ -179,7 +181,7 @@ export default class ServerDatabase implements Database {
   async close(): Promise<void> {
     await this.started()
     const ended = Promise.all([this.#pool.end(), this.#calculator.close()])
-    // A statement that goes on and on is not waited for.
+    // Don't wait for an endless statement.
     await Promise.race([ended, wait(5000, undefined, { ref: false })])
   }
 
@@ -200,11 +202,11 @@ export default class ServerDatabase implements Database {
       } catch (error) {
         if (!(error instanceof Undone)) throw error
         if (Date.now() > until) {
-          // Whoever waits behind this one would only hear the same later.
+          // All requests that wait behind this one would only get the same error later.
           if (error.failure === unreachable) this.#queue.refuseAll(unreachable)
           throw error.failure
         }
-        // Two that stood in each other's way shouldn't meet again.
+        // A random wait keeps two conflicting transactions from colliding again.
         await wait(50 + Math.random() * 200)
       }
     }
@@ -244,7 +246,7 @@ export default class ServerDatabase implements Database {
         throw leavesNothing ? unreachable : outcomeUnknown
       }
       if (routine === 'RevalidateCachedQuery') {
-        // A table has other columns than when this connection first read from it.
+        // The table's columns have changed since this connection first read from it.
         isLost = true
         throw new Undone(new DatabaseError(message, code, results.length))
       }
@@ -255,7 +257,7 @@ export default class ServerDatabase implements Database {
       throw takenBack.includes(code) ? new Undone(failure) : failure
     } finally {
       clearInterval(watch)
-      // Else it would stop whoever has the connection next.
+      // Otherwise, it could stop the next statement on this connection.
       await stopping
       client.release(isLost)
     }
@@ -269,7 +271,7 @@ export default class ServerDatabase implements Database {
       })
       return []
     }
-    // A server that has gone without a word doesn't keep to its own limit.
+    // A server that has silently disappeared doesn't enforce its own limit.
     const query = {
       name: this.#nameOf(text),
       text,
@@ -279,7 +281,7 @@ export default class ServerDatabase implements Database {
     return (await client.query(query as pg.QueryConfig)).rows
   }
 
-  /** Under a name the server understands a text only once, which takes longer than most answers. */
+  /** A name for statements that run often. The server only parses them once, which takes longer than most responses. */
   #nameOf(text: string): string | undefined {
     if (changes.test(text) || text.length > longestText) return
     const times = (this.#asked.get(text) ?? 0) + 1
@@ -288,7 +290,7 @@ export default class ServerDatabase implements Database {
     if (times > 4) return createHash('sha1').update(text).digest('hex')
   }
 
-  /** A connection whose statements may take that long, in milliseconds; 0 is for ever. */
+  /** Gets a connection and sets the time limit for its statements, in milliseconds. 0 means none. */
   async #connect(limit: number): Promise<pg.PoolClient> {
     let client: pg.PoolClient | undefined
     try {
@@ -313,7 +315,7 @@ export default class ServerDatabase implements Database {
     }
   }
 
-  /** The server has no more connections: for a minute, those that are here have to be enough. */
+  /** The server has no more connections, so use only the open ones for a minute. */
   #makeDo() {
     const { options, totalCount } = this.#pool
     options.max = totalCount

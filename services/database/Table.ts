@@ -1,27 +1,27 @@
 import type { ValueFormat } from '../../rules/fields/fieldText'
 
-/** A table of the database: its fields as the services name them, and what it begins with. */
+/** A table of the database: its fields as the services name them, and its initial records. */
 export default interface Table {
-  /** In lower case. */
+  /** In lowercase. */
   name: string
   geometryType?: GeometryTypeName
   fields: Field[]
-  /** What its columns were called in older databases, and what they are now. */
+  /** Pairs of column names: the one in older databases, and the current one. */
   formerNames?: [string, string][]
-  /** Tells one state of the file that the records come from from another. */
+  /** Identifies the version of the file that the records come from. */
   madeOf?: string
-  /** The records that it begins with, always the same ones. */
+  /** The initial records, which must be the same every time. */
   records(): Iterable<TableRecord>
-  /** Statements that fill in what comes from other tables; they run once all are loaded. */
+  /** Statements that fill in values from other tables. They run after all tables have been loaded. */
   completion?: string[]
-  /** The fields that every edit fills by itself. */
+  /** The fields that every edit fills in automatically. */
   tracking?: Tracking
 }
 
 export interface TableRecord {
   /** In degrees. */
   geometry?: Shape
-  /** By the names of the fields; dates as milliseconds. */
+  /** By field name, with dates in milliseconds. */
   attributes: Record<string, string | number | null>
 }
 
@@ -50,13 +50,15 @@ export interface Field {
   nullable?: boolean
   editable?: boolean
   domain?: Domain
-  /** What a new record holds where nothing is given. */
+  /** The value of new records if none is given. */
   defaultValue?: string | number
-  /** How its values are written, if not as usual for their type. */
+  /** The format of its values, if it isn't the usual one for their type. */
   format?: ValueFormat
-  /** An expression of the record's other columns, which the database keeps up by itself. */
+  /** An SQL expression of the record's other columns. The database keeps the value up to date. */
   computed?: string
-  /** The coordinate of its point that it tells, in degrees: it follows the point, and nobody else fills it in. */
+  /**
+   * The coordinate of the record's point that this field contains, in degrees. It follows the point and isn't editable.
+   */
   axis?: 'X' | 'Y'
 }
 

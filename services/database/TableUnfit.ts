@@ -1,4 +1,4 @@
-/** What a table shall begin with can't be taken. */
+/** The initial data of a table can't be used. */
 export default class TableUnfit extends Error {
   override name = 'TableUnfit'
 

@@ -5,7 +5,7 @@ interface Column {
   name: string
   type: string
   rule?: string
-  /** Filled by the database. */
+  /** Filled in by the database. */
   automatic?: boolean
 }
 
@@ -39,7 +39,7 @@ export function columnsOf(table: Table): Column[] {
   return table.geometryType ? [...columns, { name: 'shape', type: 'geometry(Geometry, 3857)' }] : columns
 }
 
-/** A name in a statement. */
+/** Quotes a name for a statement. */
 export function quote(name: string): string {
   return `"${name.replaceAll('"', '""')}"`
 }

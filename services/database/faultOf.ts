@@ -1,17 +1,17 @@
 import ServiceFault, { takesTooLong } from '../ServiceFault'
 import { DatabaseError, isTooLong, missing } from './Database'
 
-/** Milliseconds after which whoever runs the services reads again that the disk is full. */
+/** Milliseconds between messages in the log that the disk is full. */
 const pause = 60_000
 let told = Number.NEGATIVE_INFINITY
 
-/** What a caller is told of a statement that failed through what was asked; nothing where the fault is ours. */
+/** The fault that explains a failed statement to the caller. Undefined if the request wasn't the cause. */
 export default function faultOf(error: unknown): ServiceFault | undefined {
   if (!(error instanceof DatabaseError)) return
   if (isTooLong(error)) return takesTooLong()
   const { code = '', message } = error
   if (code === missing) return new ServiceFault(404, message)
-  // Computing with the caller's numbers may end beyond what a number holds.
+  // Calculations with the caller's numbers can exceed what a number can hold.
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
   if (code.startsWith('54'))
     return new ServiceFault(400, 'The request is too complex. Try again with less data.', [message])
@@ -21,7 +21,7 @@ export default function faultOf(error: unknown): ServiceFault | undefined {
   if (!code) return new ServiceFault(500, 'The data could not be processed.', [message])
 }
 
-/** Each of those who edit hears of it, but only who reads the log can mend it. */
+/** Everyone who edits gets this error, but only someone who reads the log can fix it. */
 function diskFull(): ServiceFault {
   const fault = new ServiceFault(500, 'The data disk is full.')
   if (performance.now() - told > pause) {

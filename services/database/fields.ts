@@ -40,7 +40,7 @@ export function date(name: string, alias: string, more?: More): Field {
   return { ...field('corvaneFieldTypeDate', name, alias, more), length: 8 }
 }
 
-/** A domain from its codes and their names. */
+/** Creates a domain from codes and their names. */
 export function coded(name: string, values: Record<string, string> | [number, string][]): CodedValueDomain {
   const pairs: [string | number, string][] = Array.isArray(values) ? values : Object.entries(values)
   return { type: 'codedValue', name, codedValues: pairs.map(([code, label]) => ({ code, name: label })) }

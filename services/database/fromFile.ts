@@ -14,20 +14,20 @@ import TableUnfit from './TableUnfit'
 
 const project = fileURLToPath(new URL('../../', import.meta.url))
 
-/** A table of what a GeoJSON file holds, or a CSV whose columns tell latitudes and longitudes. */
+/** Creates a table from a GeoJSON file, or from a CSV file with columns for latitude and longitude. */
 export default function fromFile(name: string, path: string): Table {
-  // Each start asks for the columns, and to read a large file takes minutes.
+  // Every start needs the columns, and reading a large file takes minutes, so they are cached.
   const note = noteOf(name, resolve(project, path))
   let table: Omit<Table, 'records'>
   try {
     table = JSON.parse(readFileSync(note, 'utf8'))
   } catch {
-    // There is none, or a power cut has left half of it.
+    // There is no cached table, or a power failure has left only half of it.
     console.log(`Reading ${path} ...`)
     table = read(name, path)
     keep(note, JSON.stringify(table))
   }
-  // Once more, where the table has to be made: a large city's trees would fill the memory for as long as all runs.
+  // Read the file again if the table has to be created. A large city's trees would otherwise stay in memory forever.
   return { ...table, records: () => read(name, path).records() }
 }
 
@@ -36,11 +36,11 @@ function keep(note: string, text: string) {
     mkdirSync(dirname(note), { recursive: true })
     writeFileSync(note, text)
   } catch {
-    // It only saves time.
+    // The cache only saves time.
   }
 }
 
-/** Another file, or another way to read it, has another note. */
+/** The path of the cached table. It depends on the file, and on the code that reads it. */
 function noteOf(name: string, file: string): string {
   const { ctimeMs, mtimeMs, size } = statSync(file, { throwIfNoEntry: false }) ?? {}
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
@@ -72,21 +72,22 @@ function read(name: string, path: string): Table {
   if (layers.length > 1)
     throw refuse('It has several types of shapes. Put points, lines and areas in separate files.')
   const { latitude, longitude } = placeColumns(columns.map(({ name }) => name))
-  // A file of another kind tells its reference, a table's numbers only show that they are none.
+  // Other formats specify their coordinate system. In a table, the numbers only show that they aren't degrees.
   if (reference || (!kind && latitude && longitude))
     throw refuse('Its coordinates must be in degrees (WGS 84).')
   const fields = fieldsOf(columns, features)
-  // Else they would go on telling where a point lay before it was moved, also to whoever makes the next file of them.
+  // Coordinate columns must follow their point when it moves. Otherwise, they would show the old location, even to
+  // someone who creates the next file from them.
   const [x, y] = [longitude, latitude].map((column) =>
     fields.find(({ alias, type }) => alias === column && type === 'corvaneFieldTypeDouble'),
   )
   const isTold = ({ geometry, attributes }: (typeof features)[number]) => {
     const [east, north] = (geometry?.coordinates ?? []) as number[]
     const aside = [Number(attributes[longitude!]) - east, Number(attributes[latitude!]) - north]
-    // Programs round the one or the other, to a metre at worst.
+    // Programs round one or the other, by a meter at most.
     return !geometry || Math.hypot(...aside) < 1e-5
   }
-  // Groups have no coordinate of their own, not even those of one point.
+  // Multipoints have no coordinates of their own, not even with a single point.
   if (kind === 'corvaneGeometryPoint' && x && y && features.every(isTold)) [x.axis, y.axis] = ['X', 'Y']
   const hasTimes = fields.some(({ format }) => format?.dateFormat?.includes('Time'))
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
@@ -114,17 +115,20 @@ function read(name: string, path: string): Table {
   }
 }
 
-/** A day is stored as the hour at which it is that day from Hawaii to New Zealand, and a time is this machine's own. */
+/**
+ * A date without a time is stored as the hour when it is that date from Hawaii to New Zealand. Times are in this
+ * machine's time zone.
+ */
 function momentOf(date: string): number {
   return Date.parse(date.includes('T') ? date : `${date}T10:00Z`)
 }
 
-/** Columns that every table has; the later ones are the database's own. */
+/** Columns that every table has. Those after `shape` are the database's own. */
 const taken = ['objectid', 'globalid', 'shape', 'tableoid', 'ctid', 'xmin', 'xmax', 'cmin', 'cmax']
-/** The database cuts names at 63 bytes, and a number may follow. */
+/** The database cuts off names after 63 bytes, and a number may be added. */
 const mostBytes = 58
 
-/** Under names that conditions can have; people see the file's own. */
+/** Gives fields names that conditions can contain. Users see the names from the file. */
 function fieldsOf(columns: FileLayer['fields'], features: FileLayer['features']): Field[] {
   const names = distinct(
     columns.map(({ name }) => nameOf(name)),
@@ -154,7 +158,7 @@ function distinct(names: string[], taken: string[]): string[] {
   })
 }
 
-/** Tables of before have only plain letters in their names, and the database cut them. */
+/** In older databases, column names only had unaccented Latin letters, and the database cut them off. */
 function formerNamesOf(fields: Field[]): Table['formerNames'] {
   const names = fields.map(({ alias }) => {
     const plain = alias.replaceAll('ß', 'ss').normalize('NFKD').replace(/\p{M}/gu, '').replace(/\W+/g, '_')
@@ -163,7 +167,7 @@ function formerNamesOf(fields: Field[]): Table['formerNames'] {
   return distinct(names, taken.slice(0, 3)).map((former, index) => [former.slice(0, 63), fields[index].name])
 }
 
-/** Letters of all scripts stay, the Latin ones without their accents. */
+/** Keeps letters of all scripts, but removes the accents of Latin ones. */
 function nameOf(alias: string): string {
   const plain = alias
     .replaceAll('ß', 'ss')
@@ -173,14 +177,14 @@ function nameOf(alias: string): string {
     .replace(/\p{M}/gu, '')
     .replace(/[^\p{L}\d_]+/gu, '_')
   const name = /^\p{L}/u.test(plain) ? plain : `F_${plain}`
-  // Half a letter at the end is left out.
+  // Remove half a character at the end.
   return Buffer.from(name)
     .subarray(0, mostBytes)
     .toString()
     .replace(/\ufffd$/, '')
 }
 
-/** As the file has them: numbers may be years and codes, and a day has no hour. */
+/** Shows values as in the file: numbers may be years or codes, and dates may have no time. */
 function formatOf(type: Field['type'], column: string, features: FileLayer['features']): ValueFormat {
   if (type !== 'corvaneFieldTypeDate') return { digitSeparator: false }
   const has = (part: RegExp) => features.some(({ attributes }) => part.test(String(attributes[column])))

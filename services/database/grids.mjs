@@ -1,4 +1,4 @@
-/** Tables of shifts between an old datum and today's, which the database's own package comes without: BETA2007, Germany's. */
+/** Grids for converting from an old datum, which the database's package doesn't include: BETA2007, for Germany. */
 export const grids = {
   name: 'grids',
   setup: async (_database, emscriptenOpts) => ({

@@ -1,14 +1,15 @@
 import { randomFillSync } from 'node:crypto'
 import sharing, { mostPages } from './sharing.mjs'
 
-/** PostgreSQL's functions, and the places of its variables. */
+/** PostgreSQL's functions, and the addresses of its variables. */
 let postgres
 let setThrew
 let hasFailed = false
 
 /**
- * PostgreSQL looks at two flags in its memory wherever it can stop, and so does the geometry library. Elsewhere a
- * signal sets them; this thread hears of nothing while it works. So its memory is one that others can write to.
+ * Makes it possible to stop a statement. PostgreSQL and the geometry library check two flags in memory wherever they
+ * can stop. Normally, a signal sets these flags, but this thread gets no messages while it works. So it uses shared
+ * memory, where other threads can set them.
  */
 export const interrupting = {
   name: 'interrupting',
@@ -16,7 +17,7 @@ export const interrupting = {
     const { instantiate, Module } = WebAssembly
     const begin = (code, imports) =>
       instantiate.call(WebAssembly, ArrayBuffer.isView(code) ? sharing(code) : code, imports)
-    // The database is the first, its extensions follow.
+    // The first module is the database, and its extensions follow.
     WebAssembly.instantiate = async (code, { env, ...others }) => {
       WebAssembly.instantiate = begin
       const answer = await begin(code, { ...others, env: { ...env, ...callsOf(env) } })
@@ -25,7 +26,7 @@ export const interrupting = {
     }
     WebAssembly.Module = new Proxy(Module, { construct: (_, [code]) => new Module(sharing(code)) })
     const wasmMemory = new WebAssembly.Memory({ initial: 2048, maximum: mostPages, shared: true })
-    // Newer versions of Node refuse to fill such a memory in the way that the database asks for it.
+    // Newer versions of Node refuse to fill shared memory in the way that the database uses.
     crypto.getRandomValues = randomFillSync
     const keep = (module) => {
       postgres = module
@@ -35,12 +36,12 @@ export const interrupting = {
   },
 }
 
-/** Ones in these places stop the running statement. */
+/** Writing 1 at these places stops the running statement. */
 export function flagsOf() {
   return { numbers: postgres.HEAP32, places: ['QueryCancelPending', 'InterruptPending'].map(placeOf) }
 }
 
-/** Whether the geometry library has failed, through nobody's wish, since this was last asked. */
+/** Whether the geometry library has failed since the last call, without being stopped on purpose. */
 export function takeFailure() {
   const failed = hasFailed
   hasFailed = false
@@ -48,8 +49,8 @@ export function takeFailure() {
 }
 
 /**
- * The functions by which the database calls what it may leap out of. Its own take an exception of the geometry library
- * for the end of the call, and go on as if nothing had happened.
+ * Replaces the functions that the database uses to call code that can jump out of the call. The original ones treat an
+ * exception from the geometry library as the end of the call, and continue as if nothing had happened.
  */
 function callsOf({ __indirect_function_table: functions, ...others }) {
   const call = (nothing) =>
@@ -68,10 +69,10 @@ function callsOf({ __indirect_function_table: functions, ...others }) {
   return Object.fromEntries(names.map((name) => [name, call(name.startsWith('invoke_j') ? 0n : undefined)]))
 }
 
-/** What is thrown where the database leaps to whoever handles an error. */
+/** What the database throws to jump to an error handler. */
 const leap = Number.POSITIVE_INFINITY
 
-/** The same for what no such function calls. */
+/** Like `callsOf`, but for exceptions outside such calls. */
 function endStatements() {
   const work = postgres._PostgresMainLoopOnce
   postgres._PostgresMainLoopOnce = () => {
@@ -85,11 +86,12 @@ function endStatements() {
   }
 }
 
-/** Makes an exception an error of the database's, which then gives back all that the statement took. */
+/** Turns an exception into a database error, so that the database frees everything that the statement used. */
 function fail(error) {
-  // Its own way out of everything.
+  // This is how the database exits.
   if (error?.status !== undefined) throw error
-  // Amid its writing, as when the disk has no room for its log: another thread goes on from what was committed.
+  // The database was in the middle of writing, for example with no space for its log. End this thread, so that another
+  // one continues from what was committed.
   if (postgres.HEAP32[placeOf('CritSectionCount')]) process.exit(1)
   const { numbers, places } = flagsOf()
   hasFailed ||= !numbers[places[0]]

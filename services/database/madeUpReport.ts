@@ -2,22 +2,22 @@ import type { TableRecord } from './Table'
 import { person, type Random } from './town'
 
 export interface Finding {
-  /** A session's id, as `review_sessions` begins. */
+  /** The ID of one of the initial `review_sessions`. */
   session: 1 | 2 | 3
   layer: string
   feature?: number
   wrong: string
   notes?: string
-  /** From 1, the worst, to 5. */
+  /** From 1 (worst) to 5. */
   severity: number
-  /** The automatic check that found it. */
+  /** The automatic check that found the error. */
   check?: [group: string, title: string]
 }
 
 const day = 86_400_000
 const staff = ['Ruth Olson', 'Omar Haddad', 'Clara Svoboda']
 
-/** A report for trying, somewhere on its way from a review to a verified correction. */
+/** A made-up report, at a random stage between the review and a verified correction. */
 export default function madeUpReport(random: Random, finding: Finding): TableRecord['attributes'] {
   const { session, layer, feature = null, wrong, notes = '', severity, check } = finding
   const status = random.pick([1, 2, 1, 4, 3, 6, 9])

@@ -18,7 +18,7 @@ import ServerDatabase from './ServerDatabase'
 import { gatherStamps } from './stamps'
 import type Table from './Table'
 
-/** The database that somebody named isn't there, or not for us. */
+/** The database in DATABASE_URL doesn't exist, or can't be used. */
 export class DatabaseUnfit extends Error {
   override name = 'DatabaseUnfit'
 
@@ -27,7 +27,7 @@ export class DatabaseUnfit extends Error {
   }
 }
 
-/** The data are of another main version of PostgreSQL, which leaves them as they are. */
+/** The data was created with another major version of PostgreSQL, and is left as it is. */
 export class FolderOfOtherVersion extends Error {
   override name = 'FolderOfOtherVersion'
 
@@ -38,7 +38,7 @@ export class FolderOfOtherVersion extends Error {
   }
 }
 
-/** The database doesn't start, be it damaged or short of memory. */
+/** The database doesn't start, because it is damaged or there isn't enough memory. */
 export class FolderUnfit extends Error {
   override name = 'FolderUnfit'
 
@@ -49,7 +49,9 @@ export class FolderUnfit extends Error {
   }
 }
 
-/** Folders that are mostly empty. Some ways to copy files leave such out, and the database doesn't open without them. */
+/**
+ * Folders that are usually empty. Some programs don't copy empty folders, but the database doesn't open without them.
+ */
 const mostlyEmpty = [
   'pg_commit_ts',
   'pg_dynshmem',
@@ -70,8 +72,8 @@ const mostlyEmpty = [
 const here = fileURLToPath(new URL('./', import.meta.url))
 
 /**
- * Opens the database of a folder. Making one takes half a minute, so what was made is kept and copied;
- * its name tells what it was made from.
+ * Opens the database in a folder. Creating one takes half a minute, so it is cached and copied. The cached one's name
+ * depends on what it was created from.
  */
 export default async function openDatabase(
   folder: string,
@@ -91,7 +93,7 @@ export default async function openDatabase(
   onProgress('Opening the database')
   for (const name of mostlyEmpty) await mkdir(join(folder, name), { recursive: true })
   const passing = `${folder}.passing`
-  // What a process left that was killed.
+  // Left by a killed process.
   await rm(passing, { recursive: true, force: true })
   const database = new EmbeddedDatabase(folder, {
     calculator: new Calculator(join(passing, 'requests')),
@@ -101,10 +103,10 @@ export default async function openDatabase(
     throw new FolderUnfit(dirname(folder), error.message.replace(/\.$/, ''))
   })
   try {
-    // An update may have taken away what engines for analyses begin with, and whoever is first shan't wait for it.
+    // An update may have removed the empty database that analyses start from, and the first user shouldn't wait for it.
     await Promise.all([ready, preparePlain()])
     await bringUpToDate(database, key, tables, onProgress)
-    // There are only so many numbers for what requests bring, and no record is kept in such a system.
+    // Delete coordinate systems from requests. There are only so many IDs for them, and no stored record uses one.
     await database.query('DELETE FROM spatial_ref_sys WHERE srid >= $1::int', [firstOwnSystem])
   } catch (error) {
     await database.close()
@@ -116,15 +118,15 @@ export default async function openDatabase(
 }
 
 /**
- * Opens the database of a PostgreSQL server. The first process makes what is missing, and the others wait until
- * it calls `started`.
+ * Opens a database on a PostgreSQL server. The first process creates what is missing, and the other processes wait
+ * until it calls `started`.
  */
 export async function openServer(
   url: string,
   tables: Table[],
   onProgress: (text: string) => void = () => {},
 ): Promise<Database> {
-  // With a socket, there may be no host.
+  // A URL for a socket may have no host.
   if (!/^postgres(ql)?:/.test(url) || !readURL(url.replace('@/', '@localhost/')))
     throw new DatabaseUnfit(
       'It must look like postgres://name:password@host/database. Encode special characters in the password as in a URL: %23 for #, %2F for /.',
@@ -134,7 +136,7 @@ export async function openServer(
   try {
     await database.lock()
     await database.query('CREATE EXTENSION IF NOT EXISTS postgis')
-    // What is sent along is computed in each process, and whoever sends the first of it shan't wait for this.
+    // Each process runs computations itself, and the first user who needs one shouldn't wait for this.
     await preparePlain()
     const key = await keyOf(tables)
     const isNew =
@@ -169,19 +171,19 @@ async function make(ready: string, tables: Table[], onProgress: (text: string) =
   } catch (error) {
     await database.close()
     await rm(unfinished, { recursive: true, force: true })
-    // Another run may have been quicker.
+    // Another process may have been faster.
     if (!existsSync(ready)) throw error
   }
 }
 
-/** Half a database, left by a copy that was broken off or by a power cut, must not be taken for one. */
+/** Moves a finished database into place, so that an interrupted copy or a power failure can't leave half of one. */
 async function finish(unfinished: string, folder: string) {
   await syncAll(unfinished)
   await rename(unfinished, folder)
   await sync(dirname(folder))
 }
 
-/** Whether a newer version has taken over from this one: machines that still have the old one don't take the tables back. */
+/** Whether a newer version has updated the tables. Machines with the older version must not change them back. */
 async function isOlder(
   database: Database,
   key: string,
@@ -195,7 +197,7 @@ async function isOlder(
   return true
 }
 
-/** The versions that have brought the tables up to date, the last one at the end. */
+/** The versions that have updated the tables, the latest one last. */
 async function madeFrom(database: Database): Promise<string[]> {
   await database.query('CREATE TABLE IF NOT EXISTS made_from (key text)')
   await database.query('ALTER TABLE made_from ADD COLUMN IF NOT EXISTS at timestamptz DEFAULT now()')
@@ -203,7 +205,7 @@ async function madeFrom(database: Database): Promise<string[]> {
   return rows.map(({ key }) => key)
 }
 
-/** Answers whether there was anything to do. */
+/** Updates the tables if necessary. Returns whether it was. */
 async function bringUpToDate(
   database: Database,
   key: string,
@@ -222,7 +224,7 @@ async function bringUpToDate(
   return true
 }
 
-/** What is younger than ten minutes may be copied by another run just now. */
+/** Deletes old databases from the cache. Another process may be copying one from the last ten minutes. */
 async function forgetOlder(kept: string[]) {
   for (const name of await readdir(cache)) {
     const path = join(cache, name)
@@ -231,7 +233,7 @@ async function forgetOlder(kept: string[]) {
   }
 }
 
-/** Changes with the tables' sources and with the packages that the data come from. */
+/** A key that changes with the source code of the tables, and with the packages that their data comes from. */
 async function keyOf(tables: Table[]): Promise<string> {
   const hash = createHash('sha1').update(JSON.stringify(tables))
   const folders = [here, join(here, 'tables')]

@@ -2,17 +2,17 @@ import { readFileSync } from 'node:fs'
 import { gunzipSync } from 'node:zlib'
 import { postgis as all } from '@electric-sql/pglite-postgis'
 
-/** The database compiles all that comes with its extension; what nobody uses here would take 300 MB all the time. */
+/** Files of the extension that aren't used here. Compiling them would take 300 MB of memory all the time. */
 const unused = /raster|topology|tiger|unpackaged|ANY|contrib/
 
 /**
- * For each function that the database looks up in a library, it lists the names of all, which takes longer than all
- * else: a new database looks up hundreds, and every other one what is used for the first time.
+ * Caches the function names of each library. The database lists them all whenever it looks up a function, which takes
+ * longer than anything else: a new database looks up hundreds, and others each function at its first use.
  */
 const { keys } = Object
 const names = new WeakMap()
 Object.keys = (object) => {
-  // Each library for the database has that one.
+  // Only libraries for the database have this function.
   if (!object?.Pg_magic_func) return keys(object)
   if (!names.has(object)) names.set(object, keys(object))
   return names.get(object)
@@ -29,7 +29,7 @@ export const postgis = {
   },
 }
 
-/** An archive consists of files, each behind a block that names it and its size. */
+/** Removes unused files from an archive. Each file follows a block with its name and size. */
 function withoutUnused(archive) {
   const block = 512
   const wanted = []

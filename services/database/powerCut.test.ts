@@ -10,7 +10,7 @@ import { readStamps } from './stamps'
 
 const pathOf = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
-test.runIf(process.platform === 'linux')('a power cut takes nothing that was confirmed', async () => {
+test.runIf(process.platform === 'linux')('a power failure loses nothing that was confirmed', async () => {
   const [folder, left] = ['before', 'after'].map((name) => mkdtempSync(join(tmpdir(), `${name}-`)))
   const cache = pathOf('../../node_modules/.cache/services/')
   const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))!
@@ -26,10 +26,10 @@ test.runIf(process.platform === 'linux')('a power cut takes nothing that was con
     for (const texts of [
       ['CREATE TABLE probe (id int)'],
       ['INSERT INTO probe VALUES (1)'],
-      // From here on, the log alone no longer has what was before.
+      // After this, the log alone no longer contains the earlier changes.
       ['CHECKPOINT'],
       ['INSERT INTO probe VALUES (2)'],
-      // Once the first part of a change counts, all do.
+      // Once the first part of a transaction is committed, all parts count.
       ['INSERT INTO probe VALUES (3)', "PREPARE TRANSACTION '0'"],
       ['INSERT INTO probe VALUES (4)', "PREPARE TRANSACTION '1'"],
       ["COMMIT PREPARED '0'"],

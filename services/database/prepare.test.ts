@@ -22,7 +22,7 @@ const tables = (fields: Table['fields'], NAME: string): Table[] =>
     records: () => [{ attributes: { NAME } }],
   }))
 
-test('a newer version renews its own tables, and adds to edited ones what they lack', async () => {
+test('a newer version creates unedited tables again, and adds missing columns to edited ones', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
@@ -50,7 +50,7 @@ test('a newer version renews its own tables, and adds to edited ones what they l
   }
 })
 
-test('an area of neighbours that lack each other’s corners doesn’t keep its table from being made', async () => {
+test("a table is created even if the parts of an area lack each other's vertices", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
@@ -77,7 +77,7 @@ test('an area of neighbours that lack each other’s corners doesn’t keep its 
   }
 })
 
-test('a table begins with what a file holds, and says what is wrong with it', () => {
+test('a table can start with the records of a file, and errors in the file are reported', () => {
   const folder = mkdtempSync(join(tmpdir(), 'file-'))
   const file = join(folder, 'benches.geojson')
   const tableOf = (...features: [coordinates: number[], properties: object][]) => {
@@ -117,7 +117,7 @@ test('a table begins with what a file holds, and says what is wrong with it', ()
   }
 })
 
-test('headings of all lengths and scripts become names of their own, and values read as the file has them', () => {
+test('headings of any length and script get unique names, and values look as in the file', () => {
   const folder = mkdtempSync(join(tmpdir(), 'file-'))
   const file = join(folder, 'answers.csv')
   const question = 'Wie zufrieden sind Sie mit der Sauberkeit der öffentlichen Plätze in Ihrem Stadtteil'
@@ -155,7 +155,7 @@ test('headings of all lengths and scripts become names of their own, and values 
   }
 })
 
-test('a file that would hide what people have entered is refused, and names the column and the ways out', async () => {
+test("a file that would hide edited data is refused, with the column's name and what to do", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const file = join(folder, 'benches.csv')
@@ -176,14 +176,14 @@ test('a file that would hide what people have entered is refused, and names the 
       /"note" is missing.* previous file.* another name/,
     )
     await expect(begin('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" contains text/)
-    // Nobody has entered anything there.
+    // This column contains no data from users.
     await begin('name;seats;note;wood\nB;4;;5\n')
     await database.query('UPDATE benches SET wood = 7')
     expect(await database.query('SELECT name, seats, note, wood FROM benches')).toEqual([
       { name: 'A', seats: 3, note: 'wet', wood: 7 },
     ])
 
-    // As databases had them whose columns nobody has noted.
+    // Like a database from before the columns were stored.
     await database.transaction([
       { text: 'DROP TABLE benches' },
       { text: 'CREATE TABLE benches ("OBJECTID" serial, "F__" text, "Dzia_ka" text, seen timestamp(3))' },
@@ -198,7 +198,7 @@ test('a file that would hide what people have entered is refused, and names the 
       { Улица: 'Мира', Działka: 'wet' },
     ])
 
-    // As databases noted the headings of Western files.
+    // Like a database that has stored the headings of Western files incorrectly.
     await database.query('DROP TABLE benches')
     await database.query('DELETE FROM prepared')
     await begin('Wert in \x80;\x8akola;Skola\n5;A;B')
@@ -212,7 +212,7 @@ test('a file that would hide what people have entered is refused, and names the 
       { Wert_in_: 6, Skola: 'A', Skola_2: 'B' },
     ])
 
-    // What a file says of its points follows those that are moved.
+    // Coordinate columns follow points that are moved.
     await database.transaction([{ text: 'DROP TABLE benches' }, { text: 'DELETE FROM prepared' }])
     await begin('name;lat;lon\nA;52,5;13,40000012\nB;52,5;13,4')
     const layer = source(fromFile('benches', file)) as LayerEntry
@@ -242,7 +242,7 @@ test('a file that would hide what people have entered is refused, and names the 
   }
 })
 
-test('data of another PostgreSQL are refused with a way to go on, and stay as they are', async () => {
+test('data from another version of PostgreSQL is refused, and stays as it is', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   cpSync(await preparePlain(), folder, { recursive: true })
   const [version, control] = ['PG_VERSION', 'global/pg_control'].map((name) => join(folder, name))
@@ -257,7 +257,7 @@ test('data of another PostgreSQL are refused with a way to go on, and stay as th
   }
 })
 
-test('a damaged database says where it is, what is wrong with it, and what a backup is good for', async () => {
+test('the error for a damaged database says where it is, what is wrong, and how to restore a backup', async () => {
   const data = mkdtempSync(join(tmpdir(), 'data-'))
   const folder = join(data, 'database')
   cpSync(await preparePlain(), folder, { recursive: true })

@@ -14,14 +14,13 @@ type Prepared = {
   name: string
   made_from: string
   edited: boolean
-  /** Of a table that was made of a file. */
+  /** The columns of a table from a file. See `fieldsIn`. */
   fields: string | null
 }
 
 /**
- * Brings a database to the state that the tables describe. What somebody has edited stays: such a table
- * only gets the columns that it lacks. The fields of a file of one's own are whatever it holds this time: one that
- * would hide what is there is refused.
+ * Updates a database to match the tables. Edited tables keep their records, and only get the columns that they lack. A
+ * table from a file has the columns of the current file. If that would hide existing data, the file is refused.
  */
 export default async function prepare(
   database: Database,
@@ -39,14 +38,14 @@ export default async function prepare(
       text: `CREATE TABLE IF NOT EXISTS attachments (id serial PRIMARY KEY, layer text NOT NULL,
         object_id integer NOT NULL, name text NOT NULL, type text NOT NULL, size integer NOT NULL)`,
     },
-    // Those of before lie in files named by their ids.
+    // Older attachments are in files named after their IDs.
     { text: 'ALTER TABLE attachments ADD COLUMN IF NOT EXISTS file text' },
-    // Nobody's are those of people without an account.
+    // Null for users without an account.
     { text: 'ALTER TABLE attachments ADD COLUMN IF NOT EXISTS sender text' },
     { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
     ...countingStatements,
     countChangesOf('attachments'),
-    // What was deleted can come back under its ids, and any record to what it held.
+    // To restore deleted records with their IDs, and earlier values of any record.
     {
       text: `CREATE TABLE IF NOT EXISTS former_records (number bigserial PRIMARY KEY, layer text NOT NULL,
         global_id uuid NOT NULL, object_id integer NOT NULL, state jsonb)`,
@@ -54,7 +53,7 @@ export default async function prepare(
     { text: 'ALTER TABLE former_records ADD COLUMN IF NOT EXISTS created jsonb' },
     { text: 'CREATE INDEX IF NOT EXISTS former_records_ids ON former_records (global_id)' },
     { text: 'CREATE TABLE IF NOT EXISTS kept_results (item text PRIMARY KEY, service text NOT NULL)' },
-    // Two processes may keep results of the same name at once.
+    // Two processes may save results with the same name at the same time.
     {
       text: `CREATE UNIQUE INDEX IF NOT EXISTS kept_results_name ON kept_results ((service::json->>'name'))`,
     },
@@ -68,7 +67,7 @@ export default async function prepare(
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
     const data = copyText(table)
-    // What becomes of a column later doesn't make the table another one.
+    // `axis` only affects later edits, so it doesn't make this a different table.
     const known = (name: string, value: unknown) => (name === 'axis' ? undefined : value)
     const hash = createHash('sha1').update(
       JSON.stringify([table, creation(table), filling(table, [''], '')], known),
@@ -89,14 +88,14 @@ export default async function prepare(
         ...noteFields(table),
       ])
     } else if (before?.made_from !== made) {
-      // What is made of other tables begins empty.
+      // Values from other tables are filled in at the end.
       const { completion = [] } = table
-      // One that isn't complete yet is made anew after a start that was broken off.
+      // Until that has happened, the table isn't marked as finished, so that an interrupted start creates it again.
       const fill = (shape?: string) => {
         const statements = filling(table, data, completion.length ? '' : made, shape).filter(
           (statement) => statement.data !== '',
         )
-        // Another program's table of that name stays.
+        // Don't drop another program's table with this name.
         const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
         return database.transaction([...old, ...creation(table), ...statements, ...noteFields(table)])
       }
@@ -119,11 +118,11 @@ export default async function prepare(
     onProgress(
       `${edited.join(', ')} has been edited. The edited data is kept, and the new initial data is ignored.`,
     )
-  // Done later, it would hold up whoever looks at a map then.
+  // Later, this would delay users who open a map.
   await database.query('VACUUM ANALYZE')
 }
 
-/** What a file said of its columns when the table was last brought up to date. */
+/** The columns of a table, to compare them with those of the file's next version. */
 function fieldsIn({ fields, geometryType }: Table) {
   const columns = fields.map(({ name, alias, type, format }) => ({ name, alias, type, format }))
   return [
@@ -154,12 +153,12 @@ function contentOf({ type, format }: ReturnType<typeof fieldsIn>[number]): strin
 
 const readWestern = decoderFor('windows-1252')
 
-/** Takes away the columns that the new file lacks or has otherwise, if nothing is in them. */
+/** Removes the columns that the new file lacks, or has with other content, if they are empty. */
 async function changesOf(database: Database, table: Table, fields: string): Promise<Statement[]> {
   const now = fieldsIn(table)
   const former: typeof now = table.madeOf ? JSON.parse(fields) : []
   const formerNames: [string, string][] = []
-  // The "€", dashes and "š" of Western headings were once noted as other signs, and left out of names.
+  // Characters such as "€", dashes, and "š" in Western headings used to be stored incorrectly, and left out of names.
   for (const field of /[\x80-\x9f]/.test(fields) ? former : []) {
     if (!now.some(({ alias }) => alias === field.alias))
       field.alias = field.alias.replace(/[\x80-\x9f]/g, (sign) => readWestern(Buffer.from(sign, 'latin1')))
@@ -190,7 +189,7 @@ async function changesOf(database: Database, table: Table, fields: string): Prom
   return [...drops, ...(await renamesOf(database, { ...table, formerNames }))]
 }
 
-/** Whose columns nobody has noted yet may have them under older names. */
+/** Renames columns that still have the names of an older version. */
 async function renamesOf(database: Database, { name, formerNames = [] }: Table): Promise<Statement[]> {
   const there = await database.query<{ name: string }>(
     `SELECT attname AS name FROM pg_attribute WHERE attrelid = '${quote(name)}'::regclass`,
@@ -201,7 +200,7 @@ async function renamesOf(database: Database, { name, formerNames = [] }: Table):
   const rename = (from: string, to: string) => ({
     text: `ALTER TABLE ${quote(name)} RENAME COLUMN ${quote(from)} TO ${quote(to)}`,
   })
-  // One may get the name that another has so far.
+  // Use temporary names first, because another column may still have the new name.
   return [
     ...moves.map(([former], index) => rename(former, `former ${index}`)),
     ...moves.map(([, now], index) => rename(`former ${index}`, now)),
@@ -221,8 +220,8 @@ function filling(table: Table, texts: string[], made: string, shape = 'shape'): 
   const text = `COPY ${name} (${columns.join(', ')}) FROM '/dev/blob'`
   const statements: Statement[] = texts.map((data) => ({ text, data }))
   if (table.geometryType === 'corvaneGeometryPolygon') {
-    // All of them: the database can't always tell which ones aren't valid, and fails at these later. Its usual method
-    // fails at some of the counties.
+    // Repair all areas: the database can't always tell which ones are invalid, and fails at these later. Its default
+    // method fails for some of the counties.
     statements.push({
       text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(${shape}, 'method=structure'), 3))`,
     })
@@ -244,10 +243,10 @@ function filling(table: Table, texts: string[], made: string, shape = 'shape'): 
   return statements
 }
 
-/** Half of what a text can hold. */
+/** Half the maximum length of a string. */
 const longText = 2 ** 28
 
-/** The records as the database's own bulk format takes them. A city's shapes are longer than one text can be. */
+/** The records in the database's bulk format. The shapes of a city can be longer than one string. */
 function copyText(table: Table): string[] {
   const fields = table.fields.filter(({ type, computed }) => type !== 'corvaneFieldTypeGlobalID' && !computed)
   const texts = ['']

@@ -7,10 +7,12 @@ import rename from '../stores/rename'
 import EmbeddedDatabase from './EmbeddedDatabase'
 
 const modules = fileURLToPath(new URL('../../node_modules/', import.meta.url))
-/** Where databases are kept to be copied. */
+/** The folder for databases that are copied from here. */
 export const cache = join(modules, '.cache/services')
 
-/** A database with nothing in it takes some seconds to make, so it's kept; its name tells what it was made with. */
+/**
+ * The path of an empty database. Creating one takes seconds, so it is cached under a name that depends on its packages.
+ */
 export default async function preparePlain(): Promise<string> {
   const hash = createHash('sha1')
   for (const name of ['pglite', 'pglite-postgis'])
@@ -27,7 +29,7 @@ export default async function preparePlain(): Promise<string> {
   } catch (error) {
     await database.close()
     await rm(unfinished, { recursive: true, force: true })
-    // Another run may have been quicker.
+    // Another process may have been faster.
     if (!existsSync(ready)) throw error
   }
   return ready

@@ -2,13 +2,13 @@ import { parse, protocol } from '@electric-sql/pglite'
 
 const { serialize } = protocol
 const most = 300
-/** The database's names for statements that it has read, with the types of their parameters. */
+/** The names of the statements that the database has parsed, and the types of their parameters. */
 let known = new Map()
 let last = 0
 
 /**
- * Runs a statement that reads. The database understands each text only once, which takes longer than most answers;
- * its own `query` would begin anew every time.
+ * Runs a statement without parsing it again, because that takes longer than most responses. The database's own `query`
+ * would parse it every time.
  */
 export default async function repeat(database, text, parameters = []) {
   const { name, types } = known.get(text) ?? (await prepare(database, text))
@@ -31,7 +31,7 @@ export default async function repeat(database, text, parameters = []) {
 async function prepare(database, text) {
   if (known.size >= most) {
     known = new Map()
-    // Its `exec` would wait for the end of the transaction that this may be part of.
+    // `exec` would wait for the end of the transaction that this may be part of.
     await database.execProtocol(serialize.query('DEALLOCATE ALL'))
   }
   const name = `statement${++last}`

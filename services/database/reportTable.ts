@@ -5,13 +5,13 @@ import type { GeometryTypeName, TableRecord } from './Table'
 interface Status {
   name: string
   phase: number
-  /** What may follow. */
+  /** The codes of the statuses that can follow. */
   next: number[]
 }
 
 export const phases = { 2: 'Review', 4: 'Correction', 6: 'Verification' }
 
-/** Where a report stands, by its code. */
+/** The statuses of a report, by code. */
 export const statuses: Record<number, Status> = {
   0: { name: 'Unknown', phase: 2, next: [2, 3, 11, 12] },
   1: { name: 'Reviewed', phase: 2, next: [2, 3] },
@@ -36,7 +36,7 @@ const kinds: GeometryTypeName[] = [
   'corvaneGeometryPolygon',
 ]
 
-/** Reports about errors in the data, as the service's layers of points, lines and areas keep them. */
+/** A table with reports about errors in the data, for one layer of points, lines, or areas. */
 export default function reportTable(
   name: string,
   geometryType: GeometryTypeName,
@@ -49,7 +49,7 @@ export default function reportTable(
     records,
     fields: [
       objectId,
-      // One number for each report, whatever layer it lies in.
+      // A unique number for each report across all layers.
       integer('recordid', 'Report', { computed: `"OBJECTID" * ${kinds.length} + ${place}`, editable: false }),
       integer('sessionid', 'Session', { nullable: false, defaultValue: 1 }),
       text('origintable', 'Layer', 128),

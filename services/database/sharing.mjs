@@ -1,7 +1,7 @@
-/** What a module can have at most, in pages of 64 kB. */
+/** The maximum memory of a module, in pages of 64 kB. */
 export const mostPages = 32_768
 
-/** Makes a module take a shared memory. Its code lists what it takes: names, a kind, and what is wanted of it. */
+/** Changes a WebAssembly module to import shared memory. Its code lists each import's names, kind, and limits. */
 export default function sharing({ buffer, byteOffset, byteLength }) {
   const code = Buffer.from(buffer, byteOffset, byteLength)
   const reader = new Reader(code)
@@ -40,7 +40,7 @@ class Reader {
     this.code = code
   }
 
-  /** In groups of seven bits, the lowest first. */
+  /** Reads a number that is stored in groups of seven bits, the lowest first. */
   number() {
     const byte = this.code[this.at++]
     return byte < 128 ? byte : (byte & 127) + 128 * this.number()
@@ -50,7 +50,7 @@ class Reader {
     this.at += length
   }
 
-  /** Of a memory, it answers how many pages it has at the least. */
+  /** Skips an import. If it is memory, returns the minimum number of pages. */
   passThing() {
     const kind = this.code[this.at++]
     if (kind === 0) this.number()

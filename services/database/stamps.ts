@@ -2,9 +2,9 @@ import { quote } from './columns'
 import type { Statement } from './Database'
 
 /**
- * Where changes are counted. Each connection counts in rows of its own: none waits for another, and a change
- * counts from the moment that others can see it. So a transaction counts once, however much it changes: a row that it
- * changes thousands of times takes longer each time.
+ * Creates the table that counts changes. Each connection has its own rows, so that none waits for another, and a change
+ * counts as soon as others can see it. A transaction only counts once, because changing the same row thousands of times
+ * gets slower each time.
  */
 export const countingStatements: Statement[] = [
   {
@@ -22,7 +22,7 @@ export const countingStatements: Statement[] = [
   },
 ]
 
-/** From then on every statement that changes records of the table counts. */
+/** Makes every statement that changes the table's records count. */
 export function countChangesOf(table: string): Statement {
   return {
     text: `CREATE OR REPLACE TRIGGER count_change AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON ${quote(table)}
@@ -30,10 +30,10 @@ export function countChangesOf(table: string): Statement {
   }
 }
 
-/** The changes of each table so far. One without a row hasn't changed since it was made. */
+/** The number of changes to each table. A table without a row hasn't changed since it was created. */
 export const readStamps = 'SELECT name, sum(changes)::text AS changes FROM stamps GROUP BY name'
 
-/** Puts together what connections counted that are gone; the sums stay as they are. */
+/** Merges the counts of closed connections. The sums stay the same. */
 export const gatherStamps = `WITH gone AS (
     DELETE FROM stamps WHERE connection > 0 AND connection NOT IN (SELECT pid FROM pg_stat_activity)
     RETURNING name, changes)

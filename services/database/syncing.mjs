@@ -1,8 +1,8 @@
 import { closeSync, fdatasyncSync, fsyncSync, openSync } from 'node:fs'
 
 /**
- * The database knows what has to be on the disk before it goes on, so that a power cut loses nothing that was
- * confirmed. Its own package leaves that out; here the disk gets to hear of it.
+ * Passes the database's sync requests on to the disk, so that a power failure loses nothing that was confirmed. The
+ * database's own package ignores them.
  */
 export const syncing = {
   name: 'syncing',
@@ -11,7 +11,7 @@ export const syncing = {
   }),
 }
 
-/** Its package turns syncing off, and has a second way to sync that does nothing. */
+/** The package turns syncing off, and has another sync method that does nothing. */
 export const syncingParameters = (parameters) => [
   ...parameters.filter((name) => name !== '-F'),
   ...['-c', 'wal_sync_method=fsync'],
@@ -26,7 +26,7 @@ function passOn({ FS }) {
 }
 
 function syncFolder(path) {
-  // Windows keeps folders by itself, and lets nobody open them.
+  // Windows doesn't let programs open folders, and saves them itself.
   if (process.platform === 'win32') return
   const folder = openSync(path)
   try {

@@ -1,18 +1,18 @@
 import type { Position, Shape } from './Table'
 
 /**
- * A made-up town on the plan of a real one: its streets run to the four winds, its people and houses never
- * were. Every reader gets the same town.
+ * The center of a made-up town with the plan of a real one. Its streets run north to south and east to west, and its
+ * people and houses are invented. The town is the same for every user.
  */
 const centre: Position = [-96.7026, 40.8136]
 const columns = 40
 const rows = 30
-/** From the middle of a street to the middle of the next, and the width of a street, in metres. */
+/** The distance between the centers of neighboring streets, and the width of a street, in meters. */
 const pitch = 120
 const street = 20
 const lotsPerSide = 5
 
-/** Metres to the east and north of the town's centre as degrees. */
+/** Converts meters east and north of the town's center to degrees. */
 export function place(east: number, north: number): Position {
   const metres = (Math.PI * 6378137) / 180
   const round = (degrees: number) => Math.round(degrees * 1e7) / 1e7
@@ -22,7 +22,7 @@ export function place(east: number, north: number): Position {
   ]
 }
 
-/** The other way round: metres to the east and north of the centre. */
+/** Converts degrees to meters east and north of the town's center. */
 export function metresTo([longitude, latitude]: Position): [east: number, north: number] {
   const metres = (Math.PI * 6378137) / 180
   return [
@@ -31,7 +31,7 @@ export function metresTo([longitude, latitude]: Position): [east: number, north:
   ]
 }
 
-/** All of its blocks lie around the centre. */
+/** The town extends equally in all directions from its center. */
 export const townSize = { width: columns * pitch, height: rows * pitch }
 
 export function rectangle(west: number, south: number, width: number, height: number): Shape {
@@ -46,7 +46,7 @@ export function rectangle(west: number, south: number, width: number, height: nu
   return { type: 'Polygon', coordinates: [corners.map(([x, y]) => place(x, y))] }
 }
 
-/** The same numbers in the same order for the same seed. */
+/** Generates the same numbers in the same order for the same seed. */
 export class Random {
   constructor(private state: number) {}
 
@@ -65,7 +65,7 @@ export class Random {
     return Math.floor(this.between(low, high + 1))
   }
 
-  /** One of a list; the first ones come more often. */
+  /** Picks an entry of a list. The lower `evenness` is, the more often it is one of the first. */
   pick<T>(list: readonly T[], evenness = 1): T {
     return list[Math.floor(this.next() ** (1 / evenness) * list.length)]
   }
@@ -85,17 +85,17 @@ const westEast = [
 export interface Street {
   name: string
   kind: 'arterial' | 'collector' | 'local'
-  /** Its ends in metres from the centre. */
+  /** The ends of the street, in meters from the town's center. */
   from: Position
   to: Position
-  /** Cars may go from its first end to the other only, or the other way round. */
+  /** Whether cars can only drive from the first end to the second, or only the other way. */
   oneWay?: 'forward' | 'backward'
 }
 
-/** Miles an hour. */
+/** Miles per hour. */
 export const speedLimits: Record<Street['kind'], number> = { arterial: 45, collector: 35, local: 25 }
 
-/** Streets run from west to east and from south to north. */
+/** "forward" means from west to east, or from south to north. */
 const oneWays: Record<string, Street['oneWay']> = {
   'K Street': 'backward',
   'L Street': 'forward',
@@ -130,7 +130,7 @@ export interface Block {
   column: number
   row: number
   zone: Zone
-  /** Its south-west corner at the middle of both streets, in metres from the centre. */
+  /** The southwest corner, at the center of both streets, in meters from the town's center. */
   west: number
   south: number
 }
@@ -172,7 +172,7 @@ export interface Lot {
   height: number
 }
 
-/** The lots of every block but the parks; two rows of them, each to its own street. */
+/** The lots of all blocks except parks. Each block has two rows, each facing its own street. */
 export function lots(): Lot[] {
   const random = new Random(23)
   const size = pitch - street

@@ -8,11 +8,11 @@ const codes: Record<Shape['type'], number> = {
   MultiLineString: 5,
   MultiPolygon: 6,
 }
-/** Where web Mercator ends: the poles lie at infinity. */
+/** The limit of web Mercator, where the poles would be infinitely far away. */
 const lastLatitude = 85.0511287798066
 const radius = 6378137
 
-/** A shape given in degrees as the database's binary text, in web Mercator. */
+/** Converts a shape in degrees to the database's binary format, in web Mercator. */
 export default function toBinary(shape: Shape): string {
   const parts: Buffer[] = []
   write(shape, true)
@@ -58,7 +58,7 @@ export default function toBinary(shape: Shape): string {
   }
 }
 
-/** In whole centimetres: that is finer than any of the data, and short to write. */
+/** Rounds to centimeters, which is more precise than the data, and short to write. */
 export function toWebMercator([longitude, latitude]: Position): Position {
   const clamped = Math.max(-lastLatitude, Math.min(lastLatitude, latitude))
   const y = radius * Math.log(Math.tan(Math.PI / 4 + (clamped * Math.PI) / 360))

@@ -9,9 +9,9 @@ import repeat from './repeat.mjs'
 import { syncing, syncingParameters } from './syncing.mjs'
 
 const { folder, isPassing } = workerData
-/** To make a new one takes a second engine, whose memory is its own. */
+/** Creating a database takes a second engine with its own memory, so only existing databases can use `interrupting`. */
 const isMade = existsSync(join(folder, 'PG_VERSION'))
-/** Why it doesn't start, which PostgreSQL tells its log alone. */
+/** Why the database doesn't start. PostgreSQL only writes that to its log. */
 let reason = ''
 const database = await PGlite.create({
   dataDir: folder,
@@ -29,38 +29,38 @@ await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()
 await settle()
 
-/** PostgreSQL's word for a statement that was stopped, by somebody or by an exception of the geometry library. */
+/** PostgreSQL's code for a statement that was stopped, on purpose or by an exception in the geometry library. */
 const stopped = '57014'
-/** Bytes that it takes at most after one: the library doesn't give back all that it took. */
+/** The most bytes to keep after such a statement, because the library doesn't free everything that it used. */
 const mostMemory = 1e9
-/** Signs of a statement that is worth remembering. */
+/** The maximum length of a statement to remember. */
 const longestText = 20_000
 const flags = isMade && flagsOf()
 
 parentPort.on('message', answer)
 parentPort.postMessage({ ready: true, flags, clock: clock(), stamps: await stamps() })
 
-/** Where others can read for how many nanoseconds this thread has worked; nowhere but on Linux. */
+/** The file that tells others how many nanoseconds this thread has worked. It only exists on Linux. */
 function clock() {
   try {
     return join('/proc', readlinkSync('/proc/thread-self'), 'schedstat')
   } catch {}
 }
 
-/** What only an installation needs would take memory all the time. */
+/** Removes files that are only needed to install extensions, and would take up memory all the time. */
 function forgetInstallation() {
   const { FS } = database.Module
   const folder = '/pglite/share/postgresql/extension'
   for (const name of FS.readdir(folder)) if (name.endsWith('.sql')) FS.unlink(`${folder}/${name}`)
 }
 
-/** The changes of each table so far; none before there are tables. */
+/** The number of changes to each table. Empty before there are tables. */
 async function stamps() {
   const { rows } = await database.query(workerData.readStamps).catch(() => ({ rows: [] }))
   return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
 }
 
-/** Brings a change in parts to its end: once the first one counts, all do. */
+/** Ends a transaction in parts: if its first part was committed, all others are, too. */
 async function settle() {
   const { rows } = await database.query('SELECT gid FROM pg_prepared_xacts ORDER BY gid::int DESC')
   const end = rows.at(-1)?.gid === '0' ? 'ROLLBACK' : 'COMMIT'
@@ -70,7 +70,7 @@ async function settle() {
 async function answer({ statements = [], transaction, isWhole, settles, close }) {
   let index = 0
   const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
-  // Most come again and again.
+  // Most statements run again and again.
   const isRepeated = ({ text, data }) =>
     !data && text.length < longestText && /^\s*(SELECT|INSERT|UPDATE|DELETE)\b/i.test(text)
   const run = async (connection) => {
@@ -86,7 +86,7 @@ async function answer({ statements = [], transaction, isWhole, settles, close })
     }
     return results
   }
-  // The one before may have ended just when it was to be stopped.
+  // The previous statement may have ended just before it was stopped.
   for (const place of flags?.places ?? []) flags.numbers[place] = 0
   try {
     if (close) {

@@ -23,12 +23,12 @@ import {
   type State,
 } from './writeRecord'
 
-/** Records of one request: the more there are, the longer others wait who want to edit, too. */
+/** The maximum number of records in one request. The more there are, the longer other users wait to edit. */
 const most = 100_000
 
 /**
- * Changes a layer's records: all or none of them, unless the caller wants to keep those that succeed. Every
- * record that fails tells why.
+ * Changes a layer's records: all or none of them, unless the caller wants to keep those that succeed. Each record that
+ * fails has an error with the reason.
  */
 export default async function applyEdits(context: Context, call: LayerCall) {
   const { service, layer, parameters, user } = call
@@ -54,7 +54,7 @@ export default async function applyEdits(context: Context, call: LayerCall) {
     useGlobalIds ? adds.map(idOf).map(String).filter(isId) : [],
   )
   const stamps = readStamps(parameters.stamps)
-  /** What a record is as it is found, if that is how its user has seen it. */
+  /** Finds a record to edit. Fails if it has changed since the user saw it. */
   const find = (id: unknown) => {
     const record = present(id)
     const seen = stamps.get(plainId(id))
@@ -70,9 +70,9 @@ export default async function applyEdits(context: Context, call: LayerCall) {
     return { layer, feature, reference, user, time, former }
   }
   const added = new Set<string>()
-  /** By their object ids. */
+  /** The tasks by object ID. */
   const changed = new Map<number, Task>()
-  /** Who cuts a record gets pieces that are as it was. */
+  /** Updated records with values that are no longer allowed. If a user splits one, its pieces can have them, too. */
   const whole = new Map<string, State>()
   const updateResults = await tasksOf(updates, changed, async (feature) => {
     need(call, 'Update')
@@ -115,7 +115,7 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   )
 }
 
-/** A record that is named again has one task, which does what was asked last. */
+/** Prepares a task for each item. If a record appears again, its task is reused, and does what was requested last. */
 async function tasksOf<T>(
   items: T[],
   changed: Map<number, Task>,
@@ -153,7 +153,7 @@ function readFeatures(parameters: Parameters, name: 'adds' | 'updates'): Feature
   return features
 }
 
-/** A feature has attributes, a place or both. */
+/** A feature has attributes, a geometry, or both. */
 function isFeature(value: unknown): value is FeatureJson {
   const parts = isRecord(value) ? [value.attributes, value.geometry].filter((part) => part != null) : []
   return parts.length > 0 && parts.every(isRecord)
@@ -174,7 +174,7 @@ function isId(id: string): boolean {
   return /^[\da-f]{32}$/.test(digitsOf(id))
 }
 
-/** How records were when their user looked at them last, by the ids that they are called by. */
+/** The versions of records that the user saw last, by ID. */
 function readStamps(text: string | undefined): Map<string, string> {
   const stamps = text?.trim() ? readJson<unknown>(text, 'stamps') : {}
   if (!isRecord(stamps)) throw new ServiceFault(400, 'The parameter "stamps" must be a JSON object.')
@@ -188,7 +188,7 @@ function plainId(id: unknown): string {
     .toLowerCase()
 }
 
-/** The system that the geometry names, else the service's own. */
+/** The coordinate system that the geometry specifies, or else the service's own. */
 function referenceOf(database: Database, service: ServiceEntry, { geometry }: FeatureJson) {
   const own = geometry?.spatialReference
   return readReference(

@@ -18,7 +18,7 @@ interface Attachment extends Record<string, unknown> {
 
 const hour = 3_600_000
 
-/** The oldest ones are in files that bear their ids. */
+/** The files of the oldest attachments are named after their IDs. */
 const fileName = 'coalesce(file, id::text) AS file'
 
 function filesOf({ stores }: Context) {
@@ -33,8 +33,8 @@ export async function listAttachments(context: Context, call: LayerCall) {
 }
 
 /**
- * What a browser may show by itself. Anything else could act in the application's name, so it is saved: whoever sends a
- * file calls it what they like.
+ * The types of files that browsers can show directly. Anything else could act in the application's name, so it is
+ * downloaded instead. Whoever sends a file also chooses its type.
  */
 const harmless = new RegExp(
   `^(${[
@@ -59,7 +59,7 @@ export async function sendAttachment(context: Context, call: LayerCall) {
     .send(content)
 }
 
-/** Somebody may replace the attachment between the look at its record and the one at its file. */
+/** Opens the file of an attachment. Tries again if someone has replaced the attachment since its record was read. */
 async function openFile(context: Context, call: LayerCall, ids: number[], tries = 5) {
   const [found] = await find(context, call, ids)
   if (!found) throw new ServiceFault(404, 'The attachment doesn’t exist.')
@@ -79,7 +79,7 @@ export async function addAttachment(context: Context, call: LayerCall) {
   const row = await store(context, call, upload, async (values) => {
     const record = `FROM ${quote(layer.table!)} WHERE "OBJECTID" = `
     const [, rows] = await context.database.transaction([
-      // Those that come at the same moment count each other.
+      // Lock the record, so that attachments added at the same time count each other.
       { text: `SELECT "OBJECTID" ${record} $1::int FOR UPDATE`, parameters: [objectId] },
       {
         text: `INSERT INTO attachments (name, type, size, file, sender, layer, object_id)
@@ -135,14 +135,14 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
   }
 }
 
-/** Tables whose records name somebody, by the mark that says that the photographs are there. */
+/** Tables whose records name people. Each has a mark in `prepared` once the portraits have been added. */
 const portrayed = {
   portraits: ['meetings', 'MEMBER'],
   'portraits of doctors': ['clinics', 'DOCTOR'],
   'portraits of teachers': ['schools', 'HEAD'],
 }
 
-/** Some people come with their photographs, once: who takes one away finds it gone. */
+/** Adds portraits to some people's records. This happens only once, so that deleted ones don't come back. */
 export async function addPortraits(context: Context) {
   const { database } = context
   for (const [index, [mark, [layer, field]]] of Object.entries(portrayed).entries()) {
@@ -162,7 +162,7 @@ export async function addPortraits(context: Context) {
       }
     })
     await filesOf(context).put(files)
-    // After a start that was broken off, those that are there already would come again.
+    // Use one transaction. Otherwise, an interrupted start would add some of them again.
     await database.transaction([
       ...statements,
       { text: "INSERT INTO prepared VALUES ($1, '', true) ON CONFLICT DO NOTHING", parameters: [mark] },
@@ -170,7 +170,7 @@ export async function addPortraits(context: Context) {
   }
 }
 
-/** The attachments of records that are gone go with them. */
+/** Deletes the attachments of deleted records. */
 export async function forgetAttachments(context: Context, table: string, objectIds: number[]) {
   const removed = await context.database.query<{ file: string }>(
     `DELETE FROM attachments WHERE layer = $1 AND object_id = ANY($2::int[]) RETURNING ${fileName}`,
@@ -179,13 +179,13 @@ export async function forgetAttachments(context: Context, table: string, objectI
   await removeFiles(context, removed)
 }
 
-/** A server that was ended in the middle of an upload leaves a file that no attachment names. */
+/** Deletes files without an attachment, left by a server that stopped during an upload. */
 export async function removeLeftovers(context: Context) {
   const files = await filesOf(context).list()
   if (!files.size) return
   const rows = await context.database.query<{ file: string }>(`SELECT ${fileName} FROM attachments`)
   const named = new Set(rows.map(({ file }) => file))
-  // What another process stores just now isn't named yet.
+  // A recent file may belong to an upload in another process.
   const left = [...files].filter(([file, since]) => !named.has(file) && Date.now() - since > hour)
   await removeFiles(
     context,
@@ -217,8 +217,8 @@ function uploadOf({ request }: LayerCall) {
 }
 
 /**
- * Writes the file under a name that nobody else has; then the record that names it changes at one stroke, so
- * that name and content always belong together. A file that no record came to name is removed.
+ * Writes the file under a unique name. Then the attachment's record changes in one step, so that its name and content
+ * always match. If no record refers to the file, it is deleted.
  */
 async function store<T extends Record<string, unknown>>(
   context: Context,
@@ -234,7 +234,7 @@ async function store<T extends Record<string, unknown>>(
     isNamed = !!row
     return row
   } catch (error) {
-    // A connection that was lost in the middle doesn't tell whether the record is there.
+    // If the connection was lost, the record may exist, so keep the file.
     isNamed = error instanceof ServiceFault
     throw error
   } finally {

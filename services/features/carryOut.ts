@@ -17,21 +17,21 @@ export interface Result {
   error?: { code: number; message: string; details: string[] }
 }
 
-/** What is to be done with a record. */
+/** What to do with a record. */
 export interface Work {
-  /** Gives the statement that does it with many. */
+  /** Creates the statement that does this for many records. */
   write: typeof insertion
   cells: Cells
   objectId?: number
   globalId?: string | null
 }
 
-/** One record to add, change or delete, and what came of it. */
+/** A record to add, change, or delete, and the result. */
 export interface Task extends Partial<Work> {
   result: Result
 }
 
-/** Does all that is asked or nothing, or whatever can be done; the tasks tell what came of them. */
+/** Runs all tasks or none, or without `all`, every task that can succeed. The results are stored in the tasks. */
 export default async function carryOut(database: Database, layer: LayerEntry, tasks: Task[], all: boolean) {
   const isLost = () => all && tasks.some(({ result }) => result.error)
   for (const some of unplaced(tasks)) if (!isLost()) await place(database, layer, some)
@@ -40,11 +40,11 @@ export default async function carryOut(database: Database, layer: LayerEntry, ta
   else await runEach(database, layer, tasks)
 }
 
-/** Clockwise, and without sides that cross. */
+/** The SQL that makes an area valid and clockwise. */
 const outline = (shape = 'g') =>
   `ST_ForcePolygonCW(CASE WHEN ST_IsValid(g) THEN g ELSE ST_CollectionExtract(${makeValid(shape)}, 3) END)`
 
-/** Those with shapes that can't be stored as they are given, by their system. */
+/** The tasks with shapes that have to be prepared before they can be stored, by coordinate system. */
 function unplaced(tasks: Task[]): Task[][] {
   const systems = new Map<number, Task[]>()
   for (const task of tasks) {
@@ -60,7 +60,7 @@ async function place(database: Database, { geometryType }: LayerEntry, some: Tas
   await tellFaulty(some, async (some) => {
     const given = some.map(({ cells }) => cells!.shape as GivenShape)
     const shapes = await placeShapes(database, given, isArea ? outline() : undefined).catch((error) => {
-      // Of many, it is found first: the others are stored as they would be without it.
+      // Of several shapes, find the faulty one first, so that the others are stored as they would be without it.
       if (!isArea || some.length > 1 || !isUncomputable(error)) throw error
       return placeShapes(database, given, outline(withSharedCorners('g')))
     })
@@ -68,7 +68,7 @@ async function place(database: Database, { geometryType }: LayerEntry, some: Tas
   })
 }
 
-/** Portions that nobody minds to wait for; a small edit adds, changes and deletes. */
+/** Up to this many batches, nobody minds waiting. A small edit has one each for adding, changing, and deleting. */
 const mostAtOnce = 3
 
 async function runTogether(database: Database, layer: LayerEntry, tasks: Task[]) {
@@ -86,7 +86,7 @@ async function runTogether(database: Database, layer: LayerEntry, tasks: Task[])
   } catch (error) {
     const faulty = error instanceof DatabaseError && portions[error.statement - 1]
     if (!faulty) throw error
-    // Nothing of this is kept either.
+    // Always fails, so that none of this is saved, either.
     const failure = { text: 'SELECT', required: 2 }
     await tellFaulty(faulty, (some) =>
       database.transaction([statementOf(layer, some), failure]).catch((error) => {
@@ -106,13 +106,13 @@ async function runEach(database: Database, layer: LayerEntry, tasks: Task[]) {
         succeed(some, rows)
       })
   } catch (error) {
-    // The database is away, but what was saved before stays saved.
+    // The database is unavailable, but what was saved before remains.
     if (!(error instanceof ServiceFault)) throw error
     takeBack(tasks, error)
   }
 }
 
-/** What one statement does at once, in the order of the request. */
+/** Divides tasks into batches for one statement each, in the order of the request. */
 function inPortions(tasks: Task[]): Task[][] {
   return [insertion, change, deletion].flatMap((write) =>
     portionsOf(
@@ -129,7 +129,7 @@ function statementOf(layer: LayerEntry, some: Task[]): Statement {
   )
 }
 
-/** Works at many at once, and at ever fewer where that fails: so it is told which ones it was. */
+/** Works on many tasks at once. If that fails, tries smaller and smaller batches to find out which tasks are faulty. */
 async function tellFaulty(some: Task[], work: (some: Task[]) => Promise<unknown>) {
   try {
     await work(some)
@@ -147,7 +147,7 @@ function takeBack(tasks: Task[], error = together) {
   for (const task of tasks) if (!task.result.error && !task.result.success) fail(task, error)
 }
 
-/** Whoever adds a record learns its ids; the others are known. */
+/** Marks the tasks as successful, and stores the IDs of new records. */
 function succeed(some: Task[], rows: Row[]) {
   for (const [index, { write, result }] of some.entries()) {
     if (write === insertion) {
@@ -158,12 +158,12 @@ function succeed(some: Task[], rows: Row[]) {
   }
 }
 
-/** Whoever sent it looks again, and may send it once more. */
+/** The user can check the record, and send the edit again. */
 export const outdated = new ServiceFault(412, 'Someone else has changed this record in the meantime.')
 
 export function fail({ result, cells }: Task, error: unknown) {
   let fault = error instanceof ServiceFault ? error : faultOf(error)
-  // What is missing may only be different.
+  // A record that wasn't found may only have changed.
   if (fault?.code === 404 && cells?.['']?.stamp) fault = outdated
   const { code, message, details } = fault ?? new ServiceFault(500, (error as Error).message)
   result.error = { code, message, details }

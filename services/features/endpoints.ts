@@ -17,7 +17,7 @@ import {
 } from './attachments'
 import { admitEditor, findForeign, foreign, need } from './rights'
 
-/** What feature services can do beyond reading: edits and attachments. */
+/** What feature services offer besides reading: edits and attachments. */
 const features: Endpoints = async (server, context) => {
   await removeLeftovers(context)
   await addPortraits(context)
@@ -39,7 +39,9 @@ const features: Endpoints = async (server, context) => {
 }
 export default features
 
-/** Attachments are part of their record: whoever may add records may add to them, and no more. */
+/**
+ * Attachments are part of their record. Users who can only add records can also add attachments, but not change them.
+ */
 function changing(
   handler: (context: Context, call: LayerCall) => unknown,
   ...rights: EditRight[]

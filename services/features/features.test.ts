@@ -28,7 +28,7 @@ async function read(layer: string, objectId: number): Promise<Answer | undefined
 
 const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
 
-test('a record lives from adding to deleting, and remembers who edited it', async () => {
+test('a record can be added, changed, and deleted, and stores who edited it', async () => {
   const { token } = await post(`${server}/portal/sharing/rest/generateToken`, { ...publisher })
   const text = `Lamp "7" at O'Brien's – aus; '); DROP TABLE requests`
   const added = await post(`${requests}/applyEdits`, {
@@ -61,7 +61,7 @@ test('a record lives from adding to deleting, and remembers who edited it', asyn
   })
   expect(after?.geometry).toEqual(before?.geometry)
 
-  // The kind that is stored says which values there may be.
+  // The stored type determines which values are allowed.
   const change = (attributes: object) =>
     post(`${requests}/applyEdits`, { updates: [{ attributes: { OBJECTID: objectId, ...attributes } }] })
   await change({ KIND: 4 })
@@ -72,7 +72,7 @@ test('a record lives from adding to deleting, and remembers who edited it', asyn
   expect(await read(requests, objectId)).toBeUndefined()
 })
 
-test('one failure undoes an edit, unless the rest is wanted', async () => {
+test('a single failure undoes the whole edit, unless the caller wants to keep the rest', async () => {
   const bad: [string, object][] = [
     ['a code of no domain', { attributes: { KIND: 9 }, geometry: place }],
     ['a code of another kind', { attributes: { KIND: 4, STATUS: 'assigned' }, geometry: place }],
@@ -120,7 +120,7 @@ test('one failure undoes an edit, unless the rest is wanted', async () => {
   await post(`${requests}/applyEdits`, { deletes: [each.addResults[0].objectId] })
 })
 
-test('who changes a record while somebody else deletes it is told that it’s gone', async () => {
+test('changing a record while someone else deletes it reports that it is gone', async () => {
   const adds = Array(20).fill({ geometry: place })
   const { addResults } = await post(`${requests}/applyEdits`, { adds })
   const reasons = await Promise.all(
@@ -135,7 +135,7 @@ test('who changes a record while somebody else deletes it is told that it’s go
   expect(new Set(reasons)).toEqual(new Set([404]))
 })
 
-test('a large edit counts at one stroke or not at all', async () => {
+test('a large edit takes effect all at once or not at all', async () => {
   const mark = `test ${Math.random()}`
   const count = async () =>
     (await post(`${requests}/query`, { where: `DESCRIPTION = '${mark}'`, returnCountOnly: 'true' })).count
@@ -167,7 +167,7 @@ test('a large edit counts at one stroke or not at all', async () => {
   await post(`${requests}/applyEdits`, { deletes: [first] })
 })
 
-test('a record that was deleted comes back under its global id', async () => {
+test('a deleted record can be added again with its global ID', async () => {
   const square = {
     rings: [
       [
@@ -191,10 +191,10 @@ test('a record that was deleted comes back under its global id', async () => {
   }
 })
 
-test('an area of neighbours that lack each other’s corners is kept, whatever comes with it', async () => {
+test("an area whose parts lack each other's vertices is saved, whatever else is in the edit", async () => {
   const rings = JSON.parse(`[[[0,0],[2.45,0.78],[2.56,0.78],[6.23,2],[7.35,2.34],[0,13.25],[0,0]],
     [[0,0],[7.35,2.34],[13.25,0],[0,0]]]`)
-  // Sides that are straight in an office's own system aren't quite so in ours.
+  // Sides that are straight in another coordinate system aren't quite straight in ours.
   const bent = JSON.parse(`[[[562262.63,5761426.55],[562378.3,5760672.21],[562275.55,5761320.72]],
     [[562262.63,5761426.55],[562275.55,5761320.72],[562273.52,5761337.35],[562263.9,5761416.11],[562263.67,5761418.04]]]`)
   const shapes = [{ rings }, { rings: rings.slice(1) }, { rings: bent, spatialReference: { wkid: 32633 } }]
@@ -211,7 +211,7 @@ test('an area of neighbours that lack each other’s corners is kept, whatever c
   await post(`${projects}/applyEdits`, { deletes: objectIds })
 })
 
-test('attachments are kept with their record', async () => {
+test('attachments are stored with their record', async () => {
   const { addResults } = await post(`${requests}/applyEdits`, { adds: [{ attributes: {}, geometry: place }] })
   const record = `${requests}/${addResults[0].objectId}`
   const form = (name: string, type: string, content: string) => {
@@ -253,7 +253,7 @@ test('attachments are kept with their record', async () => {
   })
 })
 
-test('whoever replaces an attachment at the same time as others gets all of it or nothing', async () => {
+test('if several users replace an attachment at the same time, its name and content still match', async () => {
   const { addResults } = await post(`${requests}/applyEdits`, { adds: [{ attributes: {}, geometry: place }] })
   const record = `${requests}/${addResults[0].objectId}`
   const form = (name: string, id?: number) => {
@@ -275,14 +275,14 @@ test('whoever replaces an attachment at the same time as others gets all of it o
   await post(`${requests}/applyEdits`, { deletes: [addResults[0].objectId] })
 })
 
-test('what is no feature adds no record', async () => {
+test("adding something that isn't a feature is refused", async () => {
   for (const nothing of [[], {}, null, 'x', { attributes: [] }, { attributes: null }, { geometry: 1 }]) {
     const answer = await post(`${requests}/applyEdits`, { adds: [nothing] })
     expect(answer, JSON.stringify(nothing)).toMatchObject({ error: { code: 400 } })
   }
 })
 
-test('only editable layers are edited, and only by posting', async () => {
+test('only editable layers can be edited, and only with POST', async () => {
   const adds = [{ attributes: { NAME: 'Atlantis' } }]
   const countries = `${server}/server/rest/services/World/FeatureServer/2/applyEdits`
   expect(await post(countries, { adds })).toMatchObject({ error: { code: 403 } })
@@ -290,7 +290,7 @@ test('only editable layers are edited, and only by posting', async () => {
   expect(await link.json()).toMatchObject({ error: { code: 405 } })
 })
 
-test('a service may leave records to their creators, or take new ones only', async () => {
+test("a service can leave changes to a record's creator, or only accept new records", async () => {
   const [own, fresh] = ['OwnRequests', 'NewRequests'].map(
     (name) => `${server}/demo/server/rest/services/${name}/FeatureServer/0`,
   )

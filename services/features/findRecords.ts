@@ -10,16 +10,16 @@ import { type Cells, globalIdField, limitedFields, type State } from './writeRec
 interface Found {
   objectId: number
   globalId: string | null
-  /** PostgreSQL's mark of the record's last change. */
+  /** Identifies the last change to the record in PostgreSQL. */
   stamp: string
   state: State
-  /** What it held before that its kind forbade. */
+  /** Earlier values that its type didn't allow. */
   former: State[]
 }
 
 type Row = Pick<Found, 'objectId' | 'globalId' | 'stamp'> & { key: string; values: unknown[] }
 
-/** Gives a record by one of these ids, and fails for one that isn't the user's. */
+/** Returns a function that finds a record by its ID, and fails for one that only its creator can edit. */
 export default async function findRecords(
   database: Database,
   call: LayerCall,
@@ -62,7 +62,10 @@ export default async function findRecords(
   }
 }
 
-/** Tells of a record by its global id what it held that its kind forbade, and what it keeps when it comes back. */
+/**
+ * Returns a function that finds a record's history by global ID: values that its type didn't allow, and what to keep if
+ * the record is added again.
+ */
 export async function findFormer(database: Database, { table }: LayerEntry, globalIds: string[]) {
   const former = new Map<string, { kept: Cells; states: State[] }>()
   for (const some of portionsOf(globalIds)) {
@@ -78,7 +81,7 @@ export async function findFormer(database: Database, { table }: LayerEntry, glob
   return (globalId: string) => former.get(digitsOf(globalId)) ?? { kept: {}, states: [] }
 }
 
-/** Of a global id, however it is written. */
+/** The digits of a global ID, however it is written. */
 export function digitsOf(globalId: string): string {
   return globalId.replace(/[{}-]/g, '').toLowerCase()
 }

@@ -22,7 +22,7 @@ const table = {
     ...trackingFields,
   ],
   tracking,
-  // An earlier version let a lawn's care stand in a flower bed.
+  // An earlier version allowed a lawn's care for flower beds.
   records: () =>
     ['flowers', 'lawn', 'flowers'].map((KIND) => ({ attributes: { KIND, CARE: 'short', SIZE: 1 } })),
 }
@@ -50,7 +50,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** "saved", or why not, for each record. */
+/** Returns "saved" or the reason for failure for each record. */
 async function edit(
   parameters: Record<string, unknown>,
   user: string | null = null,
@@ -70,7 +70,7 @@ const read = (id: number) =>
     [id],
   )
 
-test('a record is checked as a whole, and what it held once may stand there again', async () => {
+test('the values of a record are checked together, and values that it had before are allowed', async () => {
   const forbidden = `"Care" can't be "short"`
   for (const [values, answer] of [
     [{ KIND: 'flowers' }, `${forbidden}.`],
@@ -80,7 +80,7 @@ test('a record is checked as a whole, and what it held once may stand there agai
   ] as const)
     expect(await change(2, values), JSON.stringify(values)).toEqual([answer])
 
-  // One that is as nobody could enter it.
+  // A record with values that can no longer be entered.
   const odd = { KIND: 'flowers', CARE: 'short' }
   expect(await change(1, { ...odd, SIZE: 2 })).toEqual(['saved'])
   expect(await edit({ adds: [{ attributes: odd }] })).toEqual([`${forbidden}.`])
@@ -91,7 +91,7 @@ test('a record is checked as a whole, and what it held once may stand there agai
   expect(await change(1, { CARE: 'meadow' })).toEqual([`"Care" can't be "meadow".`])
 })
 
-test('a deleted record comes back as it was, under its ids', async () => {
+test('a deleted record comes back as it was, with its IDs', async () => {
   const [{ stamp: _, OBJECTID, ...attributes }] = await read(3)
   const made = () => database.query('SELECT "CREATED_BY", "CREATED_ON" FROM beds WHERE "OBJECTID" = 3')
   await database.query(`UPDATE beds SET "CREATED_BY" = 'Ada', "CREATED_ON" = '2020-02-29 12:30:00.5'`)
@@ -103,7 +103,7 @@ test('a deleted record comes back as it was, under its ids', async () => {
     expect(await read(3)).toMatchObject([{ OBJECTID, ...attributes }])
     expect(await made()).toEqual(first)
   }
-  // Nobody writes in another one's name where records are left to their creators.
+  // If records belong to their creators, nobody else can restore them.
   await edit({ deletes: [OBJECTID] })
   Object.assign(service, { ownRecords: true })
   const again = { adds: [{ attributes }], useGlobalIds: true }
@@ -112,7 +112,7 @@ test('a deleted record comes back as it was, under its ids', async () => {
   Object.assign(service, { ownRecords: false })
 })
 
-test('of two who saw the same record, one changes or deletes it, and the other hears of that', async () => {
+test('if several users edit the same version of a record, only one succeeds, and the others are told', async () => {
   const [{ stamp }] = await read(2)
   const stamps = { 2: stamp }
   const write = (SIZE: number) => edit({ updates: [{ attributes: { OBJECTID: 2, SIZE } }], stamps })
@@ -121,7 +121,7 @@ test('of two who saw the same record, one changes or deletes it, and the other h
   expect(answers.flat().sort()).toEqual([since, since, since, 'saved'])
   await edit({ deletes: [2] })
   expect(await write(8)).toEqual([since])
-  // Who knew that it is gone is told so, whatever else is in the edit.
+  // Without a stamp for a deleted record, the error says that it doesn't exist, whatever else is in the edit.
   const [seen] = await read(1)
   const updates = [1, 2].map((OBJECTID) => ({ attributes: { OBJECTID, SIZE: 9 } }))
   const others = 'Not saved because another record in the same edit failed.'

@@ -6,7 +6,7 @@ const hairs = ['#2b1d14', '#6b4423', '#b8843c', '#8d8d8d', '#3a2a2a']
 const coats = ['#2f4a6d', '#5d3a5a', '#35624a', '#7a3b34', '#3f3f46']
 const walls = ['#cfdbe6', '#e3d9c6', '#d3e0d0', '#e0d2d8']
 
-/** Somebody who never was, always the same for the same number. */
+/** Draws a made-up person, always the same one for the same seed. */
 export default function portrait(seed: number): Buffer {
   const random = new Random(seed * 977)
   const [width, height] = [480, 600]

@@ -7,14 +7,14 @@ import type { LayerCall, ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import type { Cells } from './writeRecord'
 
-/** Fails for a user who may not edit. */
+/** Throws if the user can't edit. */
 export function admitEditor(context: Context, { service, user }: ServiceCall) {
   if (service.secured && !context.may(user, 'features:user:edit')) {
     throw new ServiceFault(403, 'You do not have permissions to edit.')
   }
 }
 
-/** Fails where the service lets nobody do any of these. */
+/** Throws if the service allows none of these edits. */
 export function need({ service }: Pick<LayerCall, 'service'>, ...rights: EditRight[]) {
   if (rights.some((right) => rightsOf(service).includes(right))) return
   throw new ServiceFault(403, `Records in this layer can't be ${done[rights[0]]}.`)
@@ -22,7 +22,7 @@ export function need({ service }: Pick<LayerCall, 'service'>, ...rights: EditRig
 
 const done: Record<EditRight, string> = { Create: 'added', Update: 'changed', Delete: 'deleted' }
 
-/** Tells of some records which ones are another user's, where a service leaves them to their creators. */
+/** Finds out which of the records belong to other users, if the service lets only their creators change them. */
 export async function findForeign(
   database: Database,
   { service, layer, user }: Pick<LayerCall, 'service' | 'layer' | 'user'>,
@@ -38,7 +38,7 @@ export async function findForeign(
   return new Set(rows.map(({ id }) => id))
 }
 
-/** Fails for whoever would bring back a record that was another user's, where a service leaves them to their creators. */
+/** Throws if the user would restore another user's record, and the service lets only creators change theirs. */
 export function admitBack({ service, layer, user }: LayerCall, { OBJECTID, ...kept }: Cells) {
   const creator = kept[layer.tracking?.creatorField ?? '']
   const isOwn = !creator || String(creator).toLowerCase() === (user ?? '').toLowerCase()

@@ -13,7 +13,7 @@ import { ownStores } from '../stores/Stores'
 import applyEdits from './applyEdits'
 import { addAttachment, updateAttachment } from './attachments'
 
-test('nobody fills the disk: a file, those of a record and all that strangers add have their limits', async () => {
+test('attachments and everything added without an account have limits, so that nobody can fill the disk', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'room-'))
   cpSync(await preparePlain(), join(folder, 'database'), { recursive: true })
   const database = new EmbeddedDatabase(join(folder, 'database'))
@@ -60,7 +60,7 @@ test('nobody fills the disk: a file, those of a record and all that strangers ad
     limits.megabytesWithoutAccount = 0.5
     await expect(edit(null, { adds })).rejects.toMatchObject({ code: 403 })
     await edit('publisher', { adds })
-    // Whoever takes something away makes room.
+    // Deleting something makes room.
     expect(await edit(null, { deletes: '1' })).toMatchObject({ deleteResults: [{ success: true }] })
     const many = Array(10_000).fill({ attributes: { NAME: 'x'.repeat(50) } })
     const { addResults } = await edit(null, { adds: JSON.stringify(many) })

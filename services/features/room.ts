@@ -5,14 +5,16 @@ import type { LayerCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 
 const megabyte = 1e6
-/** Bytes of the disk that even the smallest file takes. */
+/** The bytes that even the smallest file takes on the disk. */
 const leastFile = 4096
-/** Bytes of a record without its values. */
+/** The bytes of a record without its values. */
 const leastRecord = 28
-/** Bytes of a table that are looked at to tell how much its records take. */
+/** The bytes of a table that are read to estimate the size of its records. */
 const sample = 2 * megabyte
 
-/** Fails once there is no more room for what people without an account add: nobody knows who would fill the disk. */
+/**
+ * Throws if there is no more room for data from users without an account. Nobody would know who was filling the disk.
+ */
 export async function needRoom({ catalog, database, settings }: Context, user: string | null, size = 0) {
   if (user) return
   const open = catalog.services.filter(({ editable, secured, item }) => editable && !secured && !item)
@@ -27,13 +29,13 @@ export async function needRoom({ catalog, database, settings }: Context, user: s
   }
   const names = [...tables.map(([name]) => name), 'former_records']
   if (await fits(names.map((name) => `pg_table_size('${name}')`))) return
-  // Tables keep the room of deleted records for new ones, once they are tidied.
+  // Tables can reuse the space of deleted records after a vacuum.
   for (const name of names) await database.query(`VACUUM (SKIP_LOCKED) ${name}`)
   if (await fits(tables.map(([name, layer]) => sizeOf(name, layer)))) return
   throw new ServiceFault(403, 'There is no more space for data added without signing in.')
 }
 
-/** The bytes of a layer's records, as far as some of its table's pages tell. */
+/** Estimates the bytes of a layer's records from some of its table's pages. */
 function sizeOf(table: string, { fields = [], geometryType }: LayerEntry): string {
   const columns = [...fields.map(({ name }) => name), ...(geometryType ? ['shape'] : [])].map(quote)
   const record = [leastRecord, ...columns.map((column) => `coalesce(pg_column_size(${column}), 0)`)].join(
@@ -44,7 +46,7 @@ function sizeOf(table: string, { fields = [], geometryType }: LayerEntry): strin
     FROM ${table} TABLESAMPLE SYSTEM (100 * ${share}) REPEATABLE (0))`
 }
 
-/** Fails for a file that is too large, or one too many of its record. */
+/** Throws if a file is too large, or if its record already has too many attachments. */
 export async function needRoomForFile(context: Context, call: LayerCall, size: number, others: number) {
   const { megabytesOfAttachment, attachmentsOfRecord } = context.settings.limits
   if (size > megabytesOfAttachment * megabyte)

@@ -19,27 +19,27 @@ export interface FeatureJson {
 export interface Edit {
   layer: LayerEntry
   feature: FeatureJson
-  /** The system of the feature's geometry. */
+  /** The coordinate system of the feature's geometry. */
   reference: Reference
   user: string | null
   time: Date
-  /** What stood there once may stand there again, whatever is allowed by now. */
+  /** Values that the record had before are allowed again, even if they wouldn't be now. */
   former: State[]
 }
 
-/** What a record held at some time in those fields that may not hold everything. */
+/** A record's values at some time, for the fields that don't allow every value. */
 export type State = Record<string, unknown>
 
-/** What is written into a record, by column; a shape that isn't made ready yet can't be stored. */
+/** The values to write into a record, by column. A `GivenShape` has to be prepared before it can be stored. */
 export type Cells = Record<string, unknown> & {
   shape?: GivenShape | string | null
-  /** No column has this name. Nothing is written once the record bears another stamp; `state` is what it held. */
+  /** Not a column. If the record no longer has this stamp, nothing is written. `state` contains its previous values. */
   ''?: { stamp?: string; state?: State }
 }
 
 /**
- * What a new record holds; it keeps the global id that it comes with. One that was there `before` keeps its object id,
- * and who made it when.
+ * The values of a new record, with the global ID that it was given. If the record existed before, it also keeps its
+ * object ID, its creator, and its creation date.
  */
 export function newCells(edit: Edit, globalId: string, before: Cells): Cells {
   const { layer, user, time } = edit
@@ -52,14 +52,14 @@ export function newCells(edit: Edit, globalId: string, before: Cells): Cells {
   return { ...cells, ...before }
 }
 
-/** What changes of a record that holds `stored`. */
+/** The values that change in a record that contains `stored`. */
 export function changedCells(edit: Edit, stored: State): Cells {
   const cells = cellsOf(edit, stored)
   if (!Object.keys(cells).length) throw new ServiceFault(400, 'There are no changes to save.')
   return cells
 }
 
-/** The statement that adds records; it answers the ids of each, in their order. */
+/** The statement that adds records. It returns the IDs of each, in order. */
 export function insertion(layer: LayerEntry, records: Cells[]): Statement {
   const [columns, values] = columnsOf(layer, records)
   const table = quote(layer.table!)
@@ -72,7 +72,7 @@ export function insertion(layer: LayerEntry, records: Cells[]): Statement {
   }
 }
 
-/** The statement that changes what is given of each record, and leaves the rest. */
+/** The statement that changes the given values of each record, and keeps the others. */
 export function change(layer: LayerEntry, records: Cells[]): Statement {
   const [columns, values] = columnsOf(layer, records)
   const text = `UPDATE ${quote(layer.table!)} AS record
@@ -87,15 +87,15 @@ export function deletion(layer: LayerEntry, records: Cells[]): Statement {
   return writing(layer, text, records, true)
 }
 
-/** The records that are meant, as long as they are as whoever sent this has seen them. */
+/** Selects the records to write, if they haven't changed since their user saw them. */
 const given = `jsonb_array_elements($1::text::jsonb) AS list
       WHERE "OBJECTID" = (list.value ->> 'OBJECTID')::int
         AND record.xmin::text = coalesce(list.value -> '' ->> 'stamp', record.xmin::text)`
 
-/** So many records are remembered, for a few megabytes. */
+/** How many former records are remembered. This takes a few megabytes. */
 const mostFormer = 100_000
 
-/** With `isNoted`, those that have a global id can be again what they were, under the same ids and their maker's name. */
+/** With `isNoted`, records with a global ID are remembered, and can be restored with their IDs and their creator. */
 function writing(layer: LayerEntry, text: string, records: Cells[], isNoted: boolean): Statement {
   const parameters = [JSON.stringify(records)]
   const required = records.length
@@ -116,7 +116,7 @@ function writing(layer: LayerEntry, text: string, records: Cells[], isNoted: boo
   }
 }
 
-/** A table is never made anew from its source once a record was edited, or got a photograph. */
+/** Marks a table as edited, so that it is never created again from its source. This also counts for attachments. */
 export function markEdited({ table }: LayerEntry): Statement {
   return { text: 'UPDATE prepared SET edited = true WHERE name = $1 AND NOT edited', parameters: [table] }
 }
@@ -130,12 +130,12 @@ function idsOf(layer: LayerEntry): string {
   return `"OBJECTID" AS id${field ? `, '{' || upper(${quote(field.name)}::text) || '}' AS global_id` : ''}`
 }
 
-/** As the tables keep it. */
+/** Formats a time like the database. */
 function plainTime(time: Date): string {
   return time.toISOString().replace(/^\+0*/, '').slice(0, -1)
 }
 
-/** With what is written into them. The key alone says which record it is. */
+/** The columns to write, and their values. The object ID only identifies the record. */
 function columnsOf({ fields = [] }: LayerEntry, records: Cells[]): [columns: string, values: string] {
   const names = new Set(records.flatMap((cells) => Object.keys(cells)))
   for (const name of ['OBJECTID', '']) names.delete(name)
@@ -147,21 +147,23 @@ function columnsOf({ fields = [] }: LayerEntry, records: Cells[]): [columns: str
   ]
 }
 
-/** What stands there stays to the letter as long as it tells the place. */
+/**
+ * The SQL for one coordinate of a record's point. The existing value stays exactly as it is while it fits the location.
+ */
 function degreesIn({ name, axis }: Field): string {
   const [column, degrees] = [quote(name), `ST_${axis}(ST_Transform(shape, 4326))`]
   return `CASE WHEN ${column} IS NULL OR abs(${column} - ${degrees}) > 1e-7
     THEN round(${degrees}::numeric, 7) ELSE ${column} END`
 }
 
-/** Those that may not hold everything. */
+/** The fields that don't allow every value. */
 export function limitedFields({ fields = [], types = [], typeIdField }: LayerEntry): Field[] {
   const isLimited = ({ name, domain }: Field) =>
     domain || name === typeIdField || types.some(({ domains }) => domains[name])
   return fields.filter((field) => field.type !== 'corvaneFieldTypeDate' && isLimited(field))
 }
 
-/** Whether a record holds what its kind forbids: by an earlier version, or by another program. */
+/** Whether a record contains values that its type doesn't allow, from an earlier version or another program. */
 export function isOdd(layer: LayerEntry, state: State): boolean {
   const kind = typeIn(layer, state[layer.typeIdField ?? ''])
   return limitedFields(layer).some(
@@ -191,7 +193,7 @@ function cellsOf({ layer, feature, reference, user, time, former }: Edit, stored
     if (value === undefined && !stored) value = field.defaultValue ?? null
     const domain = domainOf(field, kind)
     const left = stored?.[field.name] ?? null
-    // What becomes another kind is looked at as a whole.
+    // If the record's type changes, its other values have to be allowed, too.
     if (value === undefined && isOtherKind && left !== null) check(field, domain, left)
     if (value === undefined) continue
     const hasStood = () =>
@@ -208,7 +210,7 @@ function cellsOf({ layer, feature, reference, user, time, former }: Edit, stored
   return cells
 }
 
-/** Metres, for whoever has drawn many times round the world. */
+/** The limit for coordinates in meters, high enough for drawing many times around the world. */
 const farthest = 1e9
 
 function shapeOf(
@@ -221,7 +223,8 @@ function shapeOf(
   }
   const shape = toGeoJson(geometry)
   if (!(shape.coordinates as unknown[]).length) throw new ServiceFault(400, 'The geometry is empty.')
-  // Other systems find out by themselves. A single such record would spoil the extent of its layer.
+  // A single record this far away would spoil the layer's extent. Other coordinate systems are checked when they are
+  // converted to web Mercator.
   const isFar = (metres: number) => Math.abs(metres) > farthest
   if (webMercator && (shape.coordinates as number[][]).flat(3).some(isFar))
     throw new ServiceFault(400, 'The geometry is outside the valid range of coordinates.')
@@ -234,7 +237,7 @@ const wholeNumbers: Partial<Record<Field['type'], number>> = {
   corvaneFieldTypeSmallInteger: 2 ** 15,
 }
 
-/** The value as the database stores it, if the field may hold it. */
+/** The value in the form that the database stores. Throws if the field doesn't allow it. */
 function check(field: Field, domain: TypeEntry['domains'][string] | null, value: unknown): unknown {
   const { type, alias, length } = field
   const refuse = (reason: string): never => {
@@ -245,7 +248,7 @@ function check(field: Field, domain: TypeEntry['domains'][string] | null, value:
   }
   if (type === 'corvaneFieldTypeString') {
     if (typeof value !== 'string' && typeof value !== 'number') return refuse('must be text')
-    // Halves of a letter can't be written.
+    // Half a surrogate pair can't be stored.
     const text = Buffer.from(String(value)).toString()
     if (text.includes('\0')) return refuse('can’t contain the null character')
     if (length && [...text].length > length) return refuse(`can have up to ${length} characters`)

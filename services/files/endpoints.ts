@@ -9,13 +9,13 @@ const texts = {
   'sights.kml': 'application/vnd.google-earth.kml+xml',
   'events.xml': 'application/rss+xml; charset=utf-8',
   'districtFunds.csv': 'text/csv; charset=utf-8',
-  // As a spreadsheet of an old office writes it.
+  // With the encoding of old spreadsheets.
   'calls.csv': 'text/csv; charset=windows-1252',
   'bicycleCounts.csv': 'text/csv; charset=utf-8',
 }
 const pictures = { 'park.png': park, 'rain.png': rain }
 
-/** Plain files for layers and tasks that read such: KML with its pictures, a feed of places, a table, a raster. */
+/** Sample files for layers and tasks: KML with its images, a feed of locations, tables, and a raster. */
 const endpoints: Endpoints = (server) => {
   for (const [name, type] of Object.entries(texts)) {
     const text = readFileSync(new URL(name, import.meta.url), 'utf8')
@@ -31,7 +31,7 @@ const endpoints: Endpoints = (server) => {
 }
 export default endpoints
 
-/** Made when somebody asks for it first: each time would take longer than to send it. */
+/** Creates a file when it is first requested, and keeps it, because creating it takes longer than sending it. */
 function once<T>(make: () => T): () => T {
   let made: T | undefined
   return () => (made ??= make())

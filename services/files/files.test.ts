@@ -4,7 +4,7 @@ import { expect, inject, test } from 'vitest'
 const services = inject('services')
 
 test.each(['nationalParks.kml', 'sights.kml', 'events.xml'])(
-  '%s is sound, and what it names is there',
+  '%s is valid, and the files that it refers to exist',
   async (name) => {
     const text = await (await fetch(`${services}/files/${name}`)).text()
     expect(() => new XMLParser().parse(text, true)).not.toThrow()

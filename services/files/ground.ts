@@ -3,12 +3,12 @@ import type GeoRaster from '../formats/GeoRaster'
 import toMercator from '../geometry/toMercator'
 
 const [width, height] = [500, 400]
-/** Metres from one value to the next. */
+/** Meters between neighboring values. */
 const step = 10
 
 let made: GeoRaster | undefined
 
-/** How high the ground of the sample town lies: it rises from a creek in the west. */
+/** The elevation of the sample town, which rises from a creek in the west. */
 export default function ground(): GeoRaster {
   made ??= make()
   return made

@@ -1,6 +1,6 @@
 import { type Canvas, createCanvas } from '@napi-rs/canvas'
 
-/** A tree on a round white ground; the files colour it. */
+/** A white tree. The KML files set its color. */
 export function park(): Canvas {
   const canvas = createCanvas(32, 32)
   const context = canvas.getContext('2d')
@@ -18,7 +18,7 @@ export function park(): Canvas {
   return canvas
 }
 
-/** Showers as a radar shows them, always the same ones. */
+/** Showers as on a radar image, always the same ones. */
 export function rain(): Canvas {
   const canvas = createCanvas(500, 300)
   const context = canvas.getContext('2d')

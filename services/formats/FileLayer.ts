@@ -1,6 +1,6 @@
 import type { GeoJson, Kind } from '../geometry/json'
 
-/** Dates are texts such as "2025-02-01": a day is the same for all who read it, wherever they are. */
+/** Dates are text such as "2025-02-01", so that a day is the same in every time zone. */
 export type Attributes = Record<string, string | number | null>
 
 export interface FileField {
@@ -10,10 +10,10 @@ export interface FileField {
   length?: number
 }
 
-/** What a file holds of one kind: its records, with their places if they have any. */
+/** The records of a file that have the same type of geometry. */
 export interface FileLayer {
   name: string
-  /** The text of the system that the places are in; without it they are in degrees. */
+  /** The definition of the coordinate system. Without it, coordinates are in degrees. */
   reference?: string
   kind?: Kind
   fields: FileField[]

@@ -9,20 +9,20 @@ interface File {
 }
 
 /**
- * Reads tables, GeoJSON, zipped shapefiles and GeoTIFFs, in a thread of its own: large ones take seconds, and some are
- * made to take all that there is.
+ * Reads tables, GeoJSON, zipped shapefiles, and GeoTIFFs in its own thread, because large ones take seconds, and
+ * malicious ones use up all memory or time.
  */
 export default class FileReader extends Thread {
   constructor() {
     super('file reader', new URL('./answers.ts', import.meta.url), { memory: 1500, limit: 60_000 })
   }
 
-  /** `language` is the reader's, for files that don't tell their code page. */
+  /** `language` is the user's, for files that don't specify their encoding. */
   layers({ name, data }: File, language?: string) {
     return this.#ask('readLayers', name, data, language)
   }
 
-  /** The same of records that came without a file. */
+  /** Like `layers`, but for records that didn't come in a file. */
   records(name: string, features: FileFeature[]) {
     return this.#ask('layersOf', name, features)
   }
@@ -31,7 +31,7 @@ export default class FileReader extends Thread {
     return this.#ask('readRaster', name, data)
   }
 
-  /** The pixels of a raster in a view. */
+  /** The pixels of a raster in a map view. */
   paint(...parameters: Parameters<Answers['paintRaster']>) {
     return this.#ask('paintRaster', ...parameters)
   }

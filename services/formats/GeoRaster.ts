@@ -1,21 +1,21 @@
 import { writeArrayBuffer } from 'geotiff'
 
-/** Values on an even grid, row by row from the north. */
+/** Values on a regular grid, row by row from the north. */
 export default interface GeoRaster {
   values: ArrayLike<number>
   width: number
   height: number
-  /** The corner in the north-west. */
+  /** The northwest corner. */
   corner: [x: number, y: number]
-  /** Width and height of a cell, in the units of its reference system. */
+  /** The width and height of a cell, in the units of the coordinate system. */
   cell: [x: number, y: number]
   wkid: number
-  /** What stands where no value is known. */
+  /** The value of cells without data. */
   none?: number
 }
 
 export function writeRaster({ values, width, height, corner, cell, wkid, none }: GeoRaster): Buffer {
-  // The library takes seconds for a few million values: it writes the head and one of them.
+  // The library takes seconds for a few million values, so it only writes the header and one of them.
   const one = new Float32Array(1)
   const head = writeArrayBuffer(one, {
     width,
@@ -34,7 +34,7 @@ export function writeRaster({ values, width, height, corner, cell, wkid, none }:
   return Buffer.concat([Buffer.from(head).subarray(0, -one.byteLength), all.swap32()])
 }
 
-/** The value of the cell at a place; nothing beyond the grid and where none is known. */
+/** The value of the cell at a location. Undefined outside the grid, and for cells without data. */
 export function valueAt({ values, width, height, corner, cell, none }: GeoRaster, x: number, y: number) {
   const column = Math.floor((x - corner[0]) / cell[0])
   const row = Math.floor((corner[1] - y) / cell[1])

@@ -2,10 +2,10 @@ import { isUtf8 } from 'node:buffer'
 import hasMoreThan from '../hasMoreThan'
 import ServiceFault from '../ServiceFault'
 
-/** Values of a file, which take much more memory than their letters. */
+/** The maximum number of values in a file. They take much more memory than its text. */
 const mostValues = 10_000_000
 
-/** What the 30th byte of a table means by some of its values. */
+/** The encodings that some values of a table's 30th byte stand for. */
 const marks: Record<number, string> = {
   1: '437',
   2: '850',
@@ -29,7 +29,7 @@ const names: Record<string, string> = {
   950: 'big5',
 }
 
-/** The encoding of a shapefile's table: as its code page says, else as the table itself says or looks. */
+/** The encoding of a shapefile's table: from its code page file, or else from what the table says or looks like. */
 export function encodingOf(table: Uint8Array, codePage = ''): string {
   if (!codePage.trim() && isUtf8(table.subarray(32))) return 'utf-8'
   const given = codePage.trim() || marks[table[29]] || '1252'
@@ -44,7 +44,7 @@ export function encodingOf(table: Uint8Array, codePage = ''): string {
   }
 }
 
-/** What old programs write in other languages than those of western Europe. */
+/** The encodings of old programs for languages outside western Europe. */
 const codePages: Record<string, string> = {
   cs: '1250',
   hr: '1250',
@@ -73,8 +73,8 @@ const codePages: Record<string, string> = {
 }
 
 /**
- * A text file's words, whatever program saved it; `languages` are the reader's, as browsers name them. Files of one's own
- * (`isOwn`) may have any size.
+ * Decodes a text file from any program. `languages` are the user's, as browsers send them. Files that come with the
+ * services (`isOwn`) can have any size.
  */
 export function readText(name: string, data: Uint8Array, languages = '', isOwn = false): string {
   const text = decode(data, languages)
@@ -92,7 +92,7 @@ function decode(data: Uint8Array, languages: string): string {
   return decoderFor(names[codePage] ?? `windows-${codePage}`)(data)
 }
 
-/** In one go, many versions of Node read Western texts without their "€" and dashes. */
+/** Decodes in two steps. In one step, many versions of Node lose the "€" and dashes of Western text. */
 export function decoderFor(encoding: string): (data: Uint8Array) => string {
   const decoder = new TextDecoder(encoding)
   return (data) => decoder.decode(data, { stream: true }) + decoder.decode()

@@ -2,8 +2,8 @@ import dateIn, { areDates, orderIn } from '../../rules/time/dateIn'
 import type { FileLayer } from './FileLayer'
 
 /**
- * Makes dates of a column's texts where all of them are such: for files of which nobody says what they hold. Where only
- * some have an hour, no way of writing them fits all, and they stay as they are.
+ * Converts columns to dates if all of their texts are dates, for files that don't specify types. If only some have a
+ * time, no single format fits all of them, and they stay text.
  */
 export default function findDates({ fields, features }: FileLayer) {
   for (const field of fields) {

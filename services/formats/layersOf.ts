@@ -4,9 +4,9 @@ import ServiceFault from '../ServiceFault'
 import type { Attributes, FileFeature, FileField, FileLayer } from './FileLayer'
 
 export const mostRecords = 200_000
-/** No table of a database has more. */
+/** Database tables can't have more columns. */
 const mostColumns = 1600
-/** No answer has room for more. Each record gets all columns, however few it came with. */
+/** Responses can't hold more values. Each record gets all columns, however few it came with. */
 const mostValues = 5_000_000
 
 const kinds: Record<string, Kind> = {
@@ -19,8 +19,8 @@ const kinds: Record<string, Kind> = {
 }
 
 /**
- * Gives records of any make the fields that fit their values, and a layer to each kind of geometry. Files of one's own
- * (`isOwn`) may have as many as they want.
+ * Creates layers from any records, one for each type of geometry, with fields that fit the values. Files that come with
+ * the services (`isOwn`) can have any number of records.
  */
 export default function layersOf(name: string, features: FileFeature[], isOwn = false): FileLayer[] {
   if (!features.length) throw new ServiceFault(400, `"${name}" has no records.`)
@@ -29,14 +29,14 @@ export default function layersOf(name: string, features: FileFeature[], isOwn = 
   checkTable(name, names.size, isOwn ? 1 : features.length)
   const fields = [...names].map((key) => fieldOf(key, features))
   const groups = new Map<Kind | undefined, FileLayer['features']>()
-  // A shapefile of groups of points writes a group of one as a point.
+  // In a shapefile of multipoints, one with a single point is stored as a point.
   const hasGroups = features.some(({ geometry }) => geometry?.type === 'MultiPoint')
   for (const { geometry, attributes } of features) {
     const isGroup = hasGroups && geometry?.type === 'Point'
     const kind = isGroup ? 'corvaneGeometryMultipoint' : kindOf(name, geometry)
     addTo(groups, kind, { geometry, attributes: valuesOf(attributes, fields) })
   }
-  // Records without a place stay with the others.
+  // Records without a location go to the first layer.
   const placeless = groups.size > 1 ? groups.get(undefined) : undefined
   if (placeless) groups.delete(undefined)
   return [...groups].map(([kind, features], index) => ({
@@ -106,6 +106,6 @@ function isEmpty(value: unknown): boolean {
 
 function textOf(value: unknown): string {
   if (value instanceof Date) return value.toISOString().slice(0, 10)
-  // The database takes no texts with that character, and nobody sees it.
+  // The database can't store null characters, and nobody sees them.
   return (typeof value === 'object' ? JSON.stringify(value) : String(value)).replaceAll('\0', '')
 }

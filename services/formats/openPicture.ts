@@ -4,21 +4,24 @@ import ServiceFault from '../ServiceFault'
 
 type Sides = [width: number, height: number]
 
-/** Pixels of all pictures in one drawing, each of four bytes. */
+/** The maximum number of pixels of all images in one drawing. Each takes four bytes. */
 const mostPixels = 160_000_000
-/** Lines in pictures take the square of their number; what uses other parts, and these others, grows faster still. */
+/**
+ * The limits for SVG files. Drawing time grows with the square of the number of lines, and even faster with references
+ * to parts that have references themselves.
+ */
 const [longestDrawing, mostUses] = [100_000, 20]
 
 const drawings = new AsyncLocalStorage<{ left: number }>()
 
-/** The pictures that are opened in the course of `draw` have so much room together as one has otherwise. */
+/** All images that are opened during `draw` share the limit that otherwise applies to each one. */
 export function sharingRoom<T>(draw: () => T): T {
   return drawings.run({ left: mostPixels }, draw)
 }
 
 /**
- * Opens a picture that anybody may have sent: some bytes can claim to be larger than all memory. Nothing is answered
- * for what is none.
+ * Opens an image that anyone may have sent. A few bytes can claim to be larger than all memory, so its size is checked
+ * first. Undefined if the data isn't an image.
  */
 export default async function openPicture(data: Uint8Array): Promise<Image | undefined> {
   const sides = sidesOf(Buffer.from(data.buffer, data.byteOffset, data.length))
@@ -29,7 +32,7 @@ export default async function openPicture(data: Uint8Array): Promise<Image | und
   return loadImage(data).catch(() => undefined)
 }
 
-/** The width and the height of a picture, from its first bytes. */
+/** Reads the width and height of an image from its first bytes. */
 export function sidesOf(data: Buffer): Sides | undefined {
   const begins = (text: string, at = 0) => data.toString('latin1', at, at + text.length) === text
   try {
@@ -39,11 +42,11 @@ export function sidesOf(data: Buffer): Sides | undefined {
     if (begins('WEBP', 8)) return sidesOfWebp(data)
     if (begins('BM')) return [Math.abs(data.readInt32LE(18)), Math.abs(data.readInt32LE(22))]
   } catch (error) {
-    // It ends too early.
+    // The data ends too early.
     if (error instanceof RangeError) return
     throw error
   }
-  // Lines have no pixels before they are drawn.
+  // SVG images have no pixels before they are drawn.
   if (/^(\xef\xbb\xbf)?\s*</.test(data.toString('latin1', 0, 100)) && isPlain(data)) return [0, 0]
 }
 
@@ -60,7 +63,7 @@ function sidesOfJpeg(data: Buffer): Sides {
   }
 }
 
-/** The first frame may reach beyond the sides that the file tells. */
+/** The first frame can extend beyond the size in the file's header. */
 function sidesOfGif(data: Buffer): Sides {
   const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
   let at = 13 + colours(data.readUInt8(10))

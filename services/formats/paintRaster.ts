@@ -5,7 +5,7 @@ import { valueAt } from './GeoRaster'
 
 type Colour = [red: number, green: number, blue: number, alpha: number]
 
-/** From nothing to the largest value, at even steps. */
+/** The colors from zero to the largest value, in even steps. */
 const ramp: Colour[] = [
   [255, 240, 170, 0],
   [254, 204, 92, 190],
@@ -15,7 +15,7 @@ const ramp: Colour[] = [
 ]
 const radius = 6378137
 
-/** The pixels of a raster in web Mercator; what is nothing stays clear. */
+/** Draws the pixels of a raster in web Mercator. Cells without a positive value stay transparent. */
 export default function paintRaster(raster: GeoRaster, view: View): Uint8ClampedArray {
   const { box, width, height, reference } = view
   if (!reference.webMercator && !reference.geographic)

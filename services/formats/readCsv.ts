@@ -8,8 +8,8 @@ import type { FileLayer } from './FileLayer'
 import layersOf, { checkTable, mostRecords } from './layersOf'
 
 /**
- * A table; its records lie on the map where two of its columns are latitudes and longitudes. Where these say nonsense, a
- * stranger's record has no place, and whoever brings a table of their own (`isOwn`) hears of it.
+ * Reads a table. Its records are on the map if two columns contain latitudes and longitudes. Records with invalid
+ * coordinates have no location, but cause an error in files that come with the services (`isOwn`).
  */
 export default function readCsv(
   name: string,
@@ -18,11 +18,11 @@ export default function readCsv(
   isOwn = false,
 ): FileLayer[] {
   const whole = readText(name, data, language, isOwn)
-  // Spreadsheets are told the separator by a line of its own.
+  // A first line such as "sep=;" tells spreadsheets the separator.
   const [line, delimiter] = /^sep=(.)\r?\n/i.exec(whole) ?? ['']
   const text = whole.slice(line.length)
   if (text.includes('\0')) throw new ServiceFault(400, `"${name}" isn't a text file.`)
-  // Where only the heading ends in CRLF, the parser would take all records for one.
+  // If only the heading ends in CRLF, the parser would treat all records as one.
   const unquoted = text.slice(0, 2 ** 20).replace(/"[^"]*"?/g, '"')
   const isHeadingAlone = /^[^\r]*\r\n[^\r]*$/.test(unquoted)
   const newline = isHeadingAlone || hasRecordsInLF(text, delimiter) ? '\n' : undefined
@@ -37,7 +37,7 @@ export default function readCsv(
     preview: isOwn ? 0 : mostRecords + 2,
     delimiter,
     newline,
-    // A record can't hold a value by that name.
+    // JavaScript objects can't hold a value with this name.
     transformHeader: (header) => withoutGuard(header.trim()).replace(/^__proto__$/, 'proto'),
     transform: (cell) => withoutGuard(cell.trim()),
   })
@@ -78,8 +78,8 @@ export default function readCsv(
 }
 
 /**
- * Whether lines that end in LF among others that end in CRLF are records, as in tables put together, and no parts of cells:
- * taken for one, they have more cells than any line, or go on after a closing quotation mark.
+ * Whether lines that end in LF, among others that end in CRLF, are records and not parts of cells, as in merged tables.
+ * In that case, joining them gives more cells than any line has, or text after a closing quotation mark.
  */
 function hasRecordsInLF(text: string, delimiter?: string): boolean {
   const all = text.replace(/(?<![\p{L}\p{N} ])"[^"]*"?/gu, '\0')
@@ -91,12 +91,12 @@ function hasRecordsInLF(text: string, delimiter?: string): boolean {
   const by = Papa.parse(heading, { delimiter }).meta.delimiter
   const widest = (newline: string) =>
     [heading, ...lines.split(newline)].reduce((most, line) => Math.max(most, line.split(by).length), 0)
-  // In a single column, lines before others that end in CRLF may as well be parts of a cell.
+  // In a single column, lines before others that end in CRLF may also be parts of a cell.
   const isRest = widest('\n') === 1 && !lines.includes('\r\n')
   return all[end] === '\0' || isRest || widest('\n') < widest('\r')
 }
 
-/** Of the first record that says anything. */
+/** The number of columns in the first record that isn't empty. */
 function columnsIn(text: string, delimiter?: string, newline?: '\n'): number {
   let count = 0
   Papa.parse<string[]>(text, {

@@ -1,14 +1,14 @@
 import dateIn from '../../rules/time/dateIn'
 import { decoderFor } from './encodings'
 
-/** The records of a shapefile's table; those marked as deleted are nothing. */
+/** Reads the records of a shapefile's table. Those marked as deleted are undefined. */
 export default function readDbf(data: Uint8Array, encoding: string): (Record<string, unknown> | undefined)[] {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
   const [count, start, length] = [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
   const decode = decoderFor(encoding)
   const textAt = (from: number, to: number) => decode(data.subarray(from, to)).replaceAll('\0', '').trim()
   const fields: { name: string; kind: string; from: number; to: number }[] = []
-  // Behind the flag of deletion.
+  // Skip the flag for deleted records.
   let from = 1
   for (let at = 32; at + 32 < start && data[at] !== 13; at += 32) {
     const end = data.indexOf(0, at)
@@ -38,7 +38,7 @@ function readValue(text: string, kind: string) {
   }
   if (!'NFO'.includes(kind)) return text
   const number = text ? Number(text.replace(',', '.')) : Number.NaN
-  // Longer than a number can hold, as the ids of parcels may be.
+  // Whole numbers that are too long to be exact, such as parcel IDs, stay text.
   const isRounded = Number.isInteger(number) && !Number.isSafeInteger(number) && /^-?\d+$/.test(text)
   return isRounded ? text : Number.isNaN(number) ? null : number
 }

@@ -28,7 +28,7 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
   const key = keyFor(list)
   const features = list.map(({ id, geometry, properties }, index): FileFeature => {
     const attributes = { ...(id != null && { [key]: id }), ...properties }
-    // Some programs write shapes without a place in the place of none.
+    // For features without a location, some programs write empty shapes.
     const coordinates = filled(geometry?.coordinates)
     if (!geometry || !(coordinates.length || geometry.geometries?.length))
       return { geometry: null, attributes }
@@ -40,8 +40,8 @@ export default function readGeoJson(name: string, data: Uint8Array, isOwn = fals
 }
 
 /**
- * The root of a file that is longer than a text can be: what its lists hold is parsed one by one, and numbers stand for it
- * in the rest.
+ * Parses the root of a file that exceeds the maximum length of a string. The items of its lists are parsed one by one,
+ * and replaced by their indexes in the rest.
  */
 function parseLong(data: Uint8Array, parse: (part: Uint8Array) => Feature): Feature {
   const items: Uint8Array[] = []
@@ -76,14 +76,14 @@ export function isInDegrees(coordinates: unknown): boolean {
   return coordinates.every(isInDegrees)
 }
 
-/** Without the parts that are empty. */
+/** Removes empty parts. */
 function filled(coordinates: unknown): unknown[] {
   if (!Array.isArray(coordinates)) return []
   if (typeof coordinates[0] === 'number') return coordinates
   return coordinates.map(filled).filter(({ length }) => length)
 }
 
-/** The column of the features' own ids: another one where their properties have something else under that name. */
+/** The name of the column for feature IDs. It gets a number if a property with that name has other values. */
 function keyFor(features: Feature[]): string {
   const isTaken = (key: string) =>
     features.some(({ id, properties }) => id != null && properties?.[key] != null && properties[key] !== id)
@@ -92,7 +92,7 @@ function keyFor(features: Feature[]): string {
   return key
 }
 
-/** Whole numbers that are longer than a number can hold become texts. */
+/** Converts whole numbers that are too long to be exact to text. */
 function keepDigits(text: string): string {
   if (!/[^\d.]\d{16,}\s*[,}\]]/.test(text)) return text
   return text.replace(/"(?:[^"\\]|\\.)*"|-?\d+(?:\.\d+)?(?:e[+-]?\d+)?/gi, (part) =>

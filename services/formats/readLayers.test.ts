@@ -35,7 +35,7 @@ test.each<[string, Uint8Array | string]>([
       ],
     }),
   ],
-])('%s holds what the office wrote', (_, data) => {
+])('%s is read with all values and types', (_, data) => {
   const [layer, ...others] = read('table', data)
   expect(others).toEqual([])
   findDates(layer)
@@ -46,7 +46,7 @@ test.each<[string, Uint8Array | string]>([
   ])
 })
 
-test('texts stay as they are unless somebody says that they are dates', () => {
+test('dates in a table stay text until `findDates` converts them', () => {
   const [{ fields, features }] = read('table', offices.german)
   expect(fields[3]).toMatchObject({ name: 'Built', type: 'corvaneFieldTypeString' })
   expect(features[0].attributes.Built).toBe('01.02.2025')
@@ -61,7 +61,7 @@ test.each([
   ['GeoJSON', western(collection(names.map((NAME) => ({ type: 'Feature', properties: { NAME } }))))],
   ['a shapefile', shapefile({ points, names: names.map(western) })],
   ['a shapefile with its code page', shapefile({ points, names: names.map(western), codePage: '1252' })],
-])('%s of a Western office keeps its "€", dashes and quotes', (_, data) => {
+])('%s in a Western encoding keeps its "€", dashes, and quotes', (_, data) => {
   const [{ features }] = read('table', data)
   expect(features.map(({ attributes }) => attributes.NAME)).toEqual(['5 €', '„A” – B'])
 })
@@ -87,13 +87,13 @@ test.each([
 test.each([
   ['a table', (text: string) => `a;b\n1;"${text}"`],
   ['GeoJSON', (text: string) => collection([{ type: 'Feature', geometry: null, properties: { a: text } }])],
-])('%s may have any size if it is one of our own', (_, write) => {
+])('%s can have any size if it comes with the services', (_, write) => {
   const data = Buffer.from(write('['.repeat(10_000_001)))
   expect(() => readLayers('land', data)).toThrow(/more than 10,000,000 values/)
   expect(readLayers('land', data, undefined, true)[0].features).toHaveLength(1)
 })
 
-test('of a shapefile, empty values stay empty, long numbers whole and deleted records away', () => {
+test('shapefiles keep empty values and long numbers, and leave out deleted records', () => {
   const file = shapefile({
     points: [
       [1, 1],
@@ -120,7 +120,7 @@ test('of a shapefile, empty values stay empty, long numbers whole and deleted re
   ])
 })
 
-test('of GeoJSON, ids come along, long numbers stay whole, and an empty shape is none', () => {
+test('GeoJSON keeps feature IDs and long numbers, and an empty shape means no location', () => {
   const point = { type: 'Point', coordinates: [1, 2] }
   const text = collection([
     { type: 'Feature', id: 'way/7', geometry: point, properties: { name: 'a "12345678901234567890",' } },
@@ -135,7 +135,7 @@ test('of GeoJSON, ids come along, long numbers stay whole, and an empty shape is
   expect(read('places.geojson', other)[0].features[0].attributes).toEqual({ id_1: 1, id: 'x' })
 })
 
-test('GeoJSON that is longer than a text can be reads like any other, whatever lists stand beside its features', async () => {
+test('GeoJSON that exceeds the maximum string length is read like any other, whatever lists it has besides its features', async () => {
   const feature = (name: string) => ({ type: 'Feature', geometry: null, properties: { name } })
   const root = {
     links: [{ rel: 'self' }],

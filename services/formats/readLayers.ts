@@ -4,7 +4,7 @@ import readCsv from './readCsv'
 import readGeoJson from './readGeoJson'
 import readShapefiles from './readShapefiles'
 
-/** Reads a file by what it holds, since names may say anything; `isOwn` are those that come with the services. */
+/** Reads a file by its content, because its name can be wrong. `isOwn` is for files that come with the services. */
 export default function readLayers(
   name: string,
   data: Uint8Array,

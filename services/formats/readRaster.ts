@@ -4,9 +4,9 @@ import type GeoRaster from './GeoRaster'
 import { isPackedSafely } from './unpackTiles'
 
 const mostCells = 25_000_000
-/** Of all bands, unpacked. */
+/** For all bands, uncompressed. */
 const mostBytes = 400_000_000
-/** Tiles are at least so long and wide, and their sides multiples of it. */
+/** The width and height of tiles are multiples of this. */
 const smallestTile = 16
 const mostTiles = 100_000
 
@@ -42,12 +42,12 @@ async function valuesOf(image: GeoTIFFImage, size: number): Promise<GeoRaster['v
   const packed = [lengths ?? 0].flatMap((part) =>
     typeof part === 'object' ? Array.from(part, Number) : part,
   )
-  // Tiles that lie upon each other may be many times the file.
+  // Overlapping tiles can add up to many times the size of the file.
   const isSound = isWhole && count <= mostTiles && packed.reduce((sum, length) => sum + length, 0) <= size
   if (!(isSound && count * across * down * image.getBytesPerPixel() <= mostBytes))
     throw new RangeError('No program writes such tiles.')
   const [values] = (await image.readRasters({ samples: [0] })) as unknown as Float32Array[]
-  // Other threads read them where they are.
+  // With shared memory, other threads can read the values without copying them.
   const shared = new SharedArrayBuffer(values.byteLength)
   const copy = new (values.constructor as Float32ArrayConstructor)(shared)
   copy.set(values)

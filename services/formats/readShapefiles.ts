@@ -7,10 +7,10 @@ import type { FileLayer } from './FileLayer'
 import layersOf, { mostRecords, tooMany } from './layersOf'
 import readDbf from './readDbf'
 
-/** Bytes of all parts, unpacked. */
+/** The bytes of all parts, uncompressed. */
 const largest = 256 * 1024 * 1024
 
-/** The shapefiles of a zip file, by their parts. */
+/** Reads all shapefiles in a zip file. */
 export default function readShapefiles(data: Uint8Array): FileLayer[] {
   const files = unpack(data)
   const names = [...files.keys()].filter((name) => name.endsWith('.shp')).map((name) => name.slice(0, -4))
@@ -39,7 +39,7 @@ export default function readShapefiles(data: Uint8Array): FileLayer[] {
   })
 }
 
-/** By their names in small letters. */
+/** Unzips the parts of shapefiles, and converts their extensions to lowercase. */
 function unpack(data: Uint8Array): Map<string, Uint8Array> {
   let size = 0
   try {
@@ -77,7 +77,7 @@ function shapesIn(name: string, data: Uint8Array, mustBeDegrees: boolean): (GeoJ
   }
 }
 
-/** A file that ends too early, or whose lengths lead astray, would be read as if it were a shorter one. */
+/** Checks the lengths in a file. Otherwise, an incomplete or damaged one would be read as if it were shorter. */
 function checkShapes(name: string, data: Uint8Array) {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
   if (data.length < 100 || view.getInt32(0) !== 9994) throw broken(name, 'its .shp file isn’t a shapefile')

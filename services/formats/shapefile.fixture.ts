@@ -2,7 +2,7 @@ import { zipSync } from 'fflate'
 
 interface Column {
   name: string
-  /** Such as C for texts, N for numbers, D for days and L for yes or no. */
+  /** For example, C for text, N for numbers, D for dates, or L for yes or no. */
   kind: string
   length: number
   cells: (string | Uint8Array)[]
@@ -10,18 +10,18 @@ interface Column {
 
 interface Given {
   points: [x: number, y: number][]
-  /** The values of the field NAME, as bytes of whatever code page. */
+  /** The values of the field NAME, in any encoding. */
   names?: Uint8Array[]
   columns?: Column[]
-  /** Places of records that are marked as deleted. */
+  /** The indexes of records that are marked as deleted. */
   deleted?: number[]
   reference?: string
   codePage?: string
-  /** Parts that get lost on the way. */
+  /** The extensions of missing parts. */
   without?: string[]
 }
 
-/** A zipped shapefile of points, as other programs write it. */
+/** Creates a zipped shapefile of points, like other programs do. */
 export default function shapefile({
   points,
   names = [],

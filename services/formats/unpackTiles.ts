@@ -2,7 +2,7 @@ import { inflateSync } from 'node:zlib'
 import { addDecoder, BaseDecoder } from 'geotiff'
 import { ZSTDDecoder } from 'zstddec'
 
-/** Unpacks no more than so many bytes: a small file may hold more than all memory does. */
+/** Decompresses no more than `size` bytes, because a small file can expand to more than all memory. */
 type Unpack = (packed: Uint8Array, size: number) => Uint8Array
 
 const zstandard = new ZSTDDecoder()
@@ -29,14 +29,14 @@ for (const [unpack, ...numbers] of methods) {
   })
 }
 
-/** Whether the tiles of a TIFF aren't packed, or in a way whose end is known here. */
+/** Whether the tiles of a TIFF are uncompressed, or use a method that has a size limit here. */
 export function isPackedSafely(method = 1): boolean {
   return method === 1 || methods.some(([, ...numbers]) => numbers.includes(method))
 }
 
 const [clear, end] = [256, 257]
 
-/** Each code stands for a byte, or for bytes that came before, and one more. */
+/** Decompresses LZW. Each code stands for a byte, or for an earlier sequence of bytes and one more. */
 export function unpackLzw(packed: Uint8Array, size: number): Uint8Array {
   const bytes = new Uint8Array(size)
   const starts = new Uint32Array(4096)
@@ -62,14 +62,14 @@ export function unpackLzw(packed: Uint8Array, size: number): Uint8Array {
     if (code >= next) throw new RangeError('The tile is damaged.')
     const to = Math.min(size, last + (code < clear ? 1 : lengths[code]))
     if (code < clear && filled < to) bytes[filled++] = code
-    // Byte by byte: the last one may be among those that are only just written.
+    // Copy byte by byte, because the last byte may have only just been written.
     else for (let from = starts[code]; filled < to; ) bytes[filled++] = bytes[from++]
     if (next + 1 >= 1 << width && width < 12) width++
   }
   return bytes
 }
 
-/** Rows of the same byte, and bytes as they are. */
+/** Decompresses runs of the same byte, and bytes that are stored as they are. */
 function unpackRuns(packed: Uint8Array, size: number): Uint8Array {
   const bytes = new Uint8Array(size)
   let filled = 0
@@ -87,7 +87,7 @@ function unpackRuns(packed: Uint8Array, size: number): Uint8Array {
 
 function unpackZstandard(packed: Uint8Array, size: number): Uint8Array {
   const bytes = zstandard.decode(packed, size)
-  // That is also what it makes of one that would be longer.
+  // The library also returns nothing if there are more bytes than expected.
   if (!bytes.length) throw new RangeError('The tile is damaged.')
   return bytes
 }

@@ -15,17 +15,20 @@ function layer(isVisible: boolean): LayerInfo {
 it.each([
   ['first', [0, 1]],
   ['last', [1, 0]],
-])('a layer stays as a tool wants it when the %s of two goes, and is then as it was found', (_, order) => {
-  const roads = layer(true)
-  const tools = [new ShownLayers(), new ShownLayers()]
-  for (const tool of tools) tool.set(roads, false)
-  tools[order[0]!]!.restore()
-  expect([roads.isVisible(), ShownLayers.isVisibleWithout(roads)]).toEqual([false, true])
-  tools[order[1]!]!.restore()
-  expect([roads.isVisible(), ShownLayers.isVisibleWithout(roads)]).toEqual([true, true])
-})
+])(
+  'a layer stays hidden when the %s of two tools closes, and returns to its original state after both',
+  (_, order) => {
+    const roads = layer(true)
+    const tools = [new ShownLayers(), new ShownLayers()]
+    for (const tool of tools) tool.set(roads, false)
+    tools[order[0]!]!.restore()
+    expect([roads.isVisible(), ShownLayers.isVisibleWithout(roads)]).toEqual([false, true])
+    tools[order[1]!]!.restore()
+    expect([roads.isVisible(), ShownLayers.isVisibleWithout(roads)]).toEqual([true, true])
+  },
+)
 
-it('what the user chose in a layer that no tool has changed stays', () => {
+it("a user's change to a layer stays if no tool has changed the layer", () => {
   const roads = layer(true)
   const tool = new ShownLayers()
   tool.set(roads, true)
@@ -35,7 +38,7 @@ it('what the user chose in a layer that no tool has changed stays', () => {
   expect(roads.isVisible()).toBe(false)
 })
 
-it('a layer counts as shown where only a tool hides what it stands in', () => {
+it('a layer counts as shown if only a tool hides its group', () => {
   const group = layer(true)
   const [roads, paths] = [true, false].map((isVisible) =>
     Object.assign(layer(isVisible), { parentLayerInfo: group }),

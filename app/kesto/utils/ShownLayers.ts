@@ -1,32 +1,32 @@
 import type LayerInfo from '../LayerInfos/LayerInfo'
 
 interface Change {
-  /** Whether the layer was shown before any tool came. */
+  /** Whether the layer was visible before any tool changed it. */
   wasVisible: boolean
-  /** What was chosen since is the user's as long as no tool has changed anything. */
+  /** Whether a tool has changed the layer. If not, later changes are the user's, and stay. */
   isChanged: boolean
-  /** What each tool wants, the last one last. */
+  /** What each tool wants. The most recent one is last. */
   wishes: Map<ShownLayers, boolean>
 }
 
 const changes = new Map<LayerInfo, Change>()
 
-/** Layers that are shown or hidden only as long as a tool tells of them; of several tools the last one counts. */
+/** Shows or hides layers only while a tool needs it. If several tools do, the most recent one counts. */
 export default class ShownLayers {
-  /** What the application remembers of a layer: nothing that only a tool wants. */
+  /** Whether the layer is visible apart from what tools want. This is what the application stores. */
   static isVisibleWithout(info: Pick<LayerInfo, 'isVisible'>): boolean {
     const change = changes.get(info as LayerInfo)
     return change?.isChanged ? change.wasVisible : info.isVisible()
   }
 
-  /** Whether the map would show the layer if no tool wanted anything. */
+  /** Whether the map would show the layer if no tool had changed anything. */
   static isShownWithout(info: LayerInfo): boolean {
     const line = lineOf(info)
     const isChanged = line.some((part) => changes.get(part)?.isChanged)
     return isChanged ? line.every(ShownLayers.isVisibleWithout) : info.isShowInMap()
   }
 
-  /** With all that they stand in. */
+  /** Shows the layers and all groups that contain them. */
   show(infos: LayerInfo[]): void {
     for (const part of infos.flatMap(lineOf)) this.set(part, true)
   }
@@ -51,7 +51,7 @@ export default class ShownLayers {
   }
 }
 
-/** A layer and all that it stands in. */
+/** A layer and all groups that contain it. */
 function lineOf(info: LayerInfo): LayerInfo[] {
   return info.parentLayerInfo ? [info, ...lineOf(info.parentLayerInfo)] : [info]
 }

@@ -2,12 +2,12 @@ interface Named {
   declaredClass?: string
 }
 
-/** A test for the objects of one class of the map interface. */
+/** A type guard for one class of the map interface. */
 export function isOf<T extends Named>(declaredClass: string) {
   return (object: Named | null | undefined): object is T => object?.declaredClass === declaredClass
 }
 
-/** A copy by way of the stored form; null when there is nothing to copy or no way to. */
+/** Copies an object by converting it to JSON and back. Null if there is nothing to copy, or copying fails. */
 export function copy<T extends { toJson(): J }, J>(
   object: T | null | undefined,
   fromJson: (json: J) => unknown,

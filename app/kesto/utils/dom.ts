@@ -3,8 +3,8 @@ import { handles, listen } from 'toolkit/Handle'
 import { getRandomString } from './texts'
 
 /**
- * The nearest enclosing element for which the test holds: at most so many levels up, or within an enclosing
- * element.
+ * The nearest element that passes the test, from this one up. `limit` is the number of levels to go up, or the last
+ * element to check.
  */
 export function getAncestorDom(
   element: HTMLElement,
@@ -22,7 +22,9 @@ export function getAncestorDom(
 
 const doubleClickTime = 250
 
-/** A double click isn't two single ones: single clicks are held back until it is clear that no second follows. */
+/**
+ * Holds back single clicks until it is clear that no second one follows, so that a double click isn't also two clicks.
+ */
 export function bindClickAndDblclickEvents(
   element: HTMLElement,
   onClick: (event: MouseEvent) => void,
@@ -47,7 +49,7 @@ export function isScrollToBottom(container: HTMLElement): boolean {
   return container.scrollTop + container.clientHeight >= container.scrollHeight - 1
 }
 
-/** A click on the label chooses the button or box. */
+/** Makes a click on the label select the button or check box. */
 export function combineRadioCheckBoxWithLabel(input: HTMLElement, label: HTMLElement): void {
   const isChoice =
     input instanceof HTMLInputElement && ['radio', 'checkbox'].includes(input.type.toLowerCase())
@@ -57,25 +59,25 @@ export function combineRadioCheckBoxWithLabel(input: HTMLElement, label: HTMLEle
   label.style.cursor = 'pointer'
 }
 
-/** Centres an element's content vertically. */
+/** Centers an element's content vertically. */
 export function setVerticalCenter(element: HTMLElement): void {
   element.classList.add('kesto-vertical-center')
 }
 
-/** The outermost window around the page that may be read. */
+/** The outermost window around the page that can be accessed. */
 export function getAncestorWindow(): Window {
   let ancestor: Window = window
   try {
     while (ancestor.parent !== ancestor && ancestor.parent.location.href) ancestor = ancestor.parent
   } catch {
-    // A window of another origin ends the way up.
+    // A window of another origin can't be accessed.
   }
   return ancestor
 }
 
 let measuring: Promise<unknown> = Promise.resolve()
 
-/** A picture's size in pixels. One is measured after the other, on one picture out of sight. */
+/** Measures an image in pixels. Images are measured one after the other, out of sight. */
 export function getImagesSize(url: string): Promise<[number, number]> {
   if (!/^https?:/i.test(url ?? '')) return Promise.reject()
   const size = measuring.then(() => measure(url))
@@ -85,7 +87,7 @@ export function getImagesSize(url: string): Promise<[number, number]> {
 
 function measure(url: string): Promise<[number, number]> {
   const id = '__test-image-size'
-  // A picture of its own for each address; a former one's late answer can't be taken for this one's.
+  // Use a new element for each URL, so that a late response for an earlier one isn't taken for this one's.
   document.getElementById(id)?.remove()
   const image = Object.assign(new Image(), { id })
   Object.assign(image.style, { position: 'absolute', left: '-9999px', top: '-9999px' })

@@ -10,7 +10,7 @@ import {
 } from 'corvane/layers/fieldText'
 import type { Markup } from 'toolkit/template'
 
-/** Single values as texts, for those who know what kind each is; `corvane/layers/fieldText` finds that out itself. */
+/** Formats single values whose type the caller knows; `corvane/layers/fieldText` finds out the type itself. */
 const fieldFormatter = {
   getFormattedDate(value: unknown, format?: ValueFormat | null): string {
     return value == null || value === '' ? '' : dateText(value, format?.dateFormat)
@@ -24,7 +24,7 @@ const fieldFormatter = {
     return nameOf(value, domain) ?? String(value ?? '')
   },
 
-  /** Null for a value that the domain has no name for. */
+  /** Null if the domain has no name for the value. */
   getFormattedCodedValue(domain: CodedDomain | null | undefined, value: unknown): string | null {
     return nameOf(value, domain) ?? null
   },
@@ -33,7 +33,7 @@ const fieldFormatter = {
     return typeOf(value, types)?.name ?? String(value ?? '')
   },
 
-  /** An address becomes a link, all other text stays text. */
+  /** A URL becomes a link, and all other text stays text. */
   getFormattedUrl(value: unknown): Markup {
     return linkedText(String(value ?? ''))
   },

@@ -14,7 +14,7 @@ export function getFieldInfoByFieldName<T extends FieldInfo>(fields: T[], name: 
   return fields.find((field) => field.name === name)
 }
 
-/** An attribute as a person reads it; nothing for a field that isn't described. */
+/** An attribute formatted for display. Empty if `fields` doesn't describe its field. */
 export function getBestDisplayValue(
   name: string,
   attributes: Attributes,
@@ -45,7 +45,7 @@ export function getTypeByGeometryType(geometryType: string): 'point' | 'polyline
   return kinds[geometryType] ?? ''
 }
 
-/** The kind of symbol that the symbol choosers offer for it. */
+/** The type of symbol that the symbol choosers offer for a geometry type. */
 export function getSymbolTypeByGeometryType(geometryType: string): 'marker' | 'line' | 'fill' | '' {
   const kind = getTypeByGeometryType(geometryType)
   return kind && ({ point: 'marker', polyline: 'line', polygon: 'fill' } as const)[kind]

@@ -1,6 +1,6 @@
-/** Keeps the pictures of an author's text within its width. */
+/** Keeps the images in an author's text within its width. */
 export default function fitPictures(text: HTMLElement): void {
-  // What isn't shown has no width; its pictures keep the one they had.
+  // Hidden text has no width, so its images stay as they are.
   if (!text.clientWidth) return
   const { paddingLeft, paddingRight } = getComputedStyle(text)
   const width = text.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)

@@ -28,7 +28,7 @@ const line = new Polyline({
 })
 const extent = new Extent(0, 0, 2, 1, 4326)
 
-test('geometries of one kind and place become one', () => {
+test('geometries of the same type and coordinate system are combined into one', () => {
   for (const list of [null, [], [point, line], [point, elsewhere]]) expect(combineGeometries(list)).toBeNull()
   expect(combineGeometries([extent])).toBe(extent)
   expect(combineGeometries([point, points])!.toJson()).toMatchObject({
@@ -55,7 +55,7 @@ const response = {
   },
 }
 
-test('a web map goes back to the extent of its item, also when that reaches the poles', async () => {
+test('a web map returns to the extent of its item, even if that reaches the poles', async () => {
   const setExtent = vi.fn(async (_extent: Extent) => {})
   const map = (wkid: number) =>
     ({

@@ -20,7 +20,7 @@ const families = {
   extent: 'area',
 } as const
 
-/** One geometry of all; null when they are of different kinds or reference systems. */
+/** Combines geometries into one. Null if their types or coordinate systems differ. */
 export function combineGeometries(geometries?: Geometry[] | null): Geometry | null {
   const [first] = geometries ?? []
   if (!geometries || !first) return null
@@ -54,13 +54,13 @@ export function convertExtentToPolygon(extent: Extent): Polygon {
   return Polygon.fromExtent(extent)
 }
 
-/** The configured services. */
+/** The URLs of the configured services. */
 export function getServices(): { geometryService?: string } {
   const service = config.defaults.geometryService as GeometryService | undefined
   return { geometryService: service?.url }
 }
 
-/** The one online, for a page whose portal names none. */
+/** The public service, for pages whose portal doesn't specify one. */
 export function getOrluneDefaultGeometryService(): GeometryService {
   return new GeometryService('https://utility.orlune.com/orlune/rest/services/Geometry/GeometryServer')
 }
@@ -69,7 +69,7 @@ interface WebMapResponse {
   itemInfo?: { item?: { extent?: [[number, number], [number, number]] } }
 }
 
-/** Shows a web map where its item says. */
+/** Moves the map to the extent of its web map item. */
 export async function restoreToDefaultWebMapExtent(
   map: CorvaneMap,
   response: WebMapResponse,

@@ -3,8 +3,8 @@ import type { AppConfig } from '../AppConfig'
 import portalUrlUtils from '../portalUrlUtils'
 
 /**
- * An address opens whatever people have stored in a portal, but they don't say on what server the page has others sign
- * in, nor through what other server its requests go. The map of such an application may still lie elsewhere.
+ * A URL can open any application that someone has stored in a portal. Such an application can't choose the server where
+ * the page lets users sign in, or the proxy for its requests. Its map may still be in another portal.
  */
 export default function keepPortal(stored: AppConfig, portalUrl?: string): AppConfig {
   if (!portalUrl) return stored

@@ -4,7 +4,7 @@ import request, { type RequestOptions } from 'corvane/request'
 import { appendPath } from 'corvane/urlUtils'
 import portalUrlUtils from '../portalUrlUtils'
 
-/** The distinct values of a field, as the layer's own renderer would class them. */
+/** The distinct values of a field, as the layer's `generateRenderer` operation returns them. */
 export async function getUniqueValues(
   layerUrl: string,
   fieldName: string,
@@ -19,9 +19,9 @@ export async function getUniqueValues(
   return (answer.uniqueValueInfos ?? []).map((info) => info.value)
 }
 
-/** Map services answer for their layers too, if their capabilities let them. */
+/** The layers of map services can be queried, too, if their capabilities allow it. */
 export function isFeaturelayerUrlSupportQuery(layerUrl: string, capabilities = ''): boolean {
-  // "Extract" alone is a mark of the analysis tools on a layer that says nothing else.
+  // A layer that doesn't state its capabilities can be queried. The analysis tools may have added "Extract" to it.
   if (/\/FeatureServer(\/|$)/i.test(layerUrl)) return /^(Extract)?$|\bQuery\b/i.test(capabilities)
   return /\/MapServer(\/|$)/i.test(layerUrl) && /\b(Data|Query)\b/i.test(capabilities)
 }
@@ -30,7 +30,7 @@ export function isImageServiceSupportQuery(capabilities = ''): boolean {
   return /\bCatalog\b/i.test(capabilities)
 }
 
-/** Creates the map of a portal's item in an element. */
+/** Creates a map from a portal's web map item. */
 export function createWebMap(
   portalUrl: string,
   itemId: string,

@@ -7,7 +7,7 @@ test.each([
   ['shows a widget without its panel', false, true, false],
   ['leaves that to the widget', undefined, true, true],
   ['can’t give one to a widget that has none', true, false, false],
-])('an application %s, and stores no more than it said', (_, own, ofWidget, shown) => {
+])('an application %s, and stores only what was set', (_, own, ofWidget, shown) => {
   const element = {
     id: 'a',
     uri: 'widgets/A/Widget',

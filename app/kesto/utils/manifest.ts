@@ -3,12 +3,12 @@ import type { I18nLabels, Manifest, ThemeManifest, WidgetElement } from '../AppC
 import { loadTexts } from '../modules'
 import shared from '../shared/utils'
 
-/** The address of a file of the application, from its path below the start page. */
+/** The URL of an application file, from its path relative to the start page. */
 export function toUrl(path: string): string {
   return new URL(path, document.baseURI).href
 }
 
-/** Where a widget's folder lies. */
+/** Derives a widget's folder, name, and icon from its URI. */
 export function processWidgetSetting(element: WidgetElement): void {
   if (!element.uri) return
   element.amdFolder = shared.getAmdFolderFromUri(element.uri)
@@ -17,7 +17,7 @@ export function processWidgetSetting(element: WidgetElement): void {
   element.icon ??= `${element.amdFolder}images/icon.png`
 }
 
-/** Completes a manifest: its icon, the kinds of map it supports and the flags that it doesn't set. */
+/** Completes a manifest: its icon, the types of map that it supports, and the flags that it doesn't set. */
 export function addManifestProperies(manifest: Manifest): void {
   manifest.icon = `${manifest.url ?? manifest.amdFolder ?? ''}images/icon.png`
   if (manifest.category === 'theme') return
@@ -30,7 +30,7 @@ export function addManifestProperies(manifest: Manifest): void {
   shared.processWidgetProperties(manifest)
 }
 
-/** Chooses the labels for a locale. */
+/** Sets the labels for a locale. */
 export function processManifestLabel(manifest: Manifest, forLocale = locale.current): void {
   const labels = manifest.i18nLabels
   const language = forLocale.split('-')[0]!
@@ -50,7 +50,7 @@ export function processManifestLabel(manifest: Manifest, forLocale = locale.curr
   }
 }
 
-/** Reads the names that the folder's texts give it, in the page's locale. */
+/** Reads the labels from the texts in the manifest's folder, in the page's locale. */
 export async function addI18NLabel<T extends Manifest>(manifest: T): Promise<T> {
   if (manifest.i18nLabels) return manifest
   const labels: I18nLabels = {}
@@ -70,12 +70,12 @@ export async function addI18NLabel<T extends Manifest>(manifest: T): Promise<T> 
   return manifest
 }
 
-/** Whether the application shows a widget without a panel that was made for one. */
+/** Whether the application shows a widget without its panel, although it was made for one. */
 export function lacksPanel({ inPanel, manifest }: Partial<WidgetElement>): boolean {
   return inPanel === false && manifest?.properties?.inPanel !== false
 }
 
-/** Puts a manifest's facts on its element, which keeps its own label and icon, and may do without a panel. */
+/** Copies a manifest's properties to its element, which keeps its own label, and may do without a panel. */
 export function addManifest2WidgetJson(element: WidgetElement, manifest: Manifest): void {
   const isFree = lacksPanel(element)
   element.manifest = manifest
@@ -85,13 +85,13 @@ export function addManifest2WidgetJson(element: WidgetElement, manifest: Manifes
   if (isFree) element.inPanel = false
 }
 
-/** Fills the `${nls.key}` of a configuration's texts from a bundle, on a copy. */
+/** Replaces placeholders such as `${nls.key}` with texts from a bundle, in a copy of the configuration. */
 export function replacePlaceHolder<T>(config: T, bundle: Texts): T {
   if (typeof config === 'string') {
     return config.replace(/\$\{\s*(?:nls\.)?([\w.$-]+)\s*\}/g, (whole, path: string) => {
       let text: unknown = bundle
       for (const key of path.split('.')) text = (text as Texts | undefined)?.[key]
-      // What isn't a text of the bundle is a placeholder of somebody else's, such as a field's name.
+      // Leave other placeholders, such as field names.
       return typeof text === 'string' ? text : whole
     }) as T
   }
@@ -102,12 +102,12 @@ export function replacePlaceHolder<T>(config: T, bundle: Texts): T {
   ) as T
 }
 
-/** A configuration file is named by an address, or by its path below the application. */
+/** Resolves the URL of a configuration file, which may be relative to the application. */
 export function processUrlInAppConfig(path: string): string {
   return toUrl(path)
 }
 
-/** Files that a widget's configuration names lie in the widget's folder, unless it says where. */
+/** Resolves the URL of a file in a widget's configuration, which may be relative to the widget's folder. */
 export function processUrlInWidgetConfig(url: string, folderUrl: string): string {
   return url && new URL(url, toUrl(folderUrl)).href
 }

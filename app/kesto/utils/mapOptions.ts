@@ -1,6 +1,6 @@
 import type { MapOptions } from '../AppConfig'
 
-/** What belongs to one web map alone: where it opens and its levels. Another map opens as it is made. */
+/** Deletes the options that fit only one web map: its initial view and its levels. Another map opens with its own. */
 export function deleteMapOptions(options: MapOptions): void {
   for (const name of ['extent', 'center', 'scale', 'zoom', 'lods', 'camera']) delete options[name]
 }

@@ -1,4 +1,4 @@
-/** Names a button that shows a picture alone, such as "close", in the words that all panels use. */
+/** Labels an icon button, such as "close", with the text that all panels use. */
 export default function nameButton(button: HTMLElement, key: keyof typeof kestoNls.panel): void {
   button.title = button.ariaLabel = kestoNls.panel[key]
 }

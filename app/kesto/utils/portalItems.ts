@@ -75,7 +75,7 @@ export function getAllItemTypes(): string[] {
   return [...itemTypes]
 }
 
-/** A search for items of some types: portals match words, so all types that are merely alike are left out by name. */
+/** A search for items of some types. Portals match single words, so similar types have to be excluded by name. */
 export function getItemQueryStringByTypes(types: string[] = []): string {
   if (!types.length) return ''
   const wanted = types.map((type) => type.toLowerCase())

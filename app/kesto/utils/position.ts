@@ -8,7 +8,7 @@ export type PositionStyle = Partial<
   Record<(typeof lengths)[number] | (typeof paddings)[number] | 'zIndex', string>
 >
 
-/** A position record as a style, mirrored on right-to-left pages. */
+/** Converts a position to a style, mirrored on right-to-left pages. */
 export function getPositionStyle(position?: Position | null): PositionStyle {
   if (!position) return {}
   const record = globalThis.isRTL ? mirror(position) : position
@@ -33,7 +33,7 @@ function mirror(position: Position): Position {
   return mirrored
 }
 
-/** What a theme's layout says of places; widgets and groups as lists or by key. */
+/** The positions in a theme's layout. Widgets and groups are lists, or records by key. */
 export interface LayoutConfig {
   widgetOnScreen?: {
     widgets?: { position?: Position }[] | Record<string, { position?: Position }>
@@ -44,7 +44,7 @@ export interface LayoutConfig {
   mobileLayout?: Record<string, unknown>
 }
 
-/** The configuration with the places of another layout, as a copy. */
+/** A copy of the configuration with the positions of another layout. */
 export function mixinAppConfigPosition(appConfig: AppConfig, layoutConfig?: LayoutConfig | null): AppConfig {
   const config = reCreateObject(appConfig)
   if (!layoutConfig) return config

@@ -18,19 +18,19 @@ test.each([
     '<div><div class="toolkit-markup"><p>For <i>all</i></p><img src="x"></div></div>',
   ],
   ['a ${map.nothing} &lt;b&gt; ${title}', 'a  &lt;b&gt; ${title}'],
-])('%s shows the words of the map', (innerHTML, expected) => {
+])("%s shows the web map's properties", (innerHTML, expected) => {
   const page = make('template', '', { innerHTML })
   quoteMap(page.content, item)
   expect(page.innerHTML).toBe(expected)
 })
 
-test('a description of a few words goes on in its line', () => {
+test('a short description continues the line of text', () => {
   const page = make('template', '', { innerHTML: '<p>By ${map.description}, 2026</p>' })
   quoteMap(page.content, { description: 'the <b>city</b>' })
   expect(page.innerHTML).toBe('<p>By <span class="toolkit-markup">the <b>city</b></span>, 2026</p>')
 })
 
-test('no address takes them to another server', () => {
+test("URLs can't send the web map's properties to another server", () => {
   const innerHTML =
     '<img src="https://other.example/?${map.title}" alt="${map.title}"><a href="//other.example/${map.description}">${map.title}</a>'
   const page = make('template', '', { innerHTML })

@@ -4,8 +4,8 @@ import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 
 /**
- * Puts what a web map's item says of itself where an author wrote "${map.title}" and the like. Only into texts: an
- * address would carry the words of a map that few may read to another server.
+ * Replaces "${map.title}" and similar placeholders in an author's page with the properties of the web map's item. Only
+ * in text: a URL could send the properties of a private map to another server.
  */
 export default function quoteMap(page: Node, item: ItemJSON = {}): void {
   for (const text of textsOf(page)) {
@@ -14,12 +14,12 @@ export default function quoteMap(page: Node, item: ItemJSON = {}): void {
   }
 }
 
-/** What doesn't go on in a line of text. */
+/** Elements that can't be part of a line of text. */
 const blocks =
   'p, div, ul, ol, dl, table, h1, h2, h3, h4, h5, h6, hr, pre, blockquote, center, figure, section'
 
 function quote(name: string, item: ItemJSON): Node | string {
-  // Of all that an item says, this is written as a page; who made it and what it may be used for often is, too.
+  // Descriptions are HTML. Credits and terms of use often contain HTML, too, and the rest is plain text.
   if (name === 'description') {
     const words = showMarkup(make('div'), item['description'])
     if (words.querySelector(blocks)) return words

@@ -21,7 +21,7 @@ test('the distinct values of a field come from the layer', async () => {
   await expect(getUniqueValues(layer, 'NO_SUCH_FIELD')).rejects.toThrow()
 })
 
-test('pictures measured at the same time get each their own size', async () => {
+test('images measured at the same time each get their own size', async () => {
   const address = (name: string) => new URL(`kesto/images/${name}`, location.origin).href
   const names = ['CorvaneBluePinCircle26.png', 'loading2.gif', 'none.png', 'CorvaneBluePinCircle26.png']
   const sizes = await Promise.allSettled(names.map((name) => getImagesSize(address(name))))
@@ -47,7 +47,7 @@ test.each([
   ['DAY', 0, /^12\/31\/1969 7:00\sPM$/],
   ['DAY', null, /^$/],
   ['KIND', 0, /^Oak$/],
-  // What has no name is still a value.
+  // A code without a name is still a value.
   ['KIND', 7, /^7$/],
   ['SIZE', 1234.5, /^1,234\.5$/],
   ['SIZE', 3990456, /^3,990,456$/],
@@ -55,11 +55,11 @@ test.each([
   ['YEAR', 1990, /^1990$/],
   ['SIZE', 0, /^0$/],
   ['OTHER', 5, /^$/],
-])('the value of %s, %s, reads %s', (name, value, text) => {
+])('the value of %s, %s, is shown as %s', (name, value, text) => {
   expect(getBestDisplayValue(name, { [name]: value }, [date, kind, size, year])).toMatch(text)
 })
 
-test('numbers are written for the reader, also those that come as texts', () => {
+test('numbers are formatted for the locale, even if they are given as texts', () => {
   expect(['12345.5', 0, ' ', 'many', null, Number.NaN].map((value) => localizeNumber(value))).toEqual([
     '12,345.5',
     '0',
@@ -71,19 +71,19 @@ test('numbers are written for the reader, also those that come as texts', () => 
   expect(localizeNumber(2, { places: 1 })).toBe('2.0')
 })
 
-test("a widget's files lie in its folder, unless its configuration says where", () => {
+test("files in a widget's configuration are relative to its folder, unless they have a full URL", () => {
   const folder = 'https://x.org/app/widgets/Bookmark/'
   const resolve = (url: string) => processUrlInWidgetConfig(url, folder)
   expect(resolve('images/a.png')).toBe(`${folder}images/a.png`)
   for (const url of ['https://y.org/a.png', 'data:image/png;base64,AAAA', '']) expect(resolve(url)).toBe(url)
 })
 
-test('a record is shown as it came, each value for the reader', () => {
+test('all attributes of a record are formatted for display', () => {
   const shown = getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size, year])
   expect(shown).toEqual({ KIND: 'Oak', SIZE: '1,234.5', OTHER: '' })
 })
 
-test('a search for types names them, and leaves out those that are merely alike', () => {
+test('a search for item types excludes similar types', () => {
   expect(getItemQueryStringByTypes([])).toBe('')
   const query = getItemQueryStringByTypes(['Web Map', 'WMS'])
   expect(query).toMatch(/^ \( {2}type:"Web Map" {2}OR {2}type:"WMS" {2}\) /)
@@ -92,10 +92,10 @@ test('a search for types names them, and leaves out those that are merely alike'
   expect(query).not.toContain('-type:"WMS"')
 })
 
-test('a sheet is loaded once per id, before another, and one that is missing is reported', async () => {
+test('a style sheet is loaded once for each ID, before another one, and a missing one is reported', async () => {
   document.head.append(Object.assign(document.createElement('style'), { id: 'next' }))
   const file = `data:text/css,${encodeURIComponent('#kesto-layout-manager { color: rgb(1, 2, 3) }')}`
-  // The first one goes before it has loaded.
+  // The first one is removed before it has loaded.
   const loads = [1, 2].map(() => loadStyleLink('mine', file, 'next'))
   expect(await Promise.all(loads)).toEqual(['load', 'load'])
   expect(document.querySelectorAll('#mine')).toHaveLength(1)
@@ -105,14 +105,14 @@ test('a sheet is loaded once per id, before another, and one that is missing is 
   for (const id of ['mine', 'next']) document.getElementById(id)!.remove()
 })
 
-test("a sheet's own addresses lead to where it lay", () => {
+test('relative URLs in a style sheet are resolved from its own URL', () => {
   const sheet = `a { background: url(images/a.png) } b { mask: url("../b.svg"), url('data:x'), url(/c.png), url(#d) }`
   expect(rebase(sheet, 'https://x.org/widgets/A/css/style.css')).toBe(
     `a { background: url(https://x.org/widgets/A/css/images/a.png) } b { mask: url("https://x.org/widgets/A/b.svg"), url('data:x'), url(/c.png), url(#d) }`,
   )
 })
 
-test('a click and a double click reach their own handlers', async () => {
+test('clicks and double clicks call separate handlers', async () => {
   const [onClick, onDouble] = [vi.fn(), vi.fn()]
   const node = document.createElement('div')
   const handle = bindClickAndDblclickEvents(node, onClick, onDouble)

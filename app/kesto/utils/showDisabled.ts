@@ -1,4 +1,4 @@
-/** Only the look and its name for screen readers: the button keeps the focus, and its owner sees that it does nothing. */
+/** Makes a button look disabled, also for screen readers. It keeps the focus, and its owner has to ignore clicks. */
 export default function showDisabled(button: HTMLElement, isDisabled: boolean): void {
   button.classList.toggle('kesto-state-disabled', isDisabled)
   button.ariaDisabled = String(isDisabled)

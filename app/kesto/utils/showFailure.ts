@@ -1,7 +1,7 @@
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 
-/** Says in an element of its own what failed, with a way to try again. Without a text nothing is said any more. */
+/** Shows an error in its own element, with a button to try again. Without a text, it hides the element. */
 export default function showFailure(
   node: HTMLElement,
   text = '',

@@ -2,9 +2,9 @@ import Retry from 'corvane/layers/Retry'
 
 const plain = 'kesto/images/group_icon.png'
 
-/** Shows the icon of a widget or group; a plain one stands in for a picture that is missing or doesn't come. */
+/** Shows the icon of a widget or group, or a plain one if the image is missing or doesn't load. */
 export default function showIcon(image: HTMLImageElement, icon = '', standIn = plain): HTMLImageElement {
-  // Where not even that comes, the line is broken, and both are asked for again.
+  // If the plain icon doesn't load either, the connection is down: try both again later.
   const wait = () => retry.schedule()
   const show = () => {
     image.onerror = () => {
@@ -13,7 +13,7 @@ export default function showIcon(image: HTMLImageElement, icon = '', standIn = p
     }
     image.src = icon || standIn
   }
-  // By then it may be gone, or show something else.
+  // By then, the image may be gone or show something else.
   const retry = new Retry(() => image.isConnected && image.onerror === wait && show())
   show()
   return image

@@ -3,8 +3,8 @@ import { loadStyleText } from '../modules'
 import { toUrl } from './manifest'
 
 /**
- * Puts a style sheet into the page: as a text when the build carries it, else as a link. A sheet that
- * can't be loaded rejects; nothing waits for it for ever.
+ * Adds a style sheet to the page: as text if the build contains it, or else as a link. Rejects if the sheet can't be
+ * loaded, or takes too long.
  */
 export async function loadStyleLink(id: string, path: string, beforeId?: string): Promise<'load'> {
   const text = await loadStyleText(path)
@@ -18,7 +18,7 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
   if (text !== undefined) {
     const style = document.createElement('style')
     const own = rebase(text, toUrl(path))
-    // Some browsers know masks by their former name alone.
+    // Some browsers support masks only with a prefix.
     const knowsMasks = CSS.supports('mask-image', 'none')
     style.textContent = knowsMasks ? own : own.replace(/(?<=[\s;{])(?=mask(-\w+)?\s*:)/g, '-webkit-')
     insert(style)
@@ -35,14 +35,14 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
   return inTime(loaded)
 }
 
-/** Whoever still waits for the sheet goes on; a link out of the page tells nothing of itself any more. */
+/** Removes a style sheet, and ends any wait for it, because a link that is no longer in the page fires no events. */
 export function removeStyle(id: string): void {
   const sheet = document.getElementById(id)
   sheet?.remove()
   sheet?.dispatchEvent(new Event('load'))
 }
 
-/** A sheet's own addresses are relative to it, not to the page that now holds its text. */
+/** Makes the relative URLs in a style sheet absolute, because its text moves to the page. */
 export function rebase(text: string, sheetUrl: string): string {
   return text.replace(
     /url\(\s*(['"]?)(?!data:|#|[a-z][a-z\d+.-]*:|\/)([^'")]+)\1\s*\)/gi,

@@ -3,8 +3,8 @@ import type Control from 'toolkit/Control'
 type Fields = Record<string, unknown>
 
 /**
- * Ends the making of a control whose class others may have written. Plain fields of such a class come after all that
- * its base does, so they say only what holds where nothing was handed over; then its template is filled.
+ * Finishes creating a control whose class may come from outside. Such a class sets its fields after its base
+ * constructor has run, which overrides the values passed to that. So this sets them again, and then fills the template.
  */
 export default function takeHanded(control: Control, handed: Fields, template?: string): void {
   const fields = control as unknown as Fields

@@ -21,13 +21,13 @@ test.each([
     { a: { y: 2 }, b: null },
     { a: { x: 1, y: 2 }, b: null },
   ],
-])('%o with %o over it is %o', (a, b, merged) => {
+])('merging %o and %o gives %o', (a, b, merged) => {
   const before = structuredClone(a)
   expect(mergeObjectsDeep(a, b)).toEqual(merged)
   expect(a).toEqual(before)
 })
 
-test('a path reads, writes and deletes', () => {
+test('a path can read, write, and delete a member', () => {
   const config = { links: [{ label: 'a' }, { label: 'b' }], title: 'T' }
   expect(accessValueByPath(config, 'app_links[1]_label')).toBe('b')
   expect(accessValueByPath(config, 'app_nothing_label')).toBeUndefined()
@@ -52,7 +52,7 @@ const makeConfig = () =>
     widgetPool: {},
   }) as unknown as AppConfig
 
-test('an element is found by its id, wherever it stands', () => {
+test('an element is found by its ID, anywhere in the configuration', () => {
   const config = makeConfig()
   expect(accessConfigValueByPath(config, 'app/widgetOnScreen/widgets[a_1]/config/size')).toBe(1)
   expect(accessConfigValueByPath(config, 'app_widgetOnScreen_groups[g]_widgets[b]_label')).toBe('B')
@@ -60,7 +60,7 @@ test('an element is found by its id, wherever it stands', () => {
   expect(config).toEqual(makeConfig())
 })
 
-test("a template's values lie over the configuration", () => {
+test("a template's values are merged into the configuration", () => {
   const config = makeConfig()
   const values = { app_title: 'New', 'app_widgetOnScreen_widgets[a_1]_config': { list: ['y'] }, webmap: 'n' }
   mergeTemplateAppConfigToAppConfig(config, { values }, { title: 'Map' })
@@ -74,7 +74,7 @@ test("a template's values lie over the configuration", () => {
   expect(untitled).toMatchObject({ title: '&lt;Draft&gt; Parks', subtitle: 'All &amp;lt;b&amp;gt;' })
 })
 
-test("a template's values reach the settings that a widget has in a file", () => {
+test("a template's values are merged into widget settings that are stored in a file", () => {
   const stored = { about: { title: 'Old', text: 'Kept' }, colours: ['red'] }
   const values = { 'widgets[a]/config/about/title': 'New', 'widgets[b]/config/about/title': 'Other' }
   const merged = mergeTemplateValuesToWidgetConfig('a', stored, { values })

@@ -10,7 +10,7 @@ function isRecord(value: unknown): value is Keyed {
   return typeof value === 'object' && value !== null
 }
 
-/** Lists of plain values are united, records merged member by member; neither given value changes. */
+/** Merges `b` into a copy of `a`: records member by member, and lists of plain values without duplicates. */
 export function mergeObjectsDeep(a: unknown, b: unknown): unknown {
   if (Array.isArray(b)) {
     const merged: unknown[] = Array.isArray(a) ? [...a] : []
@@ -39,16 +39,16 @@ function toSegment(text: string): Segment {
   return { key: key!, index: Number(index ?? 0) }
 }
 
-/** A member's value: of a list, the entry at the segment's index. */
+/** The value of a member. If it is a list, the entry at the segment's index. */
 function step(owner: unknown, { key, index }: Segment): unknown {
-  // Only a record's own members; a path is outside text.
+  // Paths come from outside, so they must not reach inherited members.
   const member = isRecord(owner) && Object.hasOwn(owner, key) ? owner[key] : undefined
   return Array.isArray(member) ? member[index] : member
 }
 
 /**
- * Reads, writes or deletes by a path such as "app_links[1]_label"; the first segment only names the object.
- * "--" at the end deletes when the value is true.
+ * Reads, writes, or deletes a member by a path such as "app_links[1]_label". The first segment only names the object. A
+ * path with "--" at the end deletes if `value` is true.
  */
 export function accessValueByPath(object: unknown, path: string, value?: unknown): unknown {
   const isDeletion = path.endsWith('--')
@@ -69,7 +69,7 @@ export function accessValueByPath(object: unknown, path: string, value?: unknown
   return undefined
 }
 
-/** Where a pattern begins in a text, and the place just past the closing character after it. */
+/** The position of a pattern in a text, and the position just after the next closing character. */
 export function getSearchRange(
   text: string,
   pattern: string,
@@ -80,7 +80,7 @@ export function getSearchRange(
   return { firstPos: end < 0 ? -1 : firstPos, lastPos: end + 1 }
 }
 
-/** The same with segments "groups[id]" and "widgets[id]", which name an element wherever it stands. */
+/** Like `accessValueByPath`, but "groups[id]" and "widgets[id]" find an element anywhere in the configuration. */
 export function accessConfigValueByPath(config: AppConfig, path: string, value?: unknown): unknown {
   let object: unknown = config
   let rest = path.replaceAll('/', '_')
@@ -101,7 +101,7 @@ interface TemplateData {
   [member: string]: unknown
 }
 
-/** Lays the values that a template's user has chosen over the configuration, in place. */
+/** Merges the values that a template's user has chosen into the configuration, in place. */
 export function mergeTemplateAppConfigToAppConfig(
   config: AppConfig,
   data: TemplateData,
@@ -112,7 +112,7 @@ export function mergeTemplateAppConfigToAppConfig(
     if (config.map.mapOptions) deleteMapOptions(config.map.mapOptions)
     config.map.itemId = webmap
     const { title, snippet } = (webMapItem ?? {}) as { title?: string; snippet?: string }
-    // Titles are markup, and what an item says of itself is none.
+    // Titles are HTML, but the item's properties are plain text.
     if (title) config.title ??= escapeHTML(title)
     if (snippet) config.subtitle ??= escapeHTML(snippet)
   }
@@ -120,7 +120,7 @@ export function mergeTemplateAppConfigToAppConfig(
   return config
 }
 
-/** The same for one widget's settings, which weren't there yet when they lie in a file. */
+/** Like `mergeTemplateAppConfigToAppConfig`, but for one widget's settings, which may have been loaded later. */
 export function mergeTemplateValuesToWidgetConfig(
   widgetId: string,
   config: Keyed | undefined,
@@ -136,7 +136,7 @@ export function mergeTemplateValuesToWidgetConfig(
   return own.length ? element.config : config
 }
 
-/** Chosen records complete those that are there; any other value takes their place. */
+/** Merges records and lists into existing ones. Any other value replaces the old one. */
 function lay<T>(
   access: (object: T, path: string, value?: unknown) => unknown,
   object: T,

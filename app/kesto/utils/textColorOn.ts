@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
 
-/** Black or white, whichever reads better on a colour. */
+/** Black or white, whichever is easier to read on a color. */
 export default function textColorOn(background: string): string {
   const [red, green, blue] = new Color(background).toRgb().map((value) => {
     const part = value / 255

@@ -14,9 +14,7 @@ export function isNotEmptyString(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }
 
-/**
- * A number, or a text that is one, in the page's locale; null for all else. `places` fixes the number of decimals.
- */
+/** Formats a number, or numeric text, in the page's locale. Null for anything else. `places` sets the decimals. */
 export function localizeNumber(value: unknown, { places }: { places?: number } = {}): string | null {
   const number = isNotEmptyString(value) && value.trim() ? Number(value) : value
   if (!isValidNumber(number)) return null
@@ -27,7 +25,7 @@ export function localizeDate(value: unknown): string | null {
   return value instanceof Date && !Number.isNaN(value.getTime()) ? dateText(value) : null
 }
 
-/** Fit for ids of elements and names of radio groups. */
+/** A random name for element IDs and radio groups. */
 export function getRandomString(): string {
   return `r${crypto.getRandomValues(new Uint32Array(2)).join('')}`
 }

@@ -8,7 +8,7 @@ afterEach(() => {
   globalThis.isRTL = false
 })
 
-test('a position becomes a style, mirrored from right to left', () => {
+test('a position becomes a style, mirrored on right-to-left pages', () => {
   const position = { left: 10, width: '50%' }
   expect(getPositionStyle(position)).toMatchObject({
     left: '10px',
@@ -49,7 +49,7 @@ test.each([
   expect(isEqual(a, b)).toBe(equal)
 })
 
-test('a copy shares no record with its original and keeps what is no record', () => {
+test('a copy shares no records with its original, and keeps functions and dates as they are', () => {
   const handler = () => {}
   const date = new Date()
   const original = { list: [{ a: null }], handler, date }
@@ -60,7 +60,7 @@ test('a copy shares no record with its original and keeps what is no record', ()
   expect(copy.date).toBe(date)
 })
 
-test('another layout moves widgets, groups, map and pool on a copy', () => {
+test('another layout moves widgets, groups, the map, and the pool, in a copy', () => {
   const config = {
     map: { itemId: 'x', position: { left: 0 } },
     widgetOnScreen: {
@@ -94,7 +94,7 @@ test('another layout moves widgets, groups, map and pool on a copy', () => {
     uri: 'p',
     position: { bottom: 7, relativeTo: 'map' },
   })
-  // A layout that says nothing of a place leaves it.
+  // A group without a position in the layout stays where it is.
   expect(moved.widgetOnScreen.groups![1]!.panel!.position).toEqual({ left: 5 })
   expect(moved.map).toEqual({ itemId: 'x', position: { top: 40 } })
   expect(moved.widgetPool.panel!.position).toBeUndefined()

@@ -1,6 +1,6 @@
 type Keyed = Record<string, unknown>
 
-/** Equality of values made of records and lists, down to the last member. */
+/** Deep equality of values made of records and lists. */
 export function isEqual(a: unknown, b: unknown): boolean {
   return areEqual(a, b, [], [])
 }
@@ -12,7 +12,7 @@ function areEqual(a: unknown, b: unknown, above: unknown[], besides: unknown[]):
     if (a instanceof kind && b instanceof kind) return String(a) === String(b)
   }
   if (typeof a !== 'object' || typeof b !== 'object') return false
-  // A value that holds itself equals only itself.
+  // A circular value equals only itself.
   if (above.includes(a) || besides.includes(b)) return false
   const [left, right] = [a as Keyed, b as Keyed]
   const keys = new Set([...Object.keys(left), ...Object.keys(right)])
@@ -25,8 +25,8 @@ function areEqual(a: unknown, b: unknown, above: unknown[], besides: unknown[]):
 }
 
 /**
- * A deep copy of records and lists that belongs to this page, also when the value comes from another
- * window. Functions and other objects are taken as they are.
+ * A deep copy of records and lists, with this page's own classes even if the value comes from another window. Functions
+ * and other objects aren't copied.
  */
 export function reCreateObject<T>(value: T): T {
   if (Array.isArray(value)) return value.map(reCreateObject) as T
@@ -34,7 +34,7 @@ export function reCreateObject<T>(value: T): T {
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, reCreateObject(member)])) as T
 }
 
-/** A record of whatever window. */
+/** Whether a value is a plain record, of any window. */
 function isPlain(value: unknown): value is Keyed {
   return Object.prototype.toString.call(value) === '[object Object]' && !isInstance(value as object)
 }

@@ -1,10 +1,10 @@
 import type Control from 'toolkit/Control'
 
-/** What the framework's controls take besides their own options. */
+/** Options that all of the framework's controls accept. */
 export interface WidgetOptions {
   id?: string
   class?: string
-  /** A style text, or the properties by name. */
+  /** CSS text, or the properties by name. */
   style?: string | Partial<Record<string, string>>
 }
 

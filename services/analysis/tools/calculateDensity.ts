@@ -15,7 +15,7 @@ import { wordsOf } from '../summarize'
 import { areasOf, besides, classInputs, type Extent, extentOf, gridOver } from '../surface'
 import tool, { layer } from '../tool'
 
-/** Lines are counted in so many pieces at least. */
+/** Lines are divided into pieces no longer than the extent's diagonal divided by this. */
 const pieces = 2000
 
 export default tool({

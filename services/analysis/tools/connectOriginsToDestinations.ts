@@ -57,7 +57,7 @@ export default tool({
       const { line, minutes, kilometres } = routeOf(answer, travelOptions)
       return answer.legs.length ? [[line, `${a.name} – ${b.name}`, minutes, kilometres, a.id, b.id]] : []
     })
-    // One start may have many destinations.
+    // One origin may have many destinations.
     const wanted = Math.max(from.length, pairs.length)
     if (routes.length < wanted)
       work.run.warn(`No route was found for ${wanted - routes.length} of ${wanted} locations.`)
@@ -89,7 +89,7 @@ function byKey(from: Stop[], own: Map<number, string>, to: Stop[], its: Map<numb
   })
 }
 
-/** What a field holds, by the records' ids. */
+/** The values of a field, by the records' IDs. */
 async function keysIn(work: Workspace, sheet: Sheet, name: string): Promise<Map<number, string>> {
   const field = findField(dataFields(sheet), name, 'RouteIDField')
   const rows = await work.select<{ id: number; key: string }>(

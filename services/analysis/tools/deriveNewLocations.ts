@@ -31,7 +31,7 @@ export default tool({
   },
 })
 
-/** What a condition leaves of each record: some of its records, or a part of each. */
+/** What is left after applying a condition: some of the records, or a part of each. */
 async function cut(work: Workspace, input: Sheet, condition: Expression): Promise<Sheet> {
   const { other, relation, isNegated, metres } = condition
   const { geometryType, name } = input

@@ -7,7 +7,7 @@ import { needAreas, validArea } from '../places'
 import { renamed } from '../readLayer'
 import tool, { layer } from '../tool'
 
-/** Metres between neighbours that touch: the corner of one lies that far beside the other's side, once both are rounded. */
+/** Meters between neighbors that touch: rounding moves the vertices of one this far from the other's side. */
 const seam = 0.03
 
 export default tool({

@@ -24,7 +24,7 @@ interface Format {
   type: string
   item: string
   write(features: Feature[], sheet: Sheet, isFirst: boolean): string
-  /** What was written, as a file. */
+  /** Joins what was written into one file. */
   join(texts: string[]): string
 }
 
@@ -34,7 +34,7 @@ const formats: Record<string, Format> = {
     type: 'text/csv',
     item: 'CSV',
     write: writeCsv,
-    // Without the mark in front, spreadsheets don't take it for UTF-8.
+    // Without a byte order mark, spreadsheets don't recognize UTF-8.
     join: (texts) => `\uFEFF${texts.join('\r\n')}`,
   },
   GeoJSON: {
@@ -70,7 +70,7 @@ export default task({
       for (const text of inputLayers) {
         const given = await work.read(text, 'inputLayers')
         const sheet = await work.finish(pieces ? await within(work, given, pieces, clip) : given)
-        // Files hold degrees.
+        // Files contain degrees.
         const texts: string[] = []
         await readFeatures<Feature>(work, sheet, '4326', (some, isFirst) =>
           texts.push(write(some, sheet, isFirst)),
@@ -95,7 +95,7 @@ export default task({
     }),
 })
 
-/** The records that lie in some areas, whole or cut off at their edge. */
+/** The records within some areas, whole or clipped. */
 function within(work: Workspace, sheet: Sheet, pieces: Sheet, clip: boolean): Promise<Sheet> {
   const { name, geometryType } = sheet
   const fields = dataFields(sheet)
@@ -110,7 +110,7 @@ function within(work: Workspace, sheet: Sheet, pieces: Sheet, clip: boolean): Pr
   })
 }
 
-/** Points have their places in two columns; moments are written so that people can read them. */
+/** Points have two columns for their coordinates, and dates are written in a readable form. */
 function writeCsv(features: Feature[], { fields, geometryType }: Sheet, isFirst: boolean): string {
   const arePoints = geometryType === 'corvaneGeometryPoint'
   const moments = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
@@ -120,7 +120,7 @@ function writeCsv(features: Feature[], { fields, geometryType }: Sheet, isFirst:
       const record = { ...attributes }
       for (const name of moments)
         if (record[name] != null) record[name] = new Date(record[name]).toISOString()
-      // The first record tells the columns of all, even if it lies nowhere.
+      // The first record defines the columns for all, even if it has no location.
       return arePoints ? { ...record, LONGITUDE: x, LATITUDE: y } : record
     }),
     { escapeFormulae: formula, header: isFirst },

@@ -26,7 +26,7 @@ export default tool({
       fields,
       from: input,
       select: (values) => {
-        // They hold in their order: each together with all before it.
+        // Conditions are combined in order, each with all those before it.
         const condition = conditions.reduce((before, expression) => {
           const own = conditionFor(input, expression, values)
           return before ? `(${before} ${expression.operator.toUpperCase()} ${own})` : own

@@ -27,7 +27,7 @@ const results = [
   integer('NEIGHBORS', 'Neighbors'),
   integer('GI_BIN', 'Hot or cold spot'),
 ]
-/** Fewer tell nothing of chance. */
+/** With fewer values, clusters could be due to chance. */
 const fewest = 30
 const usualNeighbours = 30
 const usualCells = 2000
@@ -107,11 +107,11 @@ export default tool({
   },
 })
 
-/** Of a shape on both sides of the date line it lies there, too. */
+/** The center of a shape, in degrees. It is also right for shapes that cross the date line. */
 const middle = `CASE WHEN ST_XMax(shape) - ST_XMin(shape) < ${halfWorld} THEN ST_Transform(ST_Centroid(shape), 4326)
   ELSE ST_Centroid(${toGeography('shape')})::geometry END`
 
-/** Points in areas: given ones, or cells that are as large as the points lie apart. */
+/** Counts points in the given areas, or else in hexagonal cells. */
 async function countPoints(
   work: Workspace,
   points: Sheet,

@@ -29,7 +29,7 @@ import {
 import type Workspace from '../Workspace'
 
 const farthest = 5_000_000
-/** Who travels to the nearest. */
+/** The limits for searches along the streets: locations to search from, and features to search. */
 const [mostPlaces, mostNear] = [5000, 1000]
 const ranks = [integer('FROM_ID', 'Nearest to'), integer('NEAR_RANK', 'Rank')]
 
@@ -79,7 +79,7 @@ export default tool({
       return work.make({
         ...common,
         from: places,
-        // The nearest on the map tell how far to look; on the ground others may be nearer.
+        // The features nearest on the map determine how far to search, because others may be nearer on the ground.
         select: (
           values,
         ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, part."OBJECTID", rank, found.id, metres / ${metresIn(units)}
@@ -104,7 +104,7 @@ interface Wanted {
   measurementType: string
 }
 
-/** The same along the streets. */
+/** Like `straightLines`, but along the streets. */
 async function routesTo(
   work: Workspace,
   places: Sheet,

@@ -55,7 +55,7 @@ export default tool({
       const its = findField(dataFields(other), joinField, 'joinField')
       const text = own.type === its.type ? '' : '::text'
       conditions.push(`part.${quote(own.name)}${text} = other.${quote(its.name)}${text}`)
-      // How a moment reads depends on the database's settings: no index can hold that.
+      // The text of a date depends on the database's settings, so it can't have an index.
       if (!text || its.type !== 'corvaneFieldTypeDate')
         await work.database.query(`CREATE INDEX ON ${other.table} ((${quote(its.name)}${text}))`)
     }

@@ -20,7 +20,7 @@ export default tool({
     for (const field of dataFields(other)) {
       const same = fields.find(({ name }) => isSame(name, field.name))
       if (!same) fields.push(field)
-      // Numbers of two kinds, and whatever else differs, need a kind that holds both.
+      // Fields of different types need a type that can hold both.
       else if (same.type !== field.type)
         Object.assign(same, { type: commonType(same, field), domain: undefined })
       else same.length = Math.max(same.length ?? 0, field.length ?? 0) || undefined

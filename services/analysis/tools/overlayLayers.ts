@@ -75,7 +75,7 @@ export default tool({
   },
 })
 
-/** What another layer leaves of each record. */
+/** The part of each record that another layer doesn't cover. */
 function restsOf(input: Sheet, pieces: Sheet): Pick<Made, 'geometryType' | 'from' | 'select'> {
   return {
     geometryType: input.geometryType,

@@ -14,7 +14,7 @@ const mostStops = 2000
 const mostPerRoute = 200
 const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Stop number')]
 
-/** Enough to tell neighbours apart; further vehicles begin anew. */
+/** Enough to tell neighboring routes apart. Further vehicles reuse them. */
 const colours: Colour[] = [
   [31, 102, 176, 255],
   [214, 89, 18, 255],
@@ -28,7 +28,7 @@ const colours: Colour[] = [
   [220, 90, 170, 255],
 ]
 
-/** Each vehicle's way and its stops in one colour. */
+/** Draws each vehicle's route and its stops in one color. */
 function byRoute(names: string[], symbolOf: (colour: Colour) => object) {
   return uniqueValues(
     'ROUTE_NAME',
@@ -90,7 +90,7 @@ export default tool({
         order: { keepsFirst: true, keepsLast: !!end },
         counts: ['Kilometers', travelOptions.time],
       })
-      // A tour that leaves its depot out is none.
+      // A route that leaves out its depot is useless.
       if (answer.states[0] !== 'reached') throw offStreets(startLayer)
       if (endLayer && answer.states.at(-1) !== 'reached') throw offStreets(endLayer)
       const name = `Route ${index + 1}`

@@ -4,7 +4,7 @@ import source from '../source'
 import { fill, marker, simple } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-/** Tiles whose parts can be asked about, though not switched. */
+/** Tiles whose layers can be queried, but not turned on or off. */
 const service: ServiceEntry = {
   name: 'Atlas',
   description: 'The light basemap, with its towns and countries',

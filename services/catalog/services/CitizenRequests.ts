@@ -17,7 +17,7 @@ const kinds = Object.entries(requestKinds).map(([code, [name]]) => ({ code: Numb
 
 const inherited = { type: 'inherited' as const }
 const graffiti = 4
-/** Graffiti are removed on the next round, nobody is assigned to them. */
+/** Graffiti is removed on the next round, and isn't assigned to anyone. */
 const quickStatus = coded('GraffitiStatus', { new: 'New', done: 'Done' })
 
 const service: ServiceEntry = {

@@ -6,7 +6,7 @@ import source from '../source'
 import { type Colour, fill, line, marker, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-/** By severity, the worst first. */
+/** The colors by severity, the worst first. */
 const colours: Colour[] = [
   [216, 2, 2, 255],
   [223, 55, 12, 255],

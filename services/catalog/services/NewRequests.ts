@@ -1,7 +1,7 @@
 import type { ServiceEntry } from '../types'
 import requests from './CitizenRequests'
 
-/** A letter box: what was thrown in stays as it is. Its time goes on with every request. */
+/** Like a mailbox: requests can be added, but not changed. Each one extends the layer's time range. */
 const service: ServiceEntry = {
   ...requests,
   name: 'NewRequests',

@@ -1,7 +1,7 @@
 import type { ServiceEntry } from '../types'
 import requests from './CitizenRequests'
 
-/** Who reported something may change it, and nobody else. */
+/** Only the person who reported something can change it. */
 const service: ServiceEntry = {
   ...requests,
   name: 'OwnRequests',

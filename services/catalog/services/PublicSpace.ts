@@ -13,7 +13,7 @@ const white: Colour = [255, 255, 255, 255]
 const blue: Colour = [35, 90, 170, 255]
 const red: Colour = [190, 40, 40, 255]
 
-/** White on its own colour, or black on white for speed limits. */
+/** White text on the sign's color, or black on white for speed limits. */
 function signSymbol(sign: Sign) {
   const [text] = signTexts[sign]
   if (sign.startsWith('speed'))
@@ -50,7 +50,7 @@ const greeneryColours: Record<string, Colour> = {
   playground: [240, 200, 100, 170],
 }
 
-/** The care that a kind needs. */
+/** The types of care for each kind of greenery. */
 const care: Record<string, Record<string, string>> = {
   lawn: { short: 'Mowed short', meadow: 'Meadow, mowed twice' },
   flowers: { summer: 'Summer annuals', lasting: 'Perennials' },

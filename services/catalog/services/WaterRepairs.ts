@@ -1,7 +1,7 @@
 import type { ServiceEntry } from '../types'
 import water from './WaterNetwork'
 
-/** What viewers may not see, though they have signed in. */
+/** A service that viewers can't see, even if they are signed in. */
 const service: ServiceEntry = {
   ...water,
   name: 'Utilities/WaterRepairs',

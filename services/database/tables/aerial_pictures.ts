@@ -2,12 +2,12 @@ import { date, decimal, objectId, text } from '../fields'
 import type Table from '../Table'
 import { rectangle, townSize } from '../town'
 
-/** How a flight looked down, and how the sun stood: angles in degrees, azimuths from the north. */
+/** The direction of the camera and the sun during a flight. Angles are in degrees, and azimuths start in the north. */
 export interface Flight {
   year: number
   taken: number
   sensor: string
-  /** Roofs lie so far from their houses' feet, and this way. */
+  /** How far, and in which direction, buildings lean in the images. */
   offNadir: number
   leanAzimuth: number
   sunElevation: number
@@ -36,11 +36,11 @@ export const flights: Flight[] = [
 ]
 
 export interface AerialPicture {
-  /** That of its record. */
+  /** The ID of the image's record. */
   id: number
   name: string
   flight: Flight
-  /** In metres from the town's centre. */
+  /** In meters from the town's center. */
   west: number
   south: number
   width: number
@@ -48,10 +48,10 @@ export interface AerialPicture {
 }
 
 const [columns, rows] = [4, 3]
-/** Metres that a picture shares with the next one. */
+/** Meters that each image extends into its neighbors. */
 const overlap = 120
 
-/** Each flight took the town in rows, from the north-west on. */
+/** Each flight photographed the town in rows, starting in the northwest. */
 export const aerialPictures: AerialPicture[] = flights.flatMap((flight, index) =>
   Array.from({ length: columns * rows }, (_, number) => {
     const [column, row] = [number % columns, Math.floor(number / columns)]

@@ -4,7 +4,7 @@ import { decimal, objectId, text } from '../fields'
 import type Table from '../Table'
 import type { Shape } from '../Table'
 
-/** The line between two countries, for every two that touch. */
+/** The border between each pair of neighboring countries. */
 const table: Table = {
   name: 'borders',
   geometryType: 'corvaneGeometryPolyline',

@@ -3,7 +3,7 @@ import type Table from '../Table'
 import { Random } from '../town'
 import { districts } from './districts'
 
-/** In dollars for each resident. */
+/** In dollars per resident. */
 const purposes = { STREETS: 210, PARKS: 90, SCHOOLS: 330, SAFETY: 160 }
 
 const table: Table = {

@@ -11,7 +11,7 @@ export interface Building {
   depth: number
 }
 
-/** The houses of the town; some lots are empty. */
+/** The buildings of the town. Some lots are empty. */
 export function buildings(): Building[] {
   const random = new Random(41)
   const found: Building[] = []
@@ -24,7 +24,7 @@ export function buildings(): Building[] {
   return found
 }
 
-/** Where a house stands on its lot, in metres from the town's centre. */
+/** The rectangle of a building on its lot, in meters from the town's center. */
 export function footprintOf({ lot, width, depth }: Building) {
   const setback = (lot.height - depth) / 3
   return { west: lot.west + (lot.width - width) / 2, south: lot.south + setback, width, height: depth }

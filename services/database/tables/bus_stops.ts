@@ -2,10 +2,10 @@ import { objectId, text } from '../fields'
 import type Table from '../Table'
 import { place, streets } from '../town'
 
-/** Blocks from one stop to the next. */
+/** The number of blocks between stops. */
 const step = 3
 
-/** Buses run along the large streets and stop at crossings. */
+/** Buses run along the largest streets, and stop at intersections. */
 const table: Table = {
   name: 'bus_stops',
   geometryType: 'corvaneGeometryPoint',

@@ -3,7 +3,7 @@ import { readCities } from '../atlas'
 import { coded, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 
-/** Every town of the world with a thousand people or more. */
+/** Every town in the world with at least 1,000 people. */
 const table: Table = {
   name: 'cities',
   geometryType: 'corvaneGeometryPoint',

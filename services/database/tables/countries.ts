@@ -29,7 +29,7 @@ const table: Table = {
   },
   completion: [
     cutAtDateLine('countries'),
-    // Where the name tells no code, it is the one that most towns bear.
+    // If the name doesn't determine the country's code, use the one that most towns in it have.
     `UPDATE countries SET "CODE" = coalesce("CODE", found.code), "TOWNS" = found.towns, "TOWN_POPULATION" = found.people FROM (
       SELECT countries."OBJECTID" AS id, mode() WITHIN GROUP (ORDER BY cities."COUNTRY") AS code, count(*) AS towns,
         sum(cities."POPULATION") AS people
@@ -44,7 +44,7 @@ const table: Table = {
 }
 export default table
 
-/** Capital and continent by code, as a literal. */
+/** The capital and continent of each country by code, as JSON for an SQL literal. */
 function known(): string {
   const entries = Object.entries(countries).map(([code, { capital, continent }]) => [
     code,

@@ -7,11 +7,11 @@ export interface District {
   name: string
   council: string
   residents: number
-  /** Its corners on the streets, in blocks to the east and north of the town's centre. */
+  /** The corners, which are on streets, in blocks east and north of the town's center. */
   corners: [east: number, north: number][]
 }
 
-/** The districts cover the whole town; their borders are streets. */
+/** The districts cover the whole town, and their borders are streets. */
 export const districts: District[] = [
   district('Downtown', 'Clara Reyes', 9_840, '-5,-4 -5,4 5,4 5,-4'),
   district('Haymarket', 'Omar Becker', 7_310, '-12,-9 -12,9 -5,9 -5,-9'),

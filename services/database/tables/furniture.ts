@@ -2,7 +2,7 @@ import { coded, date, globalId, objectId, smallInteger, text, tracking, tracking
 import type Table from '../Table'
 import { blocks, place, Random } from '../town'
 
-/** The same number stands for another model in each kind. */
+/** The same model number means something else for each type. */
 export const furnitureKinds = {
   1: { name: 'Bench', models: ['With backrest', 'Without backrest', 'Around a tree'], places: [1, 12] },
   2: { name: 'Trash can', models: ['60 liters', '120 liters', 'With recycling'], places: null },

@@ -9,7 +9,7 @@ export const greeneryKinds = {
   playground: 'Playground',
 }
 
-/** What the gardeners look after; the beds of a park lie wall to wall. */
+/** The areas that gardeners look after. In each park, they are right next to each other. */
 const table: Table = {
   name: 'greenery',
   geometryType: 'corvaneGeometryPolygon',

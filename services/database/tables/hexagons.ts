@@ -1,10 +1,10 @@
 import { integer, objectId, text } from '../fields'
 import type Table from '../Table'
 
-/** Kilometres of a side: some two thousand cells cover the country. */
+/** The length of a side in kilometers, so that about 2,000 cells cover the country. */
 const side = 40
 
-/** An equal-area projection: every cell has the same room. */
+/** An equal-area projection, so that all cells have the same size. */
 const albers = 5070
 
 const table: Table = {

@@ -9,7 +9,7 @@ export const incidentKinds = {
   flood: 'Flooding',
 }
 
-/** Where they are, in metres from the town's centre, and how far they reach. */
+/** The incidents, with their centers in meters from the town's center, and their radius. */
 const areas: [string, keyof typeof incidentKinds, number | null, [east: number, north: number], number][] = [
   ['Warehouse fire on the south side', 'fire', 340, [-900, -1100], 260],
   ['Burst water main at the creek', 'flood', null, [1300, 700], 180],

@@ -3,7 +3,7 @@ import type Table from '../Table'
 import { blockSize, lots, middleOf } from '../town'
 import { districts } from './districts'
 
-/** Where the members of the council meet their district, in blocks to the east and north of the town's centre. */
+/** Where council members meet residents, in blocks east and north of the town's center. */
 const meetings: [hall: string, day: string, east: number, north: number][] = [
   ['Old City Hall', 'Monday', 1, 1],
   ['Haymarket Depot', 'Tuesday', -8, 2],

@@ -5,7 +5,7 @@ import { place, Random } from '../town'
 const kinds = { house: 'House', bridge: 'Bridge', mill: 'Mill', church: 'Church', memorial: 'Memorial' }
 const names = ['Miller', 'Prairie', 'Salt Creek', 'Haymarket', 'Union', 'Old Capitol', 'Weber', 'Riverside']
 
-/** Most of its dates lie before 1970, where they count backwards. */
+/** Most dates are before 1970, so their timestamps are negative. */
 const table: Table = {
   name: 'monuments',
   geometryType: 'corvaneGeometryPoint',

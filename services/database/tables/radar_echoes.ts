@@ -4,7 +4,7 @@ import type Table from '../Table'
 
 const [west, north, columns, rows, perDegree] = [-126, 50, 900, 390, 15]
 
-/** Rain that never fell, as a radar sees it. */
+/** Made-up rain, as a radar shows it. */
 const table: Table = {
   name: 'radar_echoes',
   geometryType: 'corvaneGeometryPolygon',
@@ -29,7 +29,7 @@ const table: Table = {
     }
   },
   completion: [
-    // What is stronger lies in a shape of its own.
+    // Cut out stronger echoes, which have their own shapes.
     `UPDATE radar_echoes echo SET shape = ST_CollectionExtract(ST_Difference(shape, (
         SELECT ST_Union(shape) FROM radar_echoes WHERE "DBZ" = echo."DBZ" + 10 AND shape && echo.shape)), 3)
       WHERE EXISTS (SELECT FROM radar_echoes WHERE "DBZ" = echo."DBZ" + 10 AND shape && echo.shape)`,
@@ -37,7 +37,7 @@ const table: Table = {
 }
 export default table
 
-/** Wide fronts, broken up by ever smaller showers. */
+/** The strength of an echo: wide fronts, broken up by smaller and smaller showers. */
 function strengthAt(x: number, y: number): number {
   let [sum, part] = [0, 0.5]
   for (let scale = 1 / 9; scale < 8; scale *= 2) {
@@ -51,7 +51,7 @@ function strengthAt(x: number, y: number): number {
   return (sum - 0.67) * 190 - 60 * reach ** 8
 }
 
-/** Between 0 and 1, smooth, with a hill or a hollow in each unit. */
+/** Smooth noise between 0 and 1, with one hill or hollow per unit. */
 function noise(x: number, y: number): number {
   const column = Math.floor(x)
   const row = Math.floor(y)

@@ -2,7 +2,7 @@ import { coded, date, globalId, objectId, smallInteger, text, tracking, tracking
 import type Table from '../Table'
 import { place, Random } from '../town'
 
-/** What citizens report; each kind has texts of its own. */
+/** What citizens report, with sample descriptions for each type. */
 export const requestKinds = {
   1: [
     'Pothole',

@@ -1,7 +1,7 @@
 import { date, objectId, text } from '../fields'
 import type Table from '../Table'
 
-/** Rounds of reviewing; a session's number is its record's. */
+/** The sessions in which data is reviewed. A session's number is its record's ID. */
 const table: Table = {
   name: 'review_sessions',
   fields: [

@@ -2,7 +2,7 @@ import { coded, date, globalId, objectId, text, tracking, trackingFields } from 
 import type Table from '../Table'
 import { place, Random, streets } from '../town'
 
-/** What stands on a sign and what people call it. */
+/** The text on each sign, and what people call it. */
 export const signs = {
   stop: ['STOP', 'Stop'],
   yield: ['YIELD', 'Yield'],

@@ -20,7 +20,7 @@ const names = [
 ]
 const districts = ['Центр', 'Север', 'Заречье', 'Юг']
 
-/** A layer whose names are all Cyrillic, and whose codes begin with one another. */
+/** A layer with only Cyrillic names, and with codes that start with other codes. */
 const table: Table = {
   name: 'stops',
   geometryType: 'corvaneGeometryPoint',

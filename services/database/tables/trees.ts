@@ -31,7 +31,7 @@ const table: Table = {
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
       const kind = random.pick(species, 0.8)
       for (let along = 20; along < length; along += 15) {
-        // No tree stands in a crossing, and many are missing.
+        // There are no trees in intersections, and many are missing elsewhere.
         if (along % 120 < 12 || along % 120 > 108 || random.next() < 0.75) continue
         const side = random.next() < 0.5 ? 8 : -8
         const age = random.whole(2, 90)

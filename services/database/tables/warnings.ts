@@ -7,7 +7,9 @@ import { Random } from '../town'
 
 type Circle = [longitude: number, latitude: number, reach: number]
 
-/** Weather that never was: what is warned of, with the letters that offices write for it, and around which places. */
+/**
+ * Made-up weather warnings, with the codes that weather offices use for them, and the areas around which they apply.
+ */
 const onLand: [product: string, phenomenon: string, ...around: Circle[]][] = [
   ['Areal Flood Watch', 'FA.A', [-85, 38, 4.5], [-92, 33, 3]],
   ['Areal Flood Advisory', 'FA.Y', [-84, 39, 2.5], [-121, 38, 2]],
@@ -118,7 +120,7 @@ const table: Table = {
     }
   },
   completion: [
-    // Zones at sea whose middle is on land; one shape of all land is looked through ten times as fast as one by one.
+    // Delete sea zones whose center is on land. One shape of all land is searched ten times as fast as many shapes.
     `DELETE FROM warnings WHERE "IDP_Subset" = 'sea'
       AND ST_Intersects(ST_Centroid(shape), (
         SELECT ST_CollectionExtract(ST_Collect(shape), 3) FROM countries WHERE "CODE" IN ('US', 'CA', 'MX')))`,
@@ -127,7 +129,7 @@ const table: Table = {
 }
 export default table
 
-/** Whether a shape begins within a circle. */
+/** Whether the first point of a shape is within a circle. */
 function isWithin(shape: Shape, [longitude, latitude, reach]: Circle): boolean {
   let place: unknown = shape.coordinates
   while (Array.isArray(place) && Array.isArray(place[0])) place = place[0]
@@ -135,7 +137,7 @@ function isWithin(shape: Shape, [longitude, latitude, reach]: Circle): boolean {
   return Math.hypot((x - longitude) * Math.cos((latitude * Math.PI) / 180), y - latitude) < reach
 }
 
-/** Half a degree wide, with corners that don't stand in rows. */
+/** Zones that are about half a degree wide, with irregular corners. */
 function* seaZones(): Generator<Shape> {
   const corner = (column: number, row: number): Position => [
     column / 2 + 0.2 * Math.sin(column * 7 + row * 3),
