@@ -7,13 +7,13 @@ import wordsOf, { isAbbreviation } from './wordsOf'
 
 export interface Question {
   text: string
-  /** Whether somebody still writes: what is found has all the words, or what they may become. */
+  /** Whether the user is still typing. Results must match all words, but the last one can be incomplete. */
   isUnfinished?: boolean
   most: number
-  /** What lies near comes first, most of all within so many metres. */
+  /** Ranks places near `at` higher, especially within `distance` meters. */
   near?: { at: Position; distance: number }
   within?: Box
-  /** Two letters each; without any, all countries are meant. */
+  /** Two-letter codes; all countries if omitted. */
   countries?: string[]
   /** Categories or types, in lower case. */
   categories?: string[]
@@ -23,36 +23,36 @@ export interface Found {
   place: Place
   /** Up to 100. */
   score: number
-  /** Leads `placeOf` back to it. */
+  /** Identifies the place for `placeOf`. */
   key: string
 }
 
 interface Candidate {
   index: number
   place: Place
-  /** The words that neither its name nor its area has. */
+  /** Words of the question that match neither its name nor its area. */
   missing: string[]
-  /** How well the words fit, up to 1. */
+  /** How well the words match, up to 1. */
   fit: number
-  /** Higher for what people rather mean. */
+  /** The sort order: `fit`, with bonuses for well-known and nearby places. */
   rank: number
 }
 
-/** Each word of a question has a bit. */
+/** Each word of a question takes one of the 16 bits in `bits`. */
 const mostWords = 16
 const longestWord = 40
 const longestText = 500
 const mostTries = 4
-/** So many of what is found are looked at closely. */
+/** How many of the best candidates are examined further. */
 const shortList = 200
-/** Of a town or a sight that lacks some of the words, the others have to say more than this. */
+/** The lowest `fit` of a town or sight that doesn't match all words. */
 const leastFit = 0.56
-/** What fits so much less than the best isn't meant. */
+/** Results whose `fit` is this much lower than the best one are dropped. */
 const farBehind = 0.25
 
-/** Finds places by what people write of them, and by where they are. */
+/** Finds places by name or address, and by location. */
 export default class Gazetteer {
-  /** Every name of every place: which place bears it, and how many letters it has without what people leave out. */
+  /** For every name of every place: its words, the index of its place, and its length without words such as "of". */
   private names: WordIndex
   private bearers: Uint32Array
   private lengths: Uint16Array
@@ -61,7 +61,9 @@ export default class Gazetteer {
   private areaOf: Uint16Array
   private areaNames: WordIndex
   private lands: Land[]
-  /** What a question has found out about each name: its words as bits, the sum of their fits, and their letters. */
+  /**
+   * Working memory of `candidates`, for each name: the matching words as bits, the sum of their fits, and their length.
+   */
   private bits: Uint16Array
   private fits: Float32Array
   private letters: Uint16Array
@@ -75,7 +77,7 @@ export default class Gazetteer {
         const words = partsOf(text)
         bearers.push(place)
         lengths.push(lettersIn(words))
-        // L'Aquila is written "Aquila" and "laquila", too.
+        // Users type "L'Aquila" as "Aquila" or "laquila", too.
         names.push(/['’‘]/.test(text) ? [...words, ...partsOf(text.replace(/['’‘]/g, ''))] : words)
       }
     })
@@ -97,7 +99,7 @@ export default class Gazetteer {
   search(question: Question): Found[] {
     const parts = withoutUnit(question.text.slice(0, longestText)).split(',')
     const tries = question.isUnfinished ? 1 : Math.min(parts.length, mostTries)
-    // Of an address that nobody knows, the town behind it may be known; what is called after the town isn't it.
+    // If an address isn't found, look for its town instead, but not for sights that are named after the town.
     for (let first = 0; first < tries; first++) {
       const found = this.find({ ...question, text: parts.slice(first).join() }, first > 0)
       if (found.length) return found.map((one) => ({ ...one, score: one.score - 15 * first }))
@@ -127,7 +129,7 @@ export default class Gazetteer {
     return answer
   }
 
-  /** The place that a key was given for; nothing if it isn't one of these. */
+  /** The place with this key, or undefined if the key isn't from the current data. */
   placeOf(key: string): Place | undefined {
     const [index, number] = key.split('-')
     const known = this.places[Number.parseInt(index, 36)]
@@ -136,7 +138,7 @@ export default class Gazetteer {
     return place && keyOf(Number.parseInt(index, 36), place) === key ? place : undefined
   }
 
-  /** The nearest address, if it isn't farther than so many metres; else the town or the country around. */
+  /** The nearest address within `distance` meters, or else the surrounding town or country. */
   around(at: Position, distance: number): Place | undefined {
     let nearest: Place | undefined
     let least = distance
@@ -144,7 +146,7 @@ export default class Gazetteer {
     let leastPart = 1
     for (const place of this.places) {
       if (place.reach) {
-        // Degrees are compared faster than distances.
+        // Comparing degrees is faster than computing distances.
         if (Math.abs(at[1] - place.at[1]) > place.reach / 100_000) continue
         const part = distanceOf(at, place.at) / place.reach
         if (part < leastPart) [leastPart, town] = [part, place]
@@ -163,7 +165,7 @@ export default class Gazetteer {
     return area && { ...area, at }
   }
 
-  /** The best of what has the words in its name, with the help of where it lies. */
+  /** The best places whose names match at least one word. Their areas can match the others. */
   private candidates(words: string[], question: Question): Candidate[] {
     const { bits, fits, letters, lengths, bearers, areaOf, places } = this
     const touched: number[] = []
@@ -171,7 +173,7 @@ export default class Gazetteer {
     words.forEach((word, position) => {
       const isBeginning = canGoOn(word, position === words.length - 1, question)
       const bit = 1 << position
-      // Nobody misspells a town into the name of a country.
+      // A word that is the name of a country or region isn't a misspelled town.
       const isRight = this.areaNames.has(word)
       this.names.eachThing(word, { isBeginning, isRight }, (name, fit) => {
         if (bits[name] & bit) return
@@ -207,13 +209,13 @@ export default class Gazetteer {
         else missing |= 1 << position
       }
       const left = missing ? words.filter((_, position) => missing & (1 << position)) : []
-      // 12 Oak Street doesn't lie on Elm Street, nor in a town of a saint.
+      // Matching only "12" or "Street" isn't enough: 12 Oak Street is neither on Elm Street nor in St. Louis.
       const isOtherwise = telling && !(telling & bits[name])
       const cover = Math.min(1, letters[name] / lengths[name])
       bits[name] = fits[name] = letters[name] = 0
       if (isOtherwise || (!place.houses && left.length > most)) continue
       if (!isWanted(place, index)) continue
-      // Another name than the one that is shown has to be written further.
+      // Names that results don't show need more of their letters typed.
       const isOther = name > 0 && bearers[name - 1] === index
       fit = fit / words.length - (isOther ? 0.4 : question.isUnfinished ? 0.12 : 0.2) * (1 - cover)
       if (left.length && !place.houses && fit < leastFit) continue
@@ -239,7 +241,10 @@ export default class Gazetteer {
   }
 }
 
-/** Whether a word may be the beginning of a longer one. Short ones in the middle are what they are: "O Street". */
+/**
+ * Whether a word can be the start of a longer one. Short words count as complete, as in "O Street", except while the
+ * user types them.
+ */
 function canGoOn(word: string, isLast: boolean, { isUnfinished }: Question): boolean {
   return isUnfinished && isLast ? true : word.length > 2 && !/\d/.test(word)
 }
@@ -255,20 +260,20 @@ function lies([x, y]: Position, [west, south, east, north]: Box): boolean {
   return [x, x - 360, x + 360].some((longitude) => longitude >= west && longitude <= east)
 }
 
-/** With a letter, it is one of several doors. */
+/** A letter, as in "622A", only distinguishes doors of the same house. */
 const houseNumber = /^(\d{1,6})[a-z]?$/
 
-/** A house's number, and that it stands on a street, may be said of any street. */
+/** Whether a word distinguishes places. House numbers and words like "street" don't. */
 function isTelling(word: string): boolean {
   return !houseNumber.test(word) && !isAbbreviation(word)
 }
 
-/** How many words may say nothing: a finished text may name a floor or a door. */
+/** How many words can stay unmatched: a complete address may include a floor or a door. */
 function mostMissing(words: string[], { isUnfinished }: Question): number {
   return isUnfinished ? 0 : Math.floor(words.length / 3)
 }
 
-/** A street together with a number is the house there, or the place between two houses where it would be. */
+/** Replaces a street with the house that has the requested number, or with its likely location between two others. */
 function withNumber(candidate: Candidate, words: string[], question: Question): Candidate[] {
   const { place, missing, fit, rank } = candidate
   const most = mostMissing(words, question)
@@ -295,7 +300,7 @@ function houseOn(street: Place, number: number, at: Position): Place {
   return { kind: 'house', name: `${number} ${street.name}`, area, at, fame, box: boxAround(at, 100) }
 }
 
-/** Even and odd numbers stand on their own sides. */
+/** Estimates a location between houses on the same side of the street: even and odd numbers are on opposite sides. */
 function betweenHouses(street: Place, number: number): Place | undefined {
   const side = street.houses!.filter((house) => house.number % 2 === number % 2)
   const next = side.findIndex((house) => house.number > number)
@@ -306,10 +311,10 @@ function betweenHouses(street: Place, number: number): Place | undefined {
   return { ...houseOn(street, number, at), kind: 'betweenHouses' }
 }
 
-/** Words that are often left out. */
+/** Words that users often leave out. */
 const small = new Set(['de', 'del', 'la', 'le', 'of', 'the'])
 
-/** The different words of a text; "and" says nothing beside others. */
+/** The distinct words of a text, without "and" unless it is the only one. */
 function partsOf(text: string): string[] {
   const words = [...new Set(wordsOf(text))]
   return words.length > 1 ? words.filter((word) => word !== 'and') : words
@@ -320,7 +325,7 @@ function lettersIn(words: string[]): number {
   return (said.length ? said : words).join('').length || 1
 }
 
-/** Where a place stands in the list, its number on the street, and a sum that tells whether the list is still the same. */
+/** A place's index in the list, its house number, and a checksum that shows whether the list has changed. */
 function keyOf(index: number, { kind, name, at }: Place): string {
   let sum = 0
   for (const letter of `${name} ${at}`) sum = (Math.imul(sum, 31) + letter.codePointAt(0)!) >>> 0

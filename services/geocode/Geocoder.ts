@@ -4,7 +4,7 @@ import type { LocatorName } from './locators'
 
 type Operation = 'search' | 'around' | 'placeOf'
 
-/** The gazetteers in a thread of their own; reading all names takes it a few seconds. */
+/** Runs the gazetteers in a separate thread, because reading all names takes a few seconds. */
 export default class Geocoder extends Thread {
   constructor() {
     super('geocoder', new URL('./gazetteers.ts', import.meta.url))

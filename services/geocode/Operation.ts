@@ -7,11 +7,11 @@ export interface GeocodeCall {
   database: Database
   geocoder: Geocoder
   locator: LocatorName
-  /** Their names in lower case. */
+  /** By their names in lower case. */
   parameters: Record<string, string | undefined>
-  /** Whether nobody waits for the answer any more. */
+  /** Whether the client has disconnected. */
   isGone(): boolean
 }
 
-/** One operation of a geocode service: a request in, the answer's record out. */
+/** An operation of a geocode service: takes a request, and resolves to the record to respond with. */
 export type Operation = (call: GeocodeCall) => Promise<object>

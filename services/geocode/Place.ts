@@ -1,8 +1,8 @@
 export type Position = [longitude: number, latitude: number]
-/** In degrees; beyond 180 where land goes on over the date line. */
+/** In degrees. Where land continues across the date line, longitudes go beyond 180. */
 export type Box = [west: number, south: number, east: number, north: number]
 
-/** Something that has a name or an address and lies somewhere. */
+/** Anything with a location and a name or address. */
 export interface Place {
   kind: Kind
   name: string
@@ -10,15 +10,15 @@ export interface Place {
   also?: string[]
   area: Area
   at: Position
-  /** What a map shows of it. */
+  /** The extent to show on a map. */
   box: Box
-  /** How far a town goes from its middle, in metres. */
+  /** The radius of a town in meters. */
   reach?: number
-  /** How well people know it: the power of ten of those who live there. */
+  /** How well known the place is: the base-10 logarithm of its population. */
   fame: number
-  /** A street's houses, by their numbers. */
+  /** The houses on a street, sorted by number. */
   houses?: House[]
-  /** A sight's own address, and what sort of sight it is. */
+  /** The address of a sight, and its type, such as "Park". */
   address?: string
   type?: string
 }
@@ -28,13 +28,13 @@ export interface House {
   at: Position
 }
 
-/** Where places lie that have this in common. */
+/** The area around a place. Many places share the same one. */
 export interface Area {
-  /** Two letters; none on the sea. */
+  /** Two-letter code; missing for places in the open ocean. */
   country?: string
   countryName?: string
   region?: string
-  /** Where people write it: "TX". */
+  /** Only where addresses include it, such as "TX". */
   regionCode?: string
   city?: string
   postal?: string
@@ -42,7 +42,7 @@ export interface Area {
 
 export type Kind = keyof typeof kinds
 
-/** What the answers call each kind, and the categories that it belongs to beside its own type. */
+/** How responses name each kind of place, and the category that it belongs to besides its type. */
 export const kinds = {
   country: { addressType: 'Locality', type: 'Country', category: 'Populated Place' },
   region: { addressType: 'Locality', type: 'State or Province', category: 'Populated Place' },
@@ -50,7 +50,7 @@ export const kinds = {
   street: { addressType: 'StreetName', type: 'Street Name', category: 'Address' },
   crossing: { addressType: 'StreetInt', type: 'Intersection', category: 'Address' },
   house: { addressType: 'PointAddress', type: 'Point Address', category: 'Address' },
-  /** Between two known houses of its street. */
+  /** A house number whose location is estimated from its neighbors on the street. */
   betweenHouses: { addressType: 'StreetAddress', type: 'Street Address', category: 'Address' },
   sight: { addressType: 'POI', type: '', category: 'POI' },
   coordinates: { addressType: 'LatLong', type: '', category: 'Coordinate System' },
@@ -62,7 +62,7 @@ export function typeOf({ kind, type }: Place): string {
 
 const metresOfDegree = 111_320
 
-/** A box around a point, so many metres to each side. */
+/** A box that extends this many meters from a point to each side. */
 export function boxAround([longitude, latitude]: Position, metres: number): Box {
   const high = metres / metresOfDegree
   const wide = Math.min(180, high / Math.max(0.01, Math.cos((latitude * Math.PI) / 180)))
@@ -70,7 +70,7 @@ export function boxAround([longitude, latitude]: Position, metres: number): Box 
   return [longitude - wide, latitude - high, longitude + wide, latitude + high].map(round) as Box
 }
 
-/** Metres between two places that don't lie far apart; roughly right for others. */
+/** The distance in meters: accurate for places that are close together, and roughly right for others. */
 export function distanceOf([x1, y1]: Position, [x2, y2]: Position): number {
   const wide = Math.abs(x1 - x2) % 360
   const east = Math.min(wide, 360 - wide) * Math.cos((((y1 + y2) / 2) * Math.PI) / 180)

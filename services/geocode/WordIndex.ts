@@ -1,17 +1,17 @@
 import addTo from '../addTo'
 
-/** Words that follow each other in the alphabet's order, the last one left out, and how well they fit. */
+/** A range of words in alphabetical order, without the one at `to`, and how well they match. */
 interface Match {
   from: number
   to: number
-  /** 1 for the very word, less with every letter that is wrong. */
+  /** 1 for an exact match, and less for an incomplete or misspelled word. */
   fit: number
 }
 
-/** Which things bear a word: finds them by the word, by its beginning, and by what was mistyped. */
+/** Finds things by their words, even if a word is incomplete or misspelled. */
 export default class WordIndex {
   private words: string[]
-  /** Where the things of each word begin in `things`. */
+  /** Where the things of each word start in `things`. */
   private starts: Uint32Array
   private things: Uint32Array
 
@@ -37,7 +37,7 @@ export default class WordIndex {
     return this.words[this.firstFrom(word)] === word
   }
 
-  /** Calls back for the things of all words that match, those of the best ones first. */
+  /** Calls `use` for the things of all matching words, starting with the best matches. */
   eachThing(
     word: string,
     { isBeginning, isRight }: { isBeginning: boolean; isRight: boolean },
@@ -55,7 +55,7 @@ export default class WordIndex {
     const isWhole = this.words[first] === word
     if (isWhole) matches.push({ from: first, to: first + 1, fit: 1 })
     if (isBeginning) matches.push({ from: first + (isWhole ? 1 : 0), to: this.endOf(word, first), fit: 0.97 })
-    // A word that many bear is hardly a typing error.
+    // A word that many things have is unlikely to be a typo.
     const isCommon = isWhole && this.starts[first + 1] - this.starts[first] > 5
     const most = isRight || isCommon ? 0 : typosIn(word)
     if (most) matches.push(...this.mistyped(word, isBeginning, most))
@@ -63,13 +63,13 @@ export default class WordIndex {
   }
 
   /**
-   * Walks the words in their order. What a word shares with the one before it is compared once, and a beginning
-   * that can't become the word any more is left with all that follow from it.
+   * Compares a word with all others in alphabetical order. Letters that a word shares with the previous one aren't
+   * compared again, and once a beginning has too many typos, all words that start with it are skipped.
    */
   private mistyped(word: string, isBeginning: boolean, most: number): Match[] {
     const { words } = this
     const width = word.length + 1
-    // A row for each letter: how many typing errors lead from the first letters of one word to those of the other.
+    // The number of typos between the first letters of both words, with one row for each letter of `other`.
     const rows = new Uint8Array(width * 64)
     for (let column = 0; column < width; column++) rows[column] = column
     const matches: Match[] = []
@@ -82,13 +82,13 @@ export default class WordIndex {
       before = other
       let isHopeless = false
       let errors = 99
-      // Where the beginning of the word fits already, the rest doesn't matter.
+      // If the word matches the start of a longer one, the remaining letters don't count.
       if (isBeginning)
         for (let row = 1; row <= depth; row++) errors = Math.min(errors, rows[row * width + width - 1])
       while (depth < length && !isHopeless) {
         const least = nextRow(rows, width, word, other, ++depth)
         if (isBeginning) errors = Math.min(errors, rows[depth * width + width - 1])
-        // Nobody makes two errors in the first two letters.
+        // Users rarely make two typos in the first two letters.
         isHopeless = least > (depth < 3 ? Math.min(1, most) : most)
       }
       if (!isHopeless) errors = Math.min(errors, rows[length * width + width - 1])
@@ -111,7 +111,7 @@ export default class WordIndex {
     return low
   }
 
-  /** The end of all words with a beginning, which the one at `start` has if any has. */
+  /** The index after the last word with this beginning. The first one is at `start`, if there are any. */
   private endOf(beginning: string, start: number): number {
     if (!this.begins(start, beginning)) return start
     let step = 1
@@ -130,13 +130,13 @@ export default class WordIndex {
   }
 }
 
-/** Short words and numbers mean what they say. */
+/** How many typos a word can contain. Short words and numbers have to match exactly. */
 function typosIn(word: string): number {
   if (word.length < 4 || /\d/.test(word)) return 0
   return word.length < 8 ? 1 : 2
 }
 
-/** Fills the row of a letter; a letter too many, missing, another one, and two that changed places are one error each. */
+/** Fills the row of a letter. An extra, missing, or wrong letter counts as one typo, and so do two swapped ones. */
 function nextRow(rows: Uint8Array, width: number, word: string, other: string, depth: number): number {
   const [row, above] = [depth * width, (depth - 1) * width]
   const letter = other.charCodeAt(depth - 1)

@@ -13,7 +13,7 @@ export const singleLine = 'SingleLine'
 
 const oneLine = [singleLine.toLowerCase(), 'single line input']
 
-/** What somebody looks for, from the single line or from the fields; nothing if neither is there. */
+/** The text to search for, from the single line or the separate fields; undefined if the request has neither. */
 export default function addressText(values: GeocodeCall['parameters']): string | undefined {
   const line = oneLine.map((name) => values[name]).find((text) => text !== undefined)
   if (line !== undefined) return line

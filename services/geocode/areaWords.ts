@@ -2,7 +2,7 @@ import { getCountryData, type TCountryCode } from 'countries-list'
 import type { Area } from './Place'
 import wordsOf from './wordsOf'
 
-/** What people write behind a name to say where it lies. */
+/** Words that users add to a name to say where the place is, such as "Texas" or "USA". */
 export default function areaWords({
   country,
   countryName = '',

@@ -13,7 +13,7 @@ const categories: Record<string, string[]> = {
   [kinds.sight.category]: sightTypes,
 }
 
-/** What a geocode service takes and gives. */
+/** Describes a geocode service: what it accepts, returns, and can do. */
 export default function describe(locator: LocatorName) {
   const { description, countries: some = Object.keys(countries) } = locators[locator]
   const inputField = (name: string, alias: string) => ({

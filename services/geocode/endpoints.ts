@@ -17,7 +17,7 @@ const operations: Record<string, Operation> = {
   suggest,
 }
 
-/** Geocode services: from what people call a place to where it lies, and back. */
+/** Geocode services: find places by name or address, and addresses by location. */
 const endpoints: Endpoints = (server, { database }) => {
   const geocoder = new Geocoder()
   server.addHook('onListen', async () => void geocoder.start())

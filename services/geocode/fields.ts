@@ -6,7 +6,7 @@ interface AnswerField {
   tell(place: Place, score: number): string | number
 }
 
-/** What the services tell of a place. */
+/** The fields that responses can include for a place. */
 const fields: Record<string, AnswerField> = {
   Match_addr: { alias: 'Name or address', tell: nameOf },
   LongLabel: { alias: 'Name with address', tell: textOf },
@@ -30,7 +30,7 @@ const fields: Record<string, AnswerField> = {
 }
 export default fields
 
-/** The address of a sight is told beside its name. */
+/** For a sight this is only its name, because its address is a separate field. */
 export function nameOf(place: Place): string {
   return place.kind === 'sight' ? place.name : textOf(place)
 }
@@ -39,7 +39,7 @@ export function streetAddressOf({ kind, name, address }: Place): string {
   return kinds[kind].category === 'Address' ? name : (address ?? '')
 }
 
-/** The values of the fields that a request names; "*" means all. */
+/** The values of the requested fields; "*" requests all. */
 export function attributesOf(place: Place, score: number, wanted = ''): Record<string, string | number> {
   const names = wanted.split(',').map((name) => name.trim().toLowerCase())
   const isAll = names.includes('*')

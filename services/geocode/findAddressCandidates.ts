@@ -9,7 +9,7 @@ import type { Box } from './Place'
 import readCoordinates from './readCoordinates'
 import readQuestion, { readMost } from './readQuestion'
 
-/** The places that a text or an address may mean, the likeliest first. */
+/** The places that match a text or an address, best match first. */
 const findAddressCandidates: Operation = async (call) => {
   const { database, parameters } = call
   const reference = await readReference(database, parameters.outsr || '4326', 'outSR')
@@ -28,7 +28,7 @@ async function findPlaces(call: GeocodeCall): Promise<Pick<Found, 'place' | 'sco
   if (text === undefined) throw new ServiceFault(400, 'The request has no address: "SingleLine" is missing.')
   const point = readCoordinates(text)
   if (point) return [{ place: point, score: 100 }]
-  // Who stops at "City Ha" means what stands first in the list of suggestions, whatever is called just so elsewhere.
+  // For an incomplete text such as "City Ha", the first suggestion comes first, even if other places match exactly.
   const [[meant], others] = await Promise.all([
     geocoder.ask(locator, 'search', { ...question, text, isUnfinished: true }),
     geocoder.ask(locator, 'search', { ...question, text }),

@@ -8,7 +8,7 @@ import towns from './towns'
 const everyTown = towns()
 const addresses = sampleTown()
 
-/** What each locator knows. */
+/** The places that each locator can find. */
 const gazetteers: Record<LocatorName, Gazetteer> = {
   World: new Gazetteer([...lands(everyTown), ...everyTown, ...addresses, ...seaMarks()]),
   'Planning/Addresses': new Gazetteer(addresses),

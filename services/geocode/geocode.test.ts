@@ -32,7 +32,7 @@ test.each([
   ['san fran calif', 'San Francisco, California, United States'],
   ['110 o str', '1102 O Street, Lincoln, NE 68508'],
   ['muller caf', /^Café Müller Gallery, \d+ \w+ Street, Lincoln, NE 68508$/],
-])('somebody who has typed "%s" is offered what is meant', async (text, expected) => {
+])('typing "%s" suggests the intended place first', async (text, expected) => {
   expect((await suggest(text))[0]).toEqual(
     typeof expected === 'string' ? expected : expect.stringMatching(expected),
   )
@@ -55,7 +55,7 @@ test.each([
   ['usa', 'United States'],
   ['1102 O Street', '1102 O Street, Lincoln, NE 68508'],
   ['o st 1102, lincoln nebraska', '1102 O Street, Lincoln, NE 68508'],
-  // Between two houses that are there.
+  // This number doesn't exist, but is between two that do.
   ['1110 O Street', '1110 O Street, Lincoln, NE 68508'],
   ['622 K Street, Apt 4', '622 K Street, Lincoln, NE 68508'],
   ['Suite #702, 1102 O St, Lincoln', '1102 O Street, Lincoln, NE 68508'],
@@ -75,30 +75,30 @@ test.each([
   ['622 Lincoln Street', []],
   ['622 Kay Street, Lincoln, NE', []],
   ['622 K Street, Lincoln, NE', ['622 K Street, Lincoln, NE 68508']],
-])('"%s" is never taken for the same number on another street', async (SingleLine, expected) => {
+])('"%s" never finds the same number on another street', async (SingleLine, expected) => {
   const { candidates } = await ask(`${addresses}/findAddressCandidates`, { SingleLine, maxLocations: '1' })
   expect(candidates.map(({ address }: { address: string }) => address)).toEqual(expected)
 })
 
-test('a text that was left unfinished finds what was suggested for it', async () => {
+test('an unfinished text finds the place that was suggested for it', async () => {
   const near = { location: { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }, distance: '50000' }
   const [first] = await suggest('City H', near)
   expect(first).toContain('City Hall')
   expect(first).toContain((await find('City H', near))[0].address)
 })
 
-test('a suggestion leads to its own place, whatever the text beside it', async () => {
+test('the key of a suggestion finds exactly that place, whatever the text', async () => {
   const { suggestions } = await ask(`${world}/suggest`, { text: 'springfield', maxSuggestions: '3' })
   expect(suggestions).toHaveLength(3)
   for (const { text, magicKey } of suggestions) {
     const found = await find('springfield', { magicKey })
     expect(found.map(({ address }: { address: string }) => address)).toEqual([text])
   }
-  // A key of yesterday's data leaves the text.
+  // If a key is from outdated data, the text counts.
   expect((await find('Oslo', { magicKey: 'm23--nothing' }))[0].address).toContain('Norway')
 })
 
-test('a candidate tells what was asked for, in the reference system that was asked for', async () => {
+test('a candidate has the requested fields, and coordinates in the requested reference system', async () => {
   const outSR = { wkid: 102100 }
   const answer = await ask(`${world}/findAddressCandidates`, {
     Address: '1102 O St',
@@ -117,19 +117,19 @@ test('a candidate tells what was asked for, in the reference system that was ask
 })
 
 test.each([
-  // All of its streets, and no more.
+  // As wide as its own streets.
   ['Lincoln, Nebraska', 0.05, 0.07],
-  // Nobody knows the streets of these: there are neighbours to see.
+  // The streets of these towns aren't known, so the extent includes neighboring towns.
   ['Papillion, Nebraska', 0.1, 0.5],
   ['Broken Bow, Nebraska', 0.6, 2],
-])('%s is as large as what there is to see', async (town, least, most) => {
+])('the extent of %s fits what the map can show there', async (town, least, most) => {
   const [{ extent, location }] = await find(town)
   expect(extent.xmin < location.x && location.x < extent.xmax).toBe(true)
   expect(extent.xmax - extent.xmin).toBeGreaterThan(least)
   expect(extent.xmax - extent.xmin).toBeLessThan(most)
 })
 
-test('what lies near comes first, and limits are kept', async () => {
+test('nearby places come first, and results can be limited by extent, country, category, and number', async () => {
   const springfield = { x: -89.64, y: 39.8, spatialReference: { wkid: 4326 } }
   expect((await suggest('springf', { location: springfield, distance: '50000' }))[0]).toContain('Illinois')
   const texas = { xmin: -106, ymin: 26, xmax: -94, ymax: 36, spatialReference: { wkid: 4326 } }
@@ -150,12 +150,12 @@ test.each<[string, object, object]>([
     { x: -123.39, y: -48.88, spatialReference: { wkid: 4326 } },
     { Match_addr: 'Point Nemo', Addr_type: 'POI', Address: '', City: '', Region: '' },
   ],
-])('a point leads back to %s', async (_, location, address) => {
+])('reverse geocoding finds %s', async (_, location, address) => {
   const answer = await ask(`${world}/reverseGeocode`, { location, distance: '1500' })
   expect(answer).toMatchObject({ address, location: { spatialReference: { wkid: 4326 } } })
 })
 
-test('a file’s addresses come back in their order, also those that nobody knows', async () => {
+test('geocoding a list of addresses keeps their order, and includes those without a match', async () => {
   const records = Array.from({ length: 1000 }, (_, index) => ({
     attributes: {
       OBJECTID: index + 1,
@@ -183,7 +183,7 @@ test('a file’s addresses come back in their order, also those that nobody know
   })
 })
 
-test('the smaller locator knows the sample town alone', async () => {
+test('the smaller locator finds only places in the sample town', async () => {
   expect((await ask(`${addresses}/suggest`, { text: 'city hall' })).suggestions).toHaveLength(1)
   expect((await ask(`${addresses}/findAddressCandidates`, { SingleLine: 'Paris' })).candidates).toEqual([])
   expect(await ask(`${addresses}/reverseGeocode`, { location: '2.35,48.85' })).toMatchObject({
@@ -191,7 +191,7 @@ test('the smaller locator knows the sample town alone', async () => {
   })
 })
 
-test('both are listed and described, and the portal names the first', async () => {
+test('both locators are listed and described, and the portal refers to the first', async () => {
   const { helperServices } = await ask('/portal/sharing/rest/portals/self')
   expect(helperServices.geocode).toMatchObject([{ url: services + world, singleLineFieldName: 'SingleLine' }])
   for (const address of [world, addresses]) {
@@ -229,7 +229,7 @@ test.each<[string, Record<string, string | object>]>([
 })
 
 test.each(['', ' \0 ', '"; DROP TABLE cities; --', 'a'.repeat(8000), 'ab '.repeat(2600), '\ud800', '東京'])(
-  '%j is a text like any other',
+  'a search for %j finishes in time and without an error',
   async (text) => {
     const start = performance.now()
     expect(await suggest(text)).toBeInstanceOf(Array)

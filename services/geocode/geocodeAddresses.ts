@@ -10,13 +10,13 @@ import readQuestion from './readQuestion'
 
 export const mostAddresses = 1000
 
-/** The best place for each of many addresses, in their order. */
+/** The best match for each address, in the order of the request. */
 const geocodeAddresses: Operation = async (call) => {
   const { database, geocoder, locator, parameters } = call
   const reference = await readReference(database, parameters.outsr || '4326', 'outSR')
   const question = await readQuestion(call, 1)
   const locations: object[] = []
-  // One after the other, so that those who search in the meantime have their turn.
+  // One after the other, so that other users' searches get their turn in between.
   for (const { id, text } of readAddresses(parameters.addresses)) {
     if (call.isGone()) break
     const point = readCoordinates(text)

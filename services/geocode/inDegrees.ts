@@ -5,7 +5,7 @@ import { latitudeOf, longitudeOf } from '../images/Frame'
 import { projectBox } from '../maps/readMap'
 import type { Box } from './Place'
 
-/** A box of another reference system in degrees; nothing where it doesn't lie on the earth. */
+/** Converts a box to degrees. Returns undefined if it isn't on the earth. */
 export async function toDegrees(
   database: Database,
   reference: Reference,
@@ -16,7 +16,7 @@ export async function toDegrees(
   return [longitudeOf(box[0]), latitudeOf(box[1]), longitudeOf(box[2]), latitudeOf(box[3])]
 }
 
-/** A box in degrees in another reference system; nothing where that doesn't reach. */
+/** Converts a box from degrees. Returns undefined if the reference system doesn't reach that far. */
 export async function fromDegrees(
   database: Database,
   reference: Reference,

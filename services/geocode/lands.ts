@@ -10,7 +10,7 @@ export interface Land extends Place {
   polygons: Position[][][]
 }
 
-/** The countries that the atlas writes shorter than others do. */
+/** Country codes for names that the atlas abbreviates. */
 const shortened: Record<string, TCountryCode> = {
   'Marshall Is.': 'MH',
   'N. Mariana Is.': 'MP',
@@ -74,7 +74,7 @@ export default function lands(towns: Place[]): Land[] {
   return found
 }
 
-/** The power of ten of those who live in the towns of a country or a region. */
+/** The base-10 logarithm of the population of all towns in a country or region. */
 function peopleIn(towns: Place[]): (country?: string, region?: string) => number {
   const sums = new Map<string, number>()
   for (const { area, fame } of towns) {
@@ -85,7 +85,7 @@ function peopleIn(towns: Place[]): (country?: string, region?: string) => number
 }
 
 export function contains({ polygons }: Land, [x, y]: Position): boolean {
-  // Land that goes on over the date line is told of beyond it; a hole is a ring inside another.
+  // Polygons that cross the date line continue beyond 180 degrees. A point inside two rings is in a hole.
   return [x, x + 360, x - 360].some((longitude) =>
     polygons.some((rings) => rings.filter((ring) => isInside([longitude, y], ring)).length % 2),
   )
@@ -95,7 +95,7 @@ function landOf(place: Omit<Place, 'at' | 'box'>, given: Shape): Land {
   const shape = unrolled(given)
   const polygons = (shape.type === 'MultiPolygon' ? shape.coordinates : [shape.coordinates]) as Position[][][]
   const bySize = (a: Part, b: Part) => b.size - a.size
-  // Around the pole, the coast is a hole of the polygon.
+  // Use the largest ring, because the coast around the pole is a hole of its polygon.
   const parts = polygons.map((rings) => rings.map(partOf).sort(bySize)[0]).sort(bySize)
   return { ...place, polygons, at: parts[0].middle, box: mainBox(parts) }
 }
@@ -124,7 +124,7 @@ function partOf(outline: Position[]): Part {
   return { size: Math.abs(size), middle: [round(x / size), round(y / size)], box: box.map(round) as Box }
 }
 
-/** What people mean by a country on a map: its large parts, without those beyond an ocean. */
+/** The box that users expect for a country: its large parts, without those across an ocean. */
 function mainBox(parts: Part[]): Box {
   const near = 12
   return parts.reduce((whole, { size, box }) => {

@@ -5,9 +5,9 @@ const pair = new RegExp(`^\\s*${number}([NSEW]?)[\\s,;]+${number}([NSEW]?)\\s*$`
 
 const longest = 80
 
-/** A text of two coordinates as a place: the longitude first, unless only the other order makes sense. */
+/** Reads two coordinates as a place. Longitude comes first, unless only the other order makes sense. */
 export default function readCoordinates(text: string): Place | undefined {
-  // Held against the pattern, a long row of blanks takes forever.
+  // The pattern takes forever on a long run of blanks.
   if (text.length > longest) return
   const [, first, firstSide, second, secondSide] = pair.exec(text) ?? []
   if (first === undefined) return

@@ -7,11 +7,11 @@ import { toDegrees } from './inDegrees'
 import type { GeocodeCall } from './Operation'
 import type { Box, Position } from './Place'
 
-/** Metres around a place within which others are near, if the caller doesn't say. */
+/** The default for `distance`: places within this many meters count as nearby. */
 const usualDistance = 50_000
 const mostAnswers = 50
 
-/** What a request asks for beside its text. */
+/** Reads the parameters of a search, except for its text. */
 export default async function readQuestion(call: GeocodeCall, most: number): Promise<Omit<Question, 'text'>> {
   const { parameters } = call
   const { location, distance, searchextent, category } = parameters
@@ -27,7 +27,7 @@ export default async function readQuestion(call: GeocodeCall, most: number): Pro
   }
 }
 
-/** How many answers are wanted: a few if nothing is said. */
+/** The number of results to return, or `usual` if the request doesn't specify one. */
 export function readMost(name: string, text: string | undefined, usual: number): number {
   return Math.min(mostAnswers, Math.floor(readNumber(name, text)) || usual)
 }
@@ -38,7 +38,7 @@ export function readNumber(name: string, text = ''): number {
   return number
 }
 
-/** The point of `location` in degrees. */
+/** The `location` parameter, converted to degrees. */
 export async function readLocation({ database, parameters }: GeocodeCall): Promise<Position> {
   const { x, y, spatialReference } = readPoint(parameters.location, 'location')
   const reference = await readReference(database, referenceText(spatialReference), 'location')
@@ -78,7 +78,7 @@ function referenceText(reference: object | undefined): string {
   return reference ? JSON.stringify(reference) : '4326'
 }
 
-/** Codes of two or three letters, or names, between commas. */
+/** Reads country codes of two or three letters, or names, separated by commas. */
 export function readCountries(text = ''): string[] | undefined {
   const names = text
     .split(',')

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 
-/** The names of regions by country and by the code that the towns have for them. */
+/** Names of regions, by country and by the region's code in the data about towns. */
 const regions: Record<string, Record<string, string>> = JSON.parse(
   readFileSync(new URL('./generated/regions.json', import.meta.url), 'utf8'),
 )

@@ -8,7 +8,7 @@ import { readLocation, readNumber } from './readQuestion'
 
 const usualDistance = 100
 
-/** The address of a point; where there is none near, the town or the country that it lies in. */
+/** The address at a point, or if there is none nearby, the town or country that the point is in. */
 const reverseGeocode: Operation = async (call) => {
   const { database, geocoder, locator, parameters } = call
   const reference = await readReference(database, parameters.outsr || '4326', 'outSR')

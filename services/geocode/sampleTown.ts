@@ -3,7 +3,7 @@ import { lots, place, streets, townSize } from '../database/town'
 import { type Area, type Box, boxAround, type House, type Place, type Position } from './Place'
 import sights from './sights'
 
-/** The made-up town lies where a real one does. */
+/** The sample town is fictitious, but has the location of a real one. */
 export const townArea: Area = {
   country: 'US',
   countryName: 'United States',
@@ -14,10 +14,10 @@ export const townArea: Area = {
 }
 
 const [halfWidth, halfHeight] = [townSize.width / 2, townSize.height / 2]
-/** All of its streets. */
+/** The extent of all its streets. */
 export const townBox = [...place(-halfWidth, -halfHeight), ...place(halfWidth, halfHeight)] as Box
 
-/** The streets of the sample town with their houses, its crossings, and its sights. */
+/** The sample town's streets with their houses, its intersections, and its sights. */
 export default function sampleTown(): Place[] {
   const houses = new Map<string, House[]>()
   for (const { address, west, south, width, height } of lots()) {

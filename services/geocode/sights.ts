@@ -9,7 +9,7 @@ interface Sort {
   names: string[]
 }
 
-/** A few names each: the town has one sight of every name, in a part of the town that fits. */
+/** Types of sights. The town has one sight for each name, on a lot in one of the `zones`. */
 const sorts: Sort[] = [
   {
     type: 'Government Office',
@@ -57,7 +57,7 @@ const sorts: Sort[] = [
 
 export const sightTypes = [...sorts.map(({ type }) => type), 'Park', 'School']
 
-/** What people go to in the sample town. */
+/** Points of interest in the sample town. */
 export default function sights(area: Area): Place[] {
   const random = new Random(211)
   const free = lots()
@@ -84,7 +84,7 @@ export default function sights(area: Area): Place[] {
   return found
 }
 
-/** Places of the open sea, which have no address at all. */
+/** Places in the open ocean, which have no address. */
 export function seaMarks(): Place[] {
   return [sight('Point Nemo', 'Ocean', [-123.3933, -48.8767], {}), sight('Null Island', 'Ocean', [0, 0], {})]
 }

@@ -3,7 +3,7 @@ import readCoordinates from './readCoordinates'
 import readQuestion, { readMost } from './readQuestion'
 import textOf from './textOf'
 
-/** What a text that somebody still writes may become. */
+/** Suggests places while the user is typing. */
 const suggest: Operation = async (call) => {
   const { geocoder, locator, parameters } = call
   const text = parameters.text ?? ''
@@ -12,7 +12,7 @@ const suggest: Operation = async (call) => {
   const found = readCoordinates(text)
     ? []
     : await geocoder.ask(locator, 'search', { ...question, text, isUnfinished: true })
-  // Of two that read the same nobody could tell which is which.
+  // List only one of several places with the same text, because the user couldn't tell them apart.
   const texts = new Map(found.toReversed().map(({ place, key }) => [textOf(place), key]))
   const suggestions = [...texts]
     .toReversed()

@@ -1,6 +1,6 @@
 import type { Place } from './Place'
 
-/** A place with where it lies, as people write it on an envelope. */
+/** The name of a place, followed by its address and area as on an envelope. */
 export default function textOf(place: Place): string {
   const { kind, name, address, area } = place
   const { city, region, regionCode, postal, countryName } = area

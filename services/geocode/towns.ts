@@ -4,7 +4,7 @@ import { type Area, boxAround, type Place, type Position } from './Place'
 import regions from './regions'
 import { townArea, townBox } from './sampleTown'
 
-/** Names that people at home or long ago gave to towns whose entry has another one. */
+/** Local, foreign, and former names of towns, by their names in the data. */
 const otherNames: Record<string, string[]> = {
   Athens: ['Athina'],
   Bangkok: ['Krung Thep'],
@@ -47,7 +47,7 @@ const otherNames: Record<string, string[]> = {
   'Washington, D.C.': ['Washington'],
 }
 
-/** Every town of the world with a thousand people or more. */
+/** All towns in the world with at least 1,000 inhabitants. */
 export default function towns(): Place[] {
   const areas = new Map<string, Area>()
   const cities = readCities()
@@ -81,11 +81,12 @@ export default function towns(): Place[] {
   })
 }
 
-/** In degrees. */
+/** Sizes of the cells in which towns are counted, in degrees. */
 const distances = [0.08, 0.16, 0.32, 0.64]
 
 /**
- * Of a town whose streets aren't known, a map shows its neighbours, too: so many metres to each side there are some.
+ * Returns how many meters around a town a map should show to include some of its neighbors. This is for towns whose
+ * streets aren't known.
  */
 function createSurroundings(cities: City[]): (at: Position) => number {
   const cellOf = ([x, y]: Position, size: number) => Math.floor(x / size) * 10_000 + Math.floor(y / size)
@@ -103,7 +104,7 @@ function createSurroundings(cities: City[]): (at: Position) => number {
   }
 }
 
-/** How far a town goes from its middle, in metres: ten thousand people have a mile. */
+/** A town's radius in meters, estimated from its population: one mile for 10,000 inhabitants. */
 function reachOf(people: number): number {
   return Math.max(1200, 16 * Math.sqrt(people))
 }

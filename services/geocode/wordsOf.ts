@@ -13,7 +13,7 @@ const letters: Record<string, string> = {
   ə: 'a',
 }
 
-/** What is written in several ways, in one of them. */
+/** Words with several spellings, and the one that is used to compare them. */
 const short = new Map(
   Object.entries({
     street: 'st',
@@ -32,14 +32,14 @@ const short = new Map(
 
 const abbreviations = new Set(short.values())
 
-/** Whether a word stands for a longer one that is written so. */
+/** Whether a word is the short form of a longer one. */
 export function isAbbreviation(word: string): boolean {
   return abbreviations.has(word)
 }
 
-/** The words of a text as they are compared: without capitals, accents and marks. */
+/** The words of a text in the form in which they are compared: lower case, without accents or punctuation. */
 export default function wordsOf(text: string): string[] {
-  // D.C. is DC.
+  // "D.C." matches "DC".
   const lower = text.toLowerCase().replace(/\b([a-z])\.(?=[a-z]\b)/g, '$1')
   const words = /\P{ASCII}/u.test(lower)
     ? withoutAccents(lower).match(/[\p{L}\p{N}]+/gu)

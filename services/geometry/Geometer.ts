@@ -5,10 +5,10 @@ import Thread from '../thread/Thread'
 import type { Parameters } from './Operation'
 import operations, { type OperationName } from './operations'
 
-/** Letters of all parameters that are gone through in a moment. */
+/** Requests whose parameters have up to this many characters are computed in a moment. */
 const few = 8000
 
-/** Computes with geometries: with few of them at once, with many in a thread of its own. */
+/** Runs geometry operations: small requests directly, and large ones in a separate thread. */
 export default class Geometer extends Thread {
   constructor(private database: Database) {
     super('geometry service', new URL('./answers.ts', import.meta.url), {
@@ -18,10 +18,10 @@ export default class Geometer extends Thread {
     })
   }
 
-  /** Gives a record, or the text of one. */
+  /** Returns a record, or its JSON text. */
   compute(name: OperationName, parameters: Parameters): Promise<object | string> {
     const { database } = this
-    /** The database refuses geometries that it can't compute with; the caller sent them. */
+    /** The database rejects geometries that it can't compute with. They are the caller's mistake. */
     const refuse = (error: Error) => {
       if (!(error instanceof DatabaseError)) throw error
       const message = `The operation "${name}" can't be performed on these geometries.`

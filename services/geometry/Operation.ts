@@ -5,7 +5,7 @@ import type { Reference } from './references'
 
 export type Parameters = Record<string, string | undefined>
 
-/** One operation of the geometry service: parameters in, the answer's record out. */
+/** An operation of the geometry service: takes parameters, and resolves to the record to respond with. */
 export type Operation = (database: Database, parameters: Parameters) => Promise<object>
 
 export interface GeometryList {
@@ -61,7 +61,9 @@ function parse(text: string, name: string) {
   throw new ServiceFault(400, `The parameter "${name}" is not a valid list of geometries in JSON.`)
 }
 
-/** The rows `place` and `g` of a list of geometries, given to the statement as its parameter of that number. */
+/**
+ * SQL that reads a list of geometries from this statement parameter, as rows with an index `place` and a geometry `g`.
+ */
 export function rowsOf(parameter: number): string {
   return `(SELECT place::int - 1 AS place, ST_SetSRID(ST_GeomFromGeoJSON(value), 0) AS g
     FROM jsonb_array_elements($${parameter}::text::jsonb) WITH ORDINALITY AS list(value, place))`
@@ -71,27 +73,27 @@ export function asParameter(geometries: GeometryJson[]): string {
   return JSON.stringify(geometries.map(toGeoJson))
 }
 
-/** Overlays need polygons without crossing outlines, and callers draw them by hand. */
+/** Overlays need polygons whose outlines don't cross, but callers may send polygons that were drawn by hand. */
 export function makeValid(geometry: string): string {
   return `ST_MakeValid(${geometry}, 'method=structure keepcollapsed=false')`
 }
 
 /**
- * An area in metres whose parts have each other's corners, in whole centimetres, on their common sides. Where they lack
- * them, the sides lie a hair beside one another, and the embedded database may fail to make the area sound. Parts that
- * overlap as well it can only join one by one.
+ * SQL that gives the parts of an area in meters the same corners along their common sides, in whole centimeters.
+ * Without them, the sides are slightly apart, and the embedded database may fail to make the area valid. If the parts
+ * overlap as well, it can only join them one by one.
  */
 export function withSharedCorners(geometry: string): string {
   const shared = `ST_SnapToGrid(ST_Snap(${geometry}, ST_Points(${geometry}), 0.01), 0.01)`
   return `(SELECT ST_Union(${makeValid('geom')}, 0.01) FROM ST_Dump(${shared}))`
 }
 
-/** To move or add points takes little for each, and no more the more there are. */
+/** The relative effort of moving or adding points: small for each point, and no higher if there are many. */
 const evenness = 1 / 50
 
 /**
- * Computes an expression over each geometry `g` of a list, in order. The expression's own parameters
- * begin at $2; `more` is the effort that the list doesn't tell.
+ * Computes an SQL expression for each geometry `g` of a list, in order. The expression's own parameters start at $2.
+ * `more` is effort that the size of the list doesn't show.
  */
 export async function computeEach(
   database: Database,
@@ -125,8 +127,8 @@ export function dimensionOf(kind: Kind): 1 | 2 | 3 {
 }
 
 /**
- * Whether lengths are meant on the ground rather than in the plane: where the caller says so, and where
- * the plane has no true metres (degrees, web Mercator) though the caller names a unit.
+ * Whether to measure on the ground instead of in the plane: if the caller asks for it, or specifies a unit although the
+ * plane has no true meters (degrees, Web Mercator).
  */
 export function isOnGround(parameters: Parameters, reference: Reference, unit: number | undefined): boolean {
   if (readFlag(parameters, 'geodesic')) return true

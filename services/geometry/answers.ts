@@ -4,7 +4,7 @@ import ask from '../thread/ask'
 import type { Parameters } from './Operation'
 import operations, { type OperationName } from './operations'
 
-/** The database as this thread has it: whoever waits for its answer asks. */
+/** This thread has no connection to the database, so it passes each statement to the thread that called it. */
 const database = {
   query: (...statement) => ask('query', ...statement),
   compute: (...statement) => ask('compute', ...statement),

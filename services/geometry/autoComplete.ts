@@ -3,8 +3,8 @@ import { readReference } from './references'
 import united, { isHairline, nearIn } from './united'
 
 /**
- * New polygons between lines and the polygons that are there already: all ground within closed lines, or what open ones
- * border on.
+ * Creates polygons on free ground next to existing ones. They fill everything within closed lines, or the gaps that
+ * open lines border on.
  */
 const autoComplete: Operation = async (database, parameters) => {
   const polygons = readGeometries(parameters, 'polygons').geometries

@@ -16,7 +16,9 @@ import { lengthUnit } from './units'
 
 const mostBuffers = 10_000
 
-/** One buffer for each distance and geometry, or for each distance one around all. */
+/**
+ * Creates a buffer for each distance and geometry, or with `unionResults` one for each distance around all geometries.
+ */
 const buffer: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'geometries')
   const from = await readReference(database, parameters.inSR ?? parameters.sr, 'inSR')
@@ -39,7 +41,7 @@ const buffer: Operation = async (database, parameters) => {
   const union = readFlag(parameters, 'unionResults')
   const around = onGround ? onEllipsoid() : 'ST_Buffer(around, distance, 32)'
   const plane = onGround ? 4326 : within.srid
-  // On a grid, outlines that nearly coincide can be united, too.
+  // On a grid, the database can also unite outlines that nearly coincide.
   const grid = to.geographic ? 1e-9 : 1e-4
   const given = asParameter(geometries)
   const rows = await database.compute<{ geometry: string }>(

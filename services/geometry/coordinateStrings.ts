@@ -23,7 +23,7 @@ export const toGeoCoordinateString: Operation = async (database, parameters) => 
   }
 }
 
-/** Reads such texts back into coordinates. */
+/** Reads coordinates from texts such as "18S UJ 23480 06470". */
 export const fromGeoCoordinateString: Operation = async (database, parameters) => {
   const strings = readList<string>(parameters.strings, 'strings')
   const format = formatOf(parameters.conversionType)

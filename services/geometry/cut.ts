@@ -19,8 +19,8 @@ interface Piece {
 }
 
 /**
- * Cuts geometries along a line. Piece k comes from input `cutIndexes[k]`; what the line doesn't cut isn't
- * answered. The largest piece comes first and keeps the parts that the line missed.
+ * Cuts geometries along a line. Piece k comes from input `cutIndexes[k]`, and geometries that the line doesn't cut are
+ * left out. The largest piece comes first, and includes the parts that the line missed.
  */
 const cut: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
@@ -56,10 +56,10 @@ async function cutAreas(database: Database, areas: GeometryJson[], cutter: Geome
   return rows.map(({ place, geometry }) => ({ place, geometry: read(geometry, 'corvaneGeometryPolygon') }))
 }
 
-/** Where a side of a path meets the cutter: at one place, or from one to another. Whole numbers are corners. */
+/** Where a side of a path meets the cutter: at a position, or from `first` to `last`. Whole numbers are corners. */
 type Meeting = Record<'place' | 'part' | 'first' | 'last', number>
 
-/** Each pass of a line is cut by itself, for many go there and back. */
+/** Cuts each pass of a line separately, because many lines go there and back. */
 async function cutLines(database: Database, lines: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
   const meetings = await database.compute<Meeting>(
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
@@ -87,7 +87,10 @@ async function cutLines(database: Database, lines: GeometryJson[], cutter: Geome
   })
 }
 
-/** Where both run together, a path is cut at both ends of that. The start of a closed one is none of its ends. */
+/**
+ * Where path and cutter run together, the path is cut at both ends of that stretch. The start of a closed path doesn't
+ * count as an end.
+ */
 function divide(path: Coordinates[], meetings: Meeting[]): Coordinates[][] {
   const shared: Pick<Meeting, 'first' | 'last'>[] = []
   for (const { first, last } of meetings) {

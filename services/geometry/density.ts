@@ -7,7 +7,7 @@ import { lengthUnit } from './units'
 const metresOfDegree = 111_319.49
 const mostVertices = 200_000
 
-/** Leaves out the vertices that a line can do without. */
+/** Removes vertices, but moves no line by more than `maxDeviation`. */
 export const generalize: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)
@@ -26,7 +26,7 @@ export const generalize: Operation = async (database, parameters) => {
   return { geometryType: kind, geometries: withReference(answer, reference) }
 }
 
-/** Adds vertices, so that no segment is longer than wished. */
+/** Adds vertices, so that no segment is longer than `maxSegmentLength`. */
 export const densify: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)

@@ -38,7 +38,7 @@ function areaOf(geometry: { rings: number[][][] }): number {
   return sum.reduce((a, b) => a + b, 0)
 }
 
-/** A system that has no number. */
+/** A reference system that has no ID. */
 const between =
   'PROJCS["Between",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",0.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",15.7],PARAMETER["Scale_Factor",1.0],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
 
@@ -46,7 +46,7 @@ const beyondPole = between
   .replace('Transverse_Mercator', 'Mollweide')
   .replace('"Latitude_Of_Origin",0.0', '"Latitude_Of_Origin",1e999')
 
-test('many shapes are computed as one is, wherever that is done', async () => {
+test('many shapes, which are computed in a separate thread, get the same results as a single one', async () => {
   const places = Array.from({ length: 300 }, (_, index) => [1000 * index, 5_500_000])
   const circles = async (places: number[][]) => {
     const asked = { inSR: { wkt: between }, outSR: 4326, distances: 500, geometries: points(...places) }
@@ -54,14 +54,14 @@ test('many shapes are computed as one is, wherever that is done', async () => {
   }
   const [[one], many] = await Promise.all([circles(places.slice(0, 1)), circles(places)])
   expect(many).toHaveLength(300)
-  // Engines of other versions may differ in the last digits.
+  // The last digits can differ between versions of the database engine.
   const rounded = ({ rings }: { rings: number[][][] }) => rings[0].flat().map((value) => value.toFixed(9))
   expect(rounded(many[0])).toEqual(rounded(one))
   expect(one.rings[0][0][0]).toBeCloseTo(15.7, 1)
 })
 
 describe('project', () => {
-  test('points, through a well-known text too', async () => {
+  test('points, also with a reference system given as well-known text', async () => {
     const web = await ask('project', { inSR: 4326, outSR: 102100, geometries: points([10, 50]) })
     expect(web.geometries[0].x).toBeCloseTo(1113194.9079, 3)
     expect(web.geometries[0].y).toBeCloseTo(6446275.841, 3)
@@ -73,7 +73,7 @@ describe('project', () => {
     expect(byText.geometries[0].y).toBeCloseTo(byId.geometries[0].y, 4)
   })
 
-  test('a system of one’s own on an old datum lies as those that have a number', async () => {
+  test('a custom system on an old datum gives the same coordinates as a standard one', async () => {
     const wkt = `PROJCS["Own",GEOGCS["GCS_North_American_1927",DATUM["D_North_American_1927",SPHEROID["Clarke_1866",6378206.4,294.9786982]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",501234.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",-99.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]`
     const own = await ask('project', { inSR: { wkt }, outSR: 4326, geometries: points([695_234, 4_518_000]) })
     const known = await ask('project', { inSR: 26714, outSR: 4326, geometries: points([694_000, 4_518_000]) })
@@ -81,7 +81,7 @@ describe('project', () => {
     expect(own.geometries[0].y).toBeCloseTo(known.geometries[0].y, 7)
   })
 
-  test('an extent stays one, the whole world too', async () => {
+  test('an extent stays an extent, even for the whole world', async () => {
     const geometries = {
       geometryType: 'corvaneGeometryEnvelope',
       geometries: [{ xmin: -180, ymin: -90, xmax: 180, ymax: 90 }],
@@ -93,7 +93,7 @@ describe('project', () => {
     expect(world.ymax).toBeCloseTo(20037508.34, 1)
   })
 
-  test('a transformation is applied, forward and back', async () => {
+  test('a transformation is applied in both directions', async () => {
     const there = { inSR: 4277, outSR: 4326, geometries: points([-2, 52]) }
     const plain = await ask('project', there)
     const forward = await ask('project', { ...there, transformation: 1314, transformForward: true })
@@ -110,7 +110,7 @@ describe('project', () => {
     })
     expect(back.geometries[0].x).toBeCloseTo(-2, 7)
     expect(plain.geometries).toHaveLength(1)
-    // Between systems with heights, and from one that counts from Paris, in grads.
+    // Between systems with heights, and from one that counts from Paris and in grads.
     const island = { inSR: 4687, outSR: 4326, geometries: points([-149.5, -17.6]), transformation: 15766 }
     expect((await ask('project', island)).geometries[0].x).toBeCloseTo(-149.5, 4)
     const paris = { inSR: 4807, outSR: 4171, geometries: points([0, 54]), transformation: 108102 }
@@ -120,7 +120,7 @@ describe('project', () => {
 })
 
 describe('measures', () => {
-  test('on the ellipsoid and in the plane', async () => {
+  test('lengths and areas, on the ellipsoid and in the plane', async () => {
     const equator = lines(line([0, 0], [1, 0])).geometries
     const geodesic = await ask('lengths', { polylines: equator, sr: 4326, lengthUnit: 9036, geodesic: true })
     expect(geodesic.lengths[0]).toBeCloseTo(111.31949, 4)
@@ -163,7 +163,7 @@ describe('measures', () => {
     expect(acres.areas[0]).toBeCloseTo(247.105, 2)
   })
 
-  test('the distance of two points', async () => {
+  test('the distance between two points', async () => {
     const point = (x: number, y: number) => ({ geometryType: 'corvaneGeometryPoint', geometry: { x, y } })
     const answer = await ask('distance', {
       geometry1: point(-0.1278, 51.5074),
@@ -176,7 +176,7 @@ describe('measures', () => {
 })
 
 describe('buffer', () => {
-  test('measures on the ground, also where the map is in web Mercator', async () => {
+  test('measures distances on the ground, even in Web Mercator', async () => {
     const answer = await ask('buffer', {
       geometries: points([0, 8399737.89]),
       inSR: 102100,
@@ -191,12 +191,12 @@ describe('buffer', () => {
       const x = geometry.rings[0].map((point) => point[0])
       return Math.max(...x) - Math.min(...x)
     })
-    // At 60 degrees the map is twice as large as the ground.
+    // At 60 degrees latitude, Web Mercator shows the ground twice as large.
     expect(small / 4000).toBeCloseTo(1, 1)
     expect(large / small).toBeCloseTo(2, 3)
   })
 
-  test('crosses the date line and unites', async () => {
+  test('unites buffers, and splits them at the date line', async () => {
     const answer = await ask('buffer', {
       geometries: points([179.9, 0], [179.8, 0]),
       inSR: 4326,
@@ -213,7 +213,7 @@ describe('buffer', () => {
   })
 })
 
-test('a buffer on the ground reaches around each of many points, the westernmost one, too', async () => {
+test('a buffer on the ground surrounds every point of a multipoint, even the westernmost one', async () => {
   const places = [-43.2075, -79.4163, -58.4417, -70.6483].map((x, index) => [x, 10 * index])
   const geometries = { geometryType: 'corvaneGeometryMultipoint', geometries: [{ points: places }] }
   const answer = await ask('buffer', { geometries, inSR: 4326, distances: 10, unit: 9036, geodesic: true })
@@ -224,7 +224,7 @@ describe.each([
   ['as GeoJSON has it', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring],
   ['all clockwise', (ring: number[][]) => ring, (ring: number[][]) => ring],
   ['all anticlockwise', (ring: number[][]) => ring.toReversed(), (ring: number[][]) => ring.toReversed()],
-])('a hole stays one, and an island in it ground, with rings %s', (_, outline, hole) => {
+])('holes, and islands in them, are preserved with rings %s', (_, outline, hole) => {
   const [[land], [lake], [island]] = [square(0, 0, 10), square(2, 2, 6), square(4, 4, 2)].map(
     ({ rings }) => rings,
   )
@@ -269,7 +269,7 @@ describe('shapes', () => {
     expect(areaOf(hull.geometry)).toBe(8)
   })
 
-  test('simplify mends an outline that crosses itself', async () => {
+  test('simplify repairs an outline that crosses itself', async () => {
     const bow = {
       rings: [
         [
@@ -286,7 +286,7 @@ describe('shapes', () => {
     expect(answer.geometries[0].rings).toHaveLength(2)
   })
 
-  test('cut names the source of each piece, holes stay', async () => {
+  test('cut reports which input each piece comes from, and keeps holes', async () => {
     const ring = { rings: [...square(0, 0, 4).rings, square(1, 1, 0.5).rings[0].toReversed()] }
     const target = polygons(square(10, 10), ring, square(2, 0))
     const answer = await ask('cut', { target, cutter: line([2.5, -1], [2.5, 5]), sr: 3857 })
@@ -313,7 +313,7 @@ describe('shapes', () => {
     ])
   })
 
-  test('cut divides a line at both ends of what it shares with the cutter', async () => {
+  test('cut divides a line at both ends of the stretch that it shares with the cutter', async () => {
     const target = lines(line([0, 0], [10, 0]), line([0, 3], [10, 3]))
     const answer = await ask('cut', { target, cutter: line([3, 0], [6, 0], [6, 5]), sr: 3857 })
     const spans = answer.geometries.map(({ paths }: { paths: number[][][] }) => paths[0].map(([x]) => x))
@@ -321,7 +321,7 @@ describe('shapes', () => {
     expect(spans.map(String).toSorted()).toEqual(['0,3', '0,6', '3,6', '6,10', '6,10'])
   })
 
-  test('reshape answers a line without paths where nothing changes', async () => {
+  test('reshape returns a line without paths if nothing changes', async () => {
     const outline = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 4) }
     const path = { geometryType: 'corvaneGeometryPolyline', geometry: line([0, 0], [10, 0]) }
     for (const target of [outline, path])
@@ -331,7 +331,7 @@ describe('shapes', () => {
       }
   })
 
-  test('reshape cuts corners off and adds ground', async () => {
+  test('reshape cuts off part of a polygon or adds ground to it, and reroutes a line', async () => {
     const target = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 4) }
     const inward = await ask('reshape', { target, reshaper: line([3, -1], [3, 5]), sr: 3857 })
     expect(areaOf(inward.geometry)).toBe(12)
@@ -355,7 +355,7 @@ describe('shapes', () => {
     ])
   })
 
-  test('reshape changes each part that the line meets, and leaves all others and the holes', async () => {
+  test('reshape changes every part that the line crosses, but no other parts or holes', async () => {
     const hole = (x: number, y: number) => square(x, y).rings[0].toReversed()
     const parts = [square(0, 0, 4), square(10, 0, 4), square(20, 5, 4)].flatMap(({ rings }) => rings)
     const geometry = { rings: [...parts, hole(1, 2), hole(11, 2)] }
@@ -368,11 +368,11 @@ describe('shapes', () => {
     }
     expect(await across([-1, 1], [30, 1])).toEqual([-1, -1, 12, 12, 16])
     expect(await across([3, 1], [6, 1], [6, 3], [3, 3])).toEqual([-1, -1, 16, 16, 20])
-    // The line meets nothing but a hole: it makes that one smaller.
+    // The line crosses only a hole, and makes it smaller.
     expect(await across([0.5, 2.25], [3, 2.25])).toEqual([-1, -0.75, 16, 16, 16])
   })
 
-  test('reshape changes both ways of a line that goes there and back, and of a round one the shorter side', async () => {
+  test('reshape reroutes both directions of a line that goes there and back, and the shorter side of a closed line', async () => {
     const courseOf = async (target: object, ...path: number[][]) => {
       const given = { geometryType: 'corvaneGeometryPolyline', geometry: target }
       const { geometry } = await ask('reshape', { target: given, reshaper: line(...path), sr: 3857 })
@@ -393,7 +393,7 @@ describe('shapes', () => {
     expect(await courseOf(round, [-1, 3], [2, 3], [2, -1])).toBe('2 0,9 0,9 5,0 5,0 3,2 3,2 0')
   })
 
-  test('reshape leaves all of a line that comes back but the stretch that gets another course', async () => {
+  test('reshape changes only the rerouted stretch of a line that comes back', async () => {
     const block = [
       [500, 0],
       [500, 100],
@@ -404,13 +404,13 @@ describe('shapes', () => {
     const lengthOf = ({ paths }: { paths: number[][][] }) =>
       paths.flatMap((path) => path.slice(1).map(([x, y], i) => Math.hypot(x - path[i][0], y - path[i][1])))
     const detours: [target: object, reshaper: object, length: number][] = [
-      // Out along a street, round a block and back.
+      // Out along a street, around a block, and back.
       [line([0, 0], ...block, [0, 0]), line([400, 0], [400, 150], [550, 150], [550, 100]), 1500],
-      // There and back, with a detour to the place where it turns.
+      // There and back, with a detour to the turning point.
       [line([0, 0], [1000, 0], [0, 0]), line([600, 0], [600, 100], [1000, 100], [1000, 0]), 2200],
-      // Round a block and on from the same crossing.
+      // Around a block, and on from the same intersection.
       [line([0, 0], ...block, [500, -100]), line([500, 0], [550, 50], [600, 50]), 871],
-      // Back by a road beside the first one.
+      // Back along a parallel road.
       [
         line([0, 0], [1000, 0], [1000, 10], [0, 10]),
         line([300, -5], [300, 100], [600, 100], [600, -5]),
@@ -424,7 +424,7 @@ describe('shapes', () => {
     }
   })
 
-  test('only the cutter cuts a line that goes there and back, or round', async () => {
+  test('cut divides a line only at the cutter, even if the line is closed or doubles back', async () => {
     const there = line([0, 0], [10, 0], [10, 3], [10, 0], [0, 0])
     const round = line([0, 5], [4, 5], [4, 9], [0, 9], [0, 5])
     const pieces = async (target: object, ...cutter: number[][]) => {
@@ -438,7 +438,7 @@ describe('shapes', () => {
     expect(await pieces(round, [3, 4], [3, 6])).toEqual([])
   })
 
-  test('union makes one of areas that were drawn along each other, and moves no other corner', async () => {
+  test('union joins areas that were drawn next to each other, and moves no other corners', async () => {
     const [left, right] = [square(0, 0, 10), square(10.003, 2, 5)]
     right.rings[0][1] = [9.998, 7]
     const { geometry } = await ask('union', { geometries: polygons(left, right), sr: 3857 })
@@ -448,7 +448,7 @@ describe('shapes', () => {
     expect(geometry.rings[0].map(String)).toEqual(expect.arrayContaining(own))
   })
 
-  test('union closes the gap beside two areas that have their corner there in common', async () => {
+  test('union closes the gap next to two areas that share a corner there', async () => {
     const [lower, upper] = [square(0, 0, 5), square(0, 5, 5)]
     const { geometry } = await ask('union', {
       geometries: polygons(lower, upper, square(5.003, 0, 10)),
@@ -458,13 +458,13 @@ describe('shapes', () => {
     expect(areaOf(geometry)).toBeCloseTo(150, 0)
   })
 
-  test('ground that is covered twice stays ground', async () => {
+  test('simplify leaves no hole where parts of a polygon overlap', async () => {
     const overlapping = { rings: [...square(0, 0, 4).rings, ...square(3, 3, 4).rings] }
     const answer = await ask('simplify', { geometries: polygons(overlapping), sr: 3857 })
     expect(areaOf(answer.geometries[0])).toBe(31)
   })
 
-  test('autoComplete fills what lies within the drawn outline, whoever is around it', async () => {
+  test('autoComplete fills all free ground within the drawn outline', async () => {
     const around = [
       {
         rings: [
@@ -519,7 +519,7 @@ describe('shapes', () => {
     expect(await drawn(square(2, -1, 5))).toEqual([expect.closeTo(5, 1), 3])
   })
 
-  test('autoComplete fills the gap between a line and its neighbours', async () => {
+  test('autoComplete fills the gap between a line and its neighbors', async () => {
     const answer = await ask('autoComplete', {
       polygons: [square(0, 0, 2), square(2, 2, 2)],
       polylines: [line([1, 1], [1, 4], [3, 4], [3, 3])],
@@ -614,7 +614,7 @@ test.each([
   ['DD', '38.889500N 77.035300W'],
   ['DMS', '38 53 22.20N 77 02 07.08W'],
   ['DDM', '38 53.3700N 77 02.1180W'],
-])('coordinates as %s and back', async (conversionType, expected) => {
+])('coordinates are written as %s and read back', async (conversionType, expected) => {
   const { strings } = await ask('toGeoCoordinateString', {
     coordinates: [[-77.0353, 38.8895]],
     sr: 4326,
@@ -627,7 +627,7 @@ test.each([
   expect(coordinates[0][1]).toBeCloseTo(38.8895, precision)
 })
 
-test('bad parameters answer an error', async () => {
+test('invalid parameters cause an error', async () => {
   const answers = await Promise.all([
     ask('project', { inSR: 4326, outSR: 3857, geometries: '{nonsense' }),
     ask('project', { inSR: 4326, outSR: 'x', geometries: points([0, 0]) }),

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module'
 import proj4 from 'proj4'
 import ServiceFault from '../ServiceFault'
 
-/** The package offers its functions one way to Node and another to the tests' loader; this is the same for both. */
+/** Node and the tests' loader import this package differently, but `require` works the same in both. */
 const mgrs: typeof import('mgrs') = createRequire(import.meta.url)('mgrs')
 
 interface Style {
@@ -12,11 +12,11 @@ interface Style {
 
 interface Format {
   write(longitude: number, latitude: number, style: Style): string
-  /** Longitude and latitude; nothing for a text that isn't of the format. */
+  /** Returns longitude and latitude, or undefined if the text doesn't have this format. */
   read(text: string): [number, number] | undefined
 }
 
-/** Neither I nor O: they look like digits. */
+/** Without I and O, which look like digits. */
 const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
 
 const military: Format = {
@@ -61,7 +61,7 @@ export const formats: Record<string, Format> = {
     },
   },
 
-  /** Cells of half a degree, their quarters, and the ninths of these. */
+  /** Cells of half a degree, divided into quarters, and these into ninths. */
   GARS: {
     write(longitude, latitude) {
       const x = Math.min(Math.floor((longitude + 180) * 12), 360 * 12 - 1)
@@ -89,7 +89,7 @@ export const formats: Record<string, Format> = {
     },
   },
 
-  /** Squares of 15 degrees, of one degree, and minutes in them. */
+  /** Squares of 15 degrees, squares of one degree in them, and then minutes. */
   GEOREF: {
     write(longitude, latitude, { digits = 5 }) {
       const [x, y] = [Math.min(longitude + 180, 360 - 1e-9), Math.min(latitude + 90, 180 - 1e-9)]
@@ -124,7 +124,7 @@ export const formats: Record<string, Format> = {
   }),
 }
 
-/** Latitude first, each with its letter; the reader takes signs, degree signs and either order too. */
+/** Writes latitude first, each value with its letter. Also reads signs, degree signs, and either order. */
 function degrees(format: (value: number, digits?: number) => string): Format {
   return {
     write(longitude, latitude, { digits, spaces = true }) {

@@ -1,4 +1,4 @@
-/** A shape in a system whose world ends so far from its middle; what reaches over the date line goes on at the other side. */
+/** SQL that wraps a shape at the date line. `half` is the distance from the center of the world to its edges. */
 export default function inWorld(shape: string, half: number): string {
   const turns = `floor((ST_XMin(${shape}) + ST_XMax(${shape}) + ${2 * half}) / ${4 * half})`
   const moved = `ST_Translate(${shape}, ${-2 * half} * ${turns}, 0)`

@@ -3,7 +3,7 @@ import { isBeside, signedArea } from '../../rules/shapes/rings'
 import ServiceFault from '../ServiceFault'
 import { currentRequester, type Requester } from '../turns/requesters'
 
-/** Geometries as the services write them. */
+/** Geometries as requests and responses contain them. */
 export type Coordinates = number[]
 export interface PointJson {
   x: number | 'NaN'
@@ -61,7 +61,7 @@ function parts(lines: Coordinates[][]): Coordinates[][] {
   return lines.map(flat)
 }
 
-/** Heights and measures stay behind: the services compute in the plane and on the ellipsoid. */
+/** Drops heights and measures, because the services compute in the plane and on the ellipsoid. */
 function flat(points: Coordinates[]): Coordinates[] {
   if (!Array.isArray(points)) throw new ServiceFault(400, 'The points of a geometry must be a list.')
   return points.map((point, index) => {
@@ -72,7 +72,7 @@ function flat(points: Coordinates[]): Coordinates[] {
   })
 }
 
-/** The corners of a box, the first one once more at the end. */
+/** The corners of a box, with the first one repeated at the end. */
 export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xmin: number }>) {
   return [
     [xmin, ymin],
@@ -83,7 +83,7 @@ export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xm
   ]
 }
 
-/** Sides of outlines that all rings of a request are held against. */
+/** How many sides of outlines a request's rings can be compared with. */
 const mostSteps = 10_000_000
 const spent = new WeakMap<Requester, { steps: number }>()
 
@@ -109,7 +109,7 @@ export function isInside(point: Coordinates, ring: Coordinates[]): boolean {
   return inside
 }
 
-/** Writes what the database answers as a geometry of the kind that the caller expects. */
+/** Converts a geometry from the database to the kind that the caller expects. */
 export function fromGeoJson(geometry: GeoJson | null, kind: Kind): GeometryJson {
   const parts = partsOf(geometry)
   const points = parts.flatMap((part) =>

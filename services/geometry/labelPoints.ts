@@ -1,7 +1,7 @@
 import { computeEach, makeValid, type Operation, readGeometries, withReference } from './Operation'
 import { readReference } from './references'
 
-/** The roomiest place inside each polygon. */
+/** The point in each polygon that is farthest from its outline. */
 const labelPoints: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polygons')
   const reference = await readReference(database, parameters.sr)

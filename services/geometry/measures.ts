@@ -31,7 +31,7 @@ export const areasAndLengths: Operation = async (database, parameters) => {
   const linear = lengthUnit(parameters.lengthUnit)
   const areal = areaUnit(parameters.areaUnit)
   const ground = isOnGround(parameters, reference, linear ?? areal)
-  // In the plane of degrees a ring around a pole is a line to and fro, of which making it valid leaves nothing.
+  // In degrees, a ring around a pole is only a line there and back, and making it valid would leave nothing.
   const polar = reference.geographic
     ? geometries.flatMap((geometry, place) => (isAroundPole(geometry) ? [place] : []))
     : []
@@ -62,7 +62,9 @@ export const distance: Operation = async (database, parameters) => {
   return { distance: row.distance * factor(reference, ground, unit) }
 }
 
-/** The geometry where it is measured: on the ellipsoid, with its planar course kept if that is wished. */
+/**
+ * SQL for the geometry to measure, in degrees if on the ground. "preserveShape" keeps its sides straight in the plane.
+ */
 function placed(parameters: Parameters, ground: boolean, polar?: number[]): string {
   const shape = polar ? `CASE WHEN place IN (${[-1, ...polar]}) THEN g ELSE ${makeValid('g')} END` : 'g'
   if (!ground) return shape
@@ -71,7 +73,7 @@ function placed(parameters: Parameters, ground: boolean, polar?: number[]): stri
   return `ST_Transform(ST_SetSRID(${course}, $2::int), 4326)`
 }
 
-/** Going the short way from corner to corner leads once around the earth. */
+/** Whether a ring goes around the earth, if each side takes the short way to the next corner. */
 function isAroundPole(geometry: GeometryJson): boolean {
   const rings = 'rings' in geometry ? geometry.rings : []
   return rings.some((ring) => {

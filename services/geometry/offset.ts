@@ -16,7 +16,7 @@ const joins: Record<string, string> = {
   corvaneGeometryOffsetRounded: 'round',
 }
 
-/** Moves lines and outlines to their right, for a negative distance to their left. */
+/** Moves lines and outlines to their right, or to their left if the distance is negative. */
 const offset: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)

@@ -14,7 +14,7 @@ import {
 import { readReference } from './references'
 import united, { nearIn } from './united'
 
-/** All geometries as one. */
+/** Unites all geometries. */
 export const union: Operation = async (database, parameters) => {
   const { kind: given, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)
@@ -33,7 +33,7 @@ export const union: Operation = async (database, parameters) => {
   return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
 }
 
-/** The smallest convex shape around all geometries; of one point that point, of two their line. */
+/** The smallest convex shape around all geometries. For one point this is the point, and for two it is a line. */
 export const convexHull: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)
@@ -48,10 +48,10 @@ export const convexHull: Operation = async (database, parameters) => {
   return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
 }
 
-/** What each geometry has in common with the one of `geometry`. */
+/** The part of each geometry that is inside `geometry`. */
 export const intersect = comparing('ST_Intersection')
 
-/** What each geometry has beyond the one of `geometry`. */
+/** The part of each geometry that is outside `geometry`. */
 export const difference = comparing('ST_Difference')
 
 function comparing(operation: string): Operation {

@@ -1,17 +1,17 @@
 import { type Coordinates, type GeometryJson, toGeoJson } from './json'
 
-/** The paths of a line, as the database has them. */
+/** The paths of a line as the database gets them, without those that have only one point. */
 export function pathsOf(line: GeometryJson): Coordinates[][] {
   return toGeoJson(line).coordinates as Coordinates[][]
 }
 
-/** The place of a point on a path's side in the whole path; rounding leaves nothing between it and a corner. */
+/** SQL for the position along a path of a point on one of its sides. Rounding errors next to a corner are removed. */
 export function placeOn(side: string, point: string): string {
   return `(SELECT ${side}.path[2] - 1 + CASE WHEN abs(part - round(part)) < 1e-9 THEN round(part) ELSE part END
     FROM ST_LineLocatePoint(${side}.geom, ${point}) AS part)`
 }
 
-/** The course from one place to another, backwards, too. Whole numbers are a path's corners. */
+/** The part of a path between two positions, reversed if `from` comes after `to`. Whole numbers are corners. */
 export function between(path: Coordinates[], from: number, to: number): Coordinates[] {
   if (from > to) return between(path, to, from).reverse()
   return [pointAt(path, from), ...path.slice(Math.floor(from) + 1, Math.ceil(to)), pointAt(path, to)]

@@ -2,22 +2,22 @@ import type Database from '../database/Database'
 import { takesTooLong } from '../ServiceFault'
 import { rowsOf } from './Operation'
 
-/** GeoJSON in a system of the database's. */
+/** GeoJSON, and the database's ID of its reference system. */
 export interface GivenShape {
   text: string
   srid: number
 }
 
-/** Signs of an outline whose sides can't cross so often that it matters. */
+/** In an outline with up to this many characters, sides can't cross often enough to take long. */
 const short = 1000
-/** Corners of an outline, more than a request can bring: each time that sides cross adds to them. */
+/** More corners than a request can contain, because repairing an outline adds some wherever its sides cross. */
 const mostCorners = 600_000
-/** To move points takes little for each, and no more the more there are. */
+/** The relative effort of moving points: small for each point, and no higher if there are many. */
 const evenness = 1 / 50
 
 /**
- * Gives shapes of one system as tables keep them, in web Mercator; an expression may mend each shape `g`. That may take
- * long, and nobody can read while a record is written: so it happens before, where it is no matter.
+ * Converts shapes to Web Mercator, which tables use. The SQL expression `mended` can repair each shape `g`. That may
+ * take long, and nobody can read while a record is written, so it is done before.
  */
 export default async function placeShapes(
   database: Database,
@@ -25,7 +25,7 @@ export default async function placeShapes(
   mended?: string,
 ): Promise<(string | null)[]> {
   if (!mended) return place(database, shapes, 'g')
-  // Most are sound, and that is seen in a moment.
+  // Most shapes are valid, and checking that is fast.
   const placed = await place(database, shapes, `CASE WHEN ST_IsValid(g) THEN ${mended} END`)
   const unsound = [...shapes.keys()].filter((index) => placed[index] === null)
   if (!unsound.length) return placed

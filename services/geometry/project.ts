@@ -14,7 +14,7 @@ const project: Operation = async (database, parameters) => {
 
   const boxes = kind === 'corvaneGeometryEnvelope'
   const shapes = boxes ? geometries.map((geometry) => clampPoles(geometry, from, to)) : geometries
-  // The sides of a box bend, so its projected bounds need more than its corners.
+  // The sides of a box become curves, so its projected bounds depend on more than its corners.
   const source = boxes
     ? 'ST_Segmentize(g, greatest(ST_XMax(g) - ST_XMin(g), ST_YMax(g) - ST_YMin(g), 1e-9) / 32)'
     : 'g'
@@ -33,19 +33,21 @@ const project: Operation = async (database, parameters) => {
 export default project
 
 interface Transformation {
-  /** The geographic systems that it leads from and to, in the direction wished. */
+  /** IDs of the geographic systems that it converts from and to, in the requested direction. */
   from: number
   to: number
-  /** The same as definitions that make the database take this way, and no other. */
+  /** Definitions of both systems that make the database use this transformation and no other. */
   definitions: [from: string, to: string]
 }
 
-/** The systems, and the three or seven numbers that lead from one to the other. */
+/** The IDs of both systems, and the three or seven parameters of the shift between them. */
 const transformations: Record<string, [from: number, to: number, shift: string]> = JSON.parse(
   readFileSync(new URL('./transformations.json', import.meta.url), 'utf8'),
 )
 
-/** To the system where the transformation begins, through it, and on from where it ends. */
+/**
+ * Projects to the system where the transformation starts, applies it, and projects from its end to the target system.
+ */
 function transform(
   geometry: string,
   { from: begin, to: end, definitions }: Transformation,
@@ -86,7 +88,9 @@ async function definitionOf(database: Database, srid: number, shift: string): Pr
   return `+proj=longlat +a=${axis} ${shape} +towgs84=${shift} +no_defs`
 }
 
-/** The poles lie at infinity in web Mercator; the whole world still has an extent there. */
+/**
+ * Limits latitudes, because the poles are at infinity in Web Mercator. So the whole world still has an extent there.
+ */
 function clampPoles(geometry: GeometryJson, from: Reference, to: Reference): GeometryJson {
   if (!('xmin' in geometry) || !from.geographic || !to.webMercator) return geometry
   const limit = 85.0511287798066

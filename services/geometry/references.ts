@@ -18,22 +18,22 @@ export interface Reference {
   srid: number
   geographic: boolean
   webMercator: boolean
-  /** Metres of one of its units; 0 for degrees. */
+  /** Meters per unit, or 0 for degrees. */
   metres: number
 }
 
-/** The database's own list names these, but its connection does not survive their use. */
+/** The database lists these systems, but its connection breaks when they are used. */
 const unusable = new Set([3752, 7678, 7680, 7906, 7909, 8994, 8997, 20002, 20003, 22300, 22700, 102497])
 
 const sameAs: Record<number, number> = {
-  // Another number of the system that all tables are in: they needn't be projected.
+  // Another ID of the system that all tables use, so their data doesn't have to be projected.
   102100: 3857,
-  // The database knows the way from this datum only by the name that it has today.
+  // The database can convert from this datum only under its current name.
   4317: 4179,
   31700: 3844,
 }
 
-/** Ids of systems, by the names that texts give them. */
+/** IDs of reference systems, by the names that well-known texts use. */
 const names = new Map(
   readFileSync(new URL('./systemNames.txt', import.meta.url), 'utf8')
     .trim()
@@ -46,10 +46,10 @@ const names = new Map(
 
 const known = new WeakMap<Database, Map<string, Promise<Reference>>>()
 
-/** Letters of a text, with all that some programs add to it. */
+/** The longest well-known text in characters, including everything that some programs add. */
 const longest = 16_000
 
-/** Reads `sr`, `inSR` and the like: an id, or JSON with `wkid` or `wkt`. */
+/** Reads `sr`, `inSR`, and the like: an ID, JSON with `wkid` or `wkt`, or a well-known text. */
 export function readReference(database: Database, text: string | undefined, what = 'sr'): Promise<Reference> {
   if (!text?.trim()) throw new ServiceFault(400, `The parameter "${what}" is missing.`)
   if (text.length > longest) throw notKnown(what)
@@ -58,14 +58,14 @@ export function readReference(database: Database, text: string | undefined, what
   let reference = references.get(text)
   if (!reference) {
     const json = parse(text, what)
-    // Others may wait for it, too.
+    // Other requests may wait for this result, too.
     reference = runUncancelled(() => find(database, json))
-    // What a caller sends may be anything: keep a reasonable number, and no failures.
+    // Callers can send anything, so limit the number of entries, and don't cache failures.
     if (references.size > 500) references.clear()
     references.set(text, reference)
     const forget = () => references.delete(text)
     reference.then(({ srid }) => {
-      // Its number may become another one's.
+      // Another system may get its ID later.
       if (srid >= firstOwnSystem) setTimeout(forget, 60_000).unref()
     }, forget)
   }
@@ -75,7 +75,7 @@ export function readReference(database: Database, text: string | undefined, what
 function parse(text: string, what: string): ReferenceJson {
   if (/^\s*[1-9]\d*\s*$/.test(text)) return { wkid: Number(text) }
   try {
-    // Answers repeat it, so whatever else was sent along stays behind.
+    // Responses repeat this record, so drop everything else that was sent.
     const { wkid, latestWkid, wkt } = JSON.parse(text) as ReferenceJson
     if (typeof wkt === 'string' || Number(latestWkid ?? wkid)) return { wkid, latestWkid, wkt }
   } catch {
@@ -105,14 +105,14 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
 }
 
 /**
- * A text names its datum and doesn't say where that is, as the database knows by number: so the system is wanted that
- * has the same datum and puts the same places at the same coordinates.
+ * Finds the system that a well-known text describes. The text names its datum, but not how to convert from it. So this
+ * looks for one of the database's own systems with the same datum and the same coordinates for the same places.
  */
 async function findText(database: Database, json: ReferenceJson): Promise<Reference> {
   const text = json.wkt!
   const system = idOf(text, '^\\s*PROJCR?S', '*')
   if (system) return { ...(await find(database, { wkid: system })), json }
-  // Some tell the way themselves.
+  // Some texts contain the datum shift.
   const isTold = /TOWGS84/i.test(text)
   const datum = isTold ? undefined : (idOf(text, geographic) ?? idOf(text, 'DATUM'))
   const number = isTold || !isGeographic(text) ? undefined : await findGeographic(database, text, datum)
@@ -132,8 +132,8 @@ async function findText(database: Database, json: ReferenceJson): Promise<Refere
 }
 
 /**
- * The number of a geographic system by its name, or else by its datum: one that counts from Paris, or in grads, has a
- * number beside that of its datum.
+ * Finds the ID of a geographic system by name, or else by datum. Systems that count from Paris or in grads have other
+ * IDs than their datum.
  */
 async function findGeographic(database: Database, text: string, datum: number | undefined) {
   const name = nameIn(text, geographic)
@@ -150,7 +150,7 @@ async function findGeographic(database: Database, text: string, datum: number | 
   return found?.srid
 }
 
-/** Where a geographic system begins to count, its unit, and how large its earth is. */
+/** The prime meridian, unit, and earth radius of a geographic system. */
 function figuresOf(text: string): number[] {
   const [, meridian] = /PRIMEM\s*\[\s*"[^"]*"\s*,\s*([-\d.]+)/i.exec(text) ?? []
   const [, axis] = /(?:SPHEROID|ELLIPSOID)\s*\[\s*"[^"]*"\s*,\s*([\d.]+)/i.exec(text) ?? []
@@ -159,20 +159,20 @@ function figuresOf(text: string): number[] {
 
 const degree = Math.PI / 180
 
-/** The last one is that of the coordinates. */
+/** The last unit in the text is that of the coordinates. */
 function unitOf(text: string): number | undefined {
   const units = [...text.matchAll(/UNIT\s*\[\s*"[^"]*"\s*,\s*([\d.eE+-]+)/gi)]
   return units.length ? Number(units.at(-1)![1]) : undefined
 }
 
-/** The names of its keyword are short: a pattern that looks for longer ones takes forever on some texts. */
+/** The length is limited, because a pattern without a limit takes forever on some texts. */
 const geographic = 'GEO[A-Z]{1,8}CR?S'
 
 function isGeographic(text: string): boolean {
   return /^\s*(GEOGCS|GEOGCRS|GEODCRS)/i.test(text)
 }
 
-/** Programs write the same name in many ways. */
+/** The name after a keyword, in one spelling, because programs write the same name in many ways. */
 function nameIn(text: string, keyword: string): string {
   const [, name = ''] = new RegExp(`${keyword}\\s*\\[\\s*"([^"]*)"`, 'i').exec(text) ?? []
   const plain = name.replace(/^(GCS|D)_/i, '').replace(/[^a-z0-9]/gi, '')
@@ -183,7 +183,7 @@ function idOf(text: string, keyword: string, mark = ''): number | undefined {
   return names.get(mark + nameIn(text, keyword))
 }
 
-/** What the library makes of a definition; angles are in radians. */
+/** A definition as `proj4` reads it. Angles are in radians. */
 interface Projection {
   long0?: number
   lat0?: number
@@ -192,7 +192,7 @@ interface Projection {
   forward(place: { x: number; y: number }): { x: number; y: number }
 }
 
-/** None begins beyond the poles: some projections look for such a place without an end. */
+/** Returns undefined if the origin is beyond the poles, because some projections would search for it forever. */
 function projectionOf(definition: string): Projection | undefined {
   try {
     const projection = proj4.Proj(definition) as unknown as Projection
@@ -203,7 +203,7 @@ function projectionOf(definition: string): Projection | undefined {
   }
 }
 
-/** Whether two systems give the same places the same coordinates, wherever their datums are. */
+/** Whether two systems have the same coordinates for the same places, apart from their datums. */
 function isAlike(one: Projection, other?: Projection): boolean {
   if (!other) return false
   const { long0 = 0, lat0 = 0 } = one
@@ -218,12 +218,12 @@ function isAlike(one: Projection, other?: Projection): boolean {
       return Math.abs(x1 - x2) < 0.001 && Math.abs(y1 - y2) < 0.001
     })
   } catch {
-    // Some projections have no coordinates for a place beyond their reach.
+    // Some projections have no coordinates for places outside their range.
     return false
   }
 }
 
-/** Nor does it survive a way from here to the moon. */
+/** Systems of other planets and moons also break the database's connection. */
 function isOfEarth(text: string): boolean {
   const radius = Number(/(?:SPHEROID|ELLIPSOID)\["[^"]*",\s*([\d.]+)/i.exec(text)?.[1])
   return radius > 6.3e6 && radius < 6.4e6
@@ -239,11 +239,11 @@ function describe(json: ReferenceJson, srid: number, text: string): Reference {
   }
 }
 
-/** Systems of their own that are remembered. When all numbers were given once, they begin again. */
+/** How many custom systems the database keeps. After the last ID, they start again from the first one. */
 const mostOwn = 2000
 const lastOwnSystem = 998_999
 
-/** Gives a system of its own a number, for the database transforms fast by numbers only. */
+/** Stores a custom system under an ID, because the database transforms fast only between systems that have one. */
 async function register(database: Database, definition: string): Promise<number> {
   const newest = `FROM spatial_ref_sys WHERE srid >= ${firstOwnSystem} ORDER BY age(xmin), srid DESC`
   const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstOwnSystem}),
@@ -252,7 +252,7 @@ async function register(database: Database, definition: string): Promise<number>
         WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
     SELECT srid FROM known UNION ALL SELECT srid FROM added`
   const [, [row]] = await database.transaction([
-    // Two at once would take the same number.
+    // Without this lock, two requests at the same time would get the same ID.
     { text: "SELECT pg_advisory_xact_lock(hashtext('spatial_ref_sys'))" },
     { text, parameters: [definition] },
     { text: `DELETE FROM spatial_ref_sys WHERE srid IN (SELECT srid ${newest} OFFSET ${mostOwn})` },
@@ -260,7 +260,7 @@ async function register(database: Database, definition: string): Promise<number>
   return Number(row.srid)
 }
 
-/** The projections of well-known texts, and what the database calls them. */
+/** Names of projections in well-known texts, and what the database calls them. */
 const projections: Record<string, string> = {
   longlat: 'longlat',
   Transverse_Mercator: 'tmerc',
@@ -288,15 +288,15 @@ const projections: Record<string, string> = {
 }
 
 /**
- * Writes a well-known text anew from its checked numbers: a text that the database's own reader refuses
- * leaves its connection unusable. The way to WGS 84 is that of the text, or of another definition.
+ * Converts a well-known text to a definition made only of checked numbers, because a text that the database can't read
+ * makes its connection unusable. The conversion to WGS 84 comes from the text, or from the definition `datum`.
  */
 function translate(text: string, datum = text): string {
   const fault = new ServiceFault(400, 'This spatial reference is not supported.', [text.slice(0, 200)])
   const parsed = projectionOf(text) as Record<string, number | string | number[] | undefined> | undefined
   if (!parsed) throw fault
   try {
-    // A place near the projection's own origin must have coordinates.
+    // Reject projections that have no coordinates near their own origin.
     const origin = [Number(parsed.long0 ?? 0), Number(parsed.lat0 ?? 0)].map(
       (angle) => (angle * 180) / Math.PI,
     )
@@ -311,7 +311,7 @@ function translate(text: string, datum = text): string {
   }
   const projection = projections[String(parsed.projName)]
   if (!projection || !(Number(parsed.a) > 0) || !(Number(parsed.b) > 0)) throw fault
-  // What the database computes in degrees can't be in grads.
+  // The database always computes geographic systems in degrees, so grads aren't supported.
   if (projection === 'longlat' && Math.abs((unitOf(text) ?? degree) - degree) > 1e-9) throw fault
   const values: Record<string, unknown> = {}
   for (const [name, key] of Object.entries({
@@ -337,7 +337,7 @@ function translate(text: string, datum = text): string {
   return `+proj=${projection} ${numbers.join(' ')} ${shapeOf(datum, parsed)} +no_defs`
 }
 
-/** Some datums are known by name, with tables of their shifts; others have the same shift everywhere. */
+/** Some datums are known by name and have tables of shifts. Others have the same shift everywhere. */
 function shapeOf(datum: string, { a, b }: Record<string, unknown>): string {
   const [named] = /\+datum=\w+/.exec(datum) ?? []
   if (named) return named

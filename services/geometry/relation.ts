@@ -2,7 +2,7 @@ import ServiceFault from '../ServiceFault'
 import { asParameter, makeValid, type Operation, readGeometries, rowsOf } from './Operation'
 import { readReference } from './references'
 
-/** What has to hold between the geometries a and b. */
+/** The SQL condition for each relation between the geometries a and b. */
 const relations: Record<string, string> = {
   Cross: 'ST_Crosses(a.g, b.g)',
   Disjoint: 'ST_Disjoint(a.g, b.g)',
@@ -19,7 +19,7 @@ const relations: Record<string, string> = {
   Relation: 'ST_Relate(a.g, b.g, $3::text)',
 }
 
-/** Which geometries of the first list stand in a relation to which of the second. */
+/** Finds all pairs of geometries from two lists that have the requested relation. */
 const relation: Operation = async (database, parameters) => {
   const first = readGeometries(parameters, 'geometries1').geometries
   const second = readGeometries(parameters, 'geometries2').geometries

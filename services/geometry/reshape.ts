@@ -14,8 +14,8 @@ import { between, lengthOf, pathsOf, placeOn } from './paths'
 import { readReference } from './references'
 
 /**
- * Gives a line or an outline the course of another line between the places where the two meet. A line without paths
- * says that this changes nothing.
+ * Reroutes a line or an outline along another line, between the points where the two meet. If this changes nothing, the
+ * result is a line without paths.
  */
 const reshape: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
@@ -31,9 +31,9 @@ const reshape: Operation = async (database, parameters) => {
 export default reshape
 
 /**
- * Each part changes by itself: chords cut off the smaller piece, arcs outside add the ground between themselves and
- * the outline. Holes stay, unless the line gives no outline around them another course: then it changes theirs.
- * What comes out is put together of the cells between all lines, for overlays fail where borders nearly coincide.
+ * Reshapes each part by itself. A line across a part cuts off the smaller piece, and an arc outside adds the ground up
+ * to the outline. Holes change only if the line doesn't change the outline around them. The result is assembled from
+ * the cells between all lines, because overlays fail where borders nearly coincide.
  */
 async function reshapePolygon(
   database: Database,
@@ -71,7 +71,7 @@ async function reshapePolygon(
   return row ? read(row.geometry, 'corvaneGeometryPolygon') : null
 }
 
-/** Where a path meets the reshaper; whole numbers are the corners of each. */
+/** Where a path meets the reshaper: `at` counts along the path, `on` along the reshaper. Whole numbers are corners. */
 type Meeting = Record<'part' | 'at' | 'on', number>
 
 async function reshapeLine(
@@ -110,7 +110,7 @@ function follow(path: Coordinates[], meetings: Meeting[], course: Coordinates[])
   const replaced = between(path, first.at, last.at)
   const isClosed = String(path[0]) === String(path[end])
   const comesBack = meetings.some(({ at }) => (at > 0 && at < first.at) || (at > last.at && at < end))
-  // Of a round one, too, the shorter side changes.
+  // On a closed line, too, replace the shorter side.
   if (isClosed && !comesBack && lengthOf(replaced) > lengthOf(path) / 2)
     return withoutRepeats([...replaced, ...between(course, last.on, first.on).slice(1, -1), replaced[0]])
   const pieces = changes.map(([first, last], index) => [
@@ -121,8 +121,8 @@ function follow(path: Coordinates[], meetings: Meeting[], course: Coordinates[])
 }
 
 /**
- * The stretches of a path that take the course, each from one end of what both have in common to the other: who comes
- * back takes it once more. Where he only turns at an end, his way back stays, for it may be another one.
+ * The stretches of a path to replace, each from one end of what path and reshaper share to the other. If the path comes
+ * back that way, it is replaced again. If it only turns around at an end, its way back stays, because it may differ.
  */
 function waysOf(meetings: Meeting[]): Way[] {
   const places = meetings.map(({ on }) => on).sort((a, b) => a - b)

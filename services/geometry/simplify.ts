@@ -8,7 +8,7 @@ import {
 } from './Operation'
 import { readReference } from './references'
 
-/** Makes geometries sound: outlines that don't cross, parts of the right dimension. */
+/** Makes geometries valid: outlines don't cross, and all parts have the right dimension. */
 const simplify: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readReference(database, parameters.sr)

@@ -1,4 +1,4 @@
-/** From degrees to web Mercator, where the poles would lie at infinity. */
+/** Converts degrees to Web Mercator. Latitudes are limited, because the poles would be at infinity. */
 export default function toMercator([longitude, latitude]: number[]): [number, number] {
   const radius = 6378137
   const angle = (Math.max(-89.99, Math.min(89.99, latitude)) * Math.PI) / 180

@@ -3,7 +3,7 @@ import type { Coordinates } from './json'
 import { type Operation, readGeometries, readGeometry, readNumber, withReference } from './Operation'
 import { readReference } from './references'
 
-/** Pairs of segments that are held against each other, a fifth of a second's work. */
+/** How many pairs of segments can be compared, which takes a fifth of a second. */
 const mostPairs = 10_000_000
 
 /** Flags of `extendHow`. */
@@ -11,8 +11,8 @@ const notAtStart = 8
 const notAtEnd = 16
 
 /**
- * Trims lines at a guide line, keeping what lies to its left, or extends them to it. A line that the guide
- * neither cuts nor can be reached from comes back empty.
+ * Trims lines at a guide line and keeps what is to its left, or extends them to it. If a line can't be trimmed or
+ * extended, it comes back empty.
  */
 const trimExtend: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polylines')
@@ -57,7 +57,7 @@ function split(path: Coordinates[], guides: Segment[]): Piece[] {
     }
     for (const crossing of crossings.sort((a, b) => a.along - b.along)) {
       const point = between(path[i - 1], path[i], crossing.along)
-      // Each crossing changes the side; the first one tells where the line came from.
+      // The line changes sides at each crossing. The first crossing shows where it started.
       left ??= crossing.side > 0
       pieces.push({ points: [...points, point], left })
       left = !left
@@ -69,7 +69,7 @@ function split(path: Coordinates[], guides: Segment[]): Piece[] {
   return pieces
 }
 
-/** Where a segment, drawn on beyond its end, first meets a guide. */
+/** Where a segment first meets a guide if it is extended beyond its end. */
 function reach(from: Coordinates, to: Coordinates, guides: Segment[]): Coordinates | undefined {
   const nearest = guides
     .map(([c, d]) => meet(from, to, c, d))
@@ -82,12 +82,12 @@ function segments(lines: Coordinates[][]): Segment[] {
   return lines.flatMap((line) => line.slice(1).map((point, i): Segment => [line[i], point]))
 }
 
-/** Positive where the point lies to the left of the line from a to b. */
+/** Positive if the point is to the left of the line from a to b. */
 function side(a: Coordinates, b: Coordinates, point: Coordinates): number {
   return (b[0] - a[0]) * (point[1] - a[1]) - (b[1] - a[1]) * (point[0] - a[0])
 }
 
-/** How far along a to b, and c to d, the two lines meet; parallels don't. */
+/** Where two lines meet, as fractions of the way from a to b and from c to d. Not finite for parallel lines. */
 function meet(a: Coordinates, b: Coordinates, c: Coordinates, d: Coordinates) {
   const [px, py, qx, qy] = [b[0] - a[0], b[1] - a[1], d[0] - c[0], d[1] - c[1]]
   const cross = px * qy - py * qx

@@ -1,14 +1,14 @@
 import { makeValid } from './Operation'
 import type { Reference } from './references'
 
-/** Nobody draws as exactly as this: a centimetre. */
+/** One centimeter, because nobody draws more precisely than that. */
 export const nearIn = ({ geographic, metres }: Reference) => (geographic ? 1e-7 : 0.01 / metres)
 
-/** Whether an area is nothing but a gap between borders that are meant to be one. */
+/** Whether an area is only a gap between borders that are meant to coincide. */
 export const isHairline = (area: string, near: number) =>
   `2 * ST_Area(${area}) < ${near} * ST_Perimeter(${area})`
 
-/** An area without the gaps in it that are hairlines. */
+/** Fills the hairline gaps in an area. */
 export function withoutHairlines(area: string, near: number): string {
   return `(SELECT ST_Collect(closed) FROM ST_Dump(${area}) AS part, LATERAL
     (SELECT ST_BuildArea(ST_Collect(ST_ExteriorRing(ring.geom))) AS closed FROM ST_DumpRings(part.geom) AS ring
@@ -16,8 +16,9 @@ export function withoutHairlines(area: string, near: number): string {
 }
 
 /**
- * The clauses up to `united`, whose `shape` is a list of areas as one. Who draws along a neighbour leaves corners some
- * millimetres beside its sides: both get the same ones there, and all others stay as they are.
+ * SQL clauses that end with `united`, whose `shape` is the union of a list of areas. When users draw an area next to
+ * another one, its corners are often some millimeters off the other's sides. There, both areas get the same corners.
+ * All other corners stay as they are.
  */
 export default function united(rows: string, near: number): string {
   const beside = (shape: string) => `ST_Expand(${shape}, ${near})`

@@ -18,9 +18,9 @@ export default interface Block {
   height: number
   pixelType: PixelType
   bands: Values[]
-  /** 0 where there is no value; all pixels have one without it. */
+  /** 0 for pixels without a value. If there is no mask, all pixels have one. */
   mask: Uint8Array | null
-  /** How much of the ground a colour covers, for what only pictures show. */
+  /** The opacity of the colors, for results that are only shown as images. */
   alpha?: Uint8Array
 }
 
@@ -30,14 +30,14 @@ export function valuesOf(pixelType: PixelType, length: number): Values {
   return new arrays[pixelType](length)
 }
 
-/** The largest and the smallest value of a type, of which the first stands for "nothing here". */
+/** The smallest and the largest value of a pixel type. */
 export function rangeOf(pixelType: PixelType): [number, number] {
   if (pixelType.startsWith('F')) return [-3.4028234663852886e38, 3.4028234663852886e38]
   const bits = Number(pixelType.slice(1))
   return pixelType.startsWith('U') ? [0, 2 ** bits - 1] : [-(2 ** (bits - 1)), 2 ** (bits - 1) - 1]
 }
 
-/** The same values in another type, at its ends where they lie beyond. */
+/** Converts values to another type. Those outside its range get its smallest or largest value. */
 export function converted(block: Block, pixelType: PixelType): Block {
   if (block.pixelType === pixelType) return block
   const [least, most] = rangeOf(pixelType)

@@ -1,6 +1,6 @@
 import type { Box } from '../maps/readMap'
 
-/** A part of the world in pixels, in web Mercator or in degrees. */
+/** A part of the world as a grid of pixels, in Web Mercator or in degrees. */
 export default interface Frame {
   box: Box
   geographic: boolean
@@ -10,7 +10,7 @@ export default interface Frame {
 
 const radius = 6378137
 
-/** The same with some pixels more on each side, for what looks at its neighbours. */
+/** The same frame with a margin, for functions that also need neighboring pixels. */
 export function widened({ box: [xmin, ymin, xmax, ymax], geographic, width, height }: Frame, by = 1): Frame {
   const [x, y] = [((xmax - xmin) / width) * by, ((ymax - ymin) / height) * by]
   return {
@@ -21,7 +21,7 @@ export function widened({ box: [xmin, ymin, xmax, ymax], geographic, width, heig
   }
 }
 
-/** Longitudes of a frame's columns and latitudes of its rows, in their middles. */
+/** The longitudes of a frame's columns and the latitudes of its rows, at the centers of pixels. */
 export function placesOf({ box, geographic, width, height }: Frame) {
   const [xmin, ymin, xmax, ymax] = box
   const xs = Float64Array.from(
@@ -34,7 +34,7 @@ export function placesOf({ box, geographic, width, height }: Frame) {
     : { longitudes: xs.map(longitudeOf), latitudes: ys.map(latitudeOf) }
 }
 
-/** Metres on the ground from one pixel to the next, in the middle of the frame. */
+/** The size of a pixel on the ground in meters, at the center of the frame. */
 export function pixelMetres(frame: Frame): number {
   const { box, geographic, width } = frame
   const across = (box[2] - box[0]) / width

@@ -3,7 +3,7 @@ import type Database from '../database/Database'
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
 
-/** The rasters in threads of their own: a picture of a whole screen takes a moment. */
+/** Runs the rasters in separate threads, because drawing an image for a whole screen takes a moment. */
 export default class Imagery extends Thread {
   readonly #kept: AnswerCache<Buffer>
 
@@ -19,7 +19,7 @@ export default class Imagery extends Thread {
     return this.call([name], parameters)
   }
 
-  /** No table is asked: the same picture is never drawn twice. */
+  /** Cached images never become outdated, because they depend on no table. */
   picture(...parameters: Parameters<Answers['picture']>): Promise<Buffer> {
     return this.#kept.get(JSON.stringify(parameters), [], async () => {
       const data = await this.ask('picture', ...parameters)

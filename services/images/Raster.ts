@@ -4,13 +4,13 @@ import type { PixelType } from './Block'
 import type Frame from './Frame'
 import type { Rule } from './functions/RasterFunction'
 
-/** Which of a raster's pictures and moments are wanted, as a request's mosaic rule and time say. */
+/** The images and the time that a request selects with its mosaic rule and `time`. */
 export interface Choice {
-  /** Catalogue items, the topmost first; all of them without it. */
+  /** Items of the image catalog, topmost first; all if omitted. */
   items?: number[]
-  /** What becomes of places that several of them show. */
+  /** How values are combined where several images overlap. */
   operation?: string
-  /** Milliseconds, for what has a value for each of several moments. */
+  /** In milliseconds, for rasters with values for several times. */
   moment?: number
 }
 
@@ -22,25 +22,25 @@ export interface Template {
   rule: Rule
 }
 
-/** What an image service shows: values of any part of it, at any resolution. */
+/** The data of an image service, which can be read for any area at any resolution. */
 export default interface Raster {
   pixelType: PixelType
   bands: string[]
-  /** In the raster's own system. */
+  /** In the raster's own reference system. */
   extent: Box
   geographic: boolean
-  /** Of its finest pixels, in units of that system. */
+  /** The size of the finest pixels, in units of that system. */
   pixelSize: number
   read(frame: Frame, choice: Choice): Block
-  /** How pictures show it when they are asked for nothing else; grey, or its first three bands, without it. */
+  /** How images show the raster by default. If omitted, they are gray or show the first three bands. */
   look?: Rule
-  /** What callers may ask for by name. */
+  /** Raster functions that callers can request by name. */
   functions?: Template[]
   dataType?: string
   unit?: string
   /** What each value stands for. */
   classes?: { value: number; name: string; colour: [number, number, number] }[]
-  /** A value for each of these moments. */
+  /** The times for which the raster has values. */
   moments?: { variable: string; description: string; times: number[] }
   canMeasure?: boolean
 }

@@ -11,7 +11,7 @@ import { ColorRamp, ExtractBand } from './functions/values'
 import type { Choice } from './Raster'
 import rasters, { type RasterName } from './rasters'
 
-/** What of a raster is asked for, and how it is worked up. */
+/** What a request selects from a raster, and how to process it. */
 export interface Wanted extends Choice {
   rule?: Rule
   bandIds?: number[]
@@ -26,7 +26,7 @@ export interface Statistics {
 
 const known = new Map<RasterName, Statistics[]>()
 
-/** Of a thousand pixels to a side at most: finer ones would change little. */
+/** Computed from at most 1,000 pixels on each side, because more would change little. */
 function statisticsOf(name: RasterName): Statistics[] {
   const found = known.get(name)
   if (found) return found
@@ -65,7 +65,7 @@ function stageOf(name: RasterName, { rule, bandIds, ...choice }: Wanted, isPictu
   return bandIds ? ExtractBand(stage, { BandIDs: bandIds }) : stage
 }
 
-/** A single band is drawn in grey where nothing says how. */
+/** Without three bands to show as colors, the first one is drawn in gray. */
 function lookOf(stage: Stage): Stage {
   return stage.bands.length < 3 ? ColorRamp(stage, { Colors: grey }) : stage
 }
@@ -77,7 +77,7 @@ const answers = {
     return encodePicture(lookOf(stageOf(name, wanted, true)).read(frame), format)
   },
 
-  /** The values themselves, as bytes of a format. */
+  /** The raw values, encoded in the requested format. */
   pixels(
     name: RasterName,
     frame: Frame,
@@ -94,11 +94,11 @@ const answers = {
     let block: Block = stageOf(name, wanted, false).read(frame)
     if (pixelType) block = converted(block, pixelType as Block['pixelType'])
     if (format !== 'lerc') return encodeRaw(block, format === 'bip', noData)
-    // Whole numbers come back exactly.
+    // With a tolerance of 0.5, whole numbers stay exact.
     return encodeLerc(block, block.pixelType.startsWith('F') ? tolerance : 0.5)
   },
 
-  /** The values of one pixel, once for each way of asking; null where there is none. */
+  /** The values of one pixel for each of `wanted`, or null where there are none. */
   values(name: RasterName, frame: Frame, wanted: Wanted[]): (number[] | null)[] {
     return wanted.map((each) => {
       const { bands, mask } = stageOf(name, each, false).read(frame)

@@ -23,7 +23,7 @@ interface MosaicRule {
   multidimensionalDefinition?: { dimensionName?: string; values?: (number | number[])[] }[]
 }
 
-/** What a request's mosaic rule and time choose; `centre` is the middle of what is looked at, in web Mercator. */
+/** Reads which images and time a request selects. `centre` is the center of the view in Web Mercator. */
 export default async function readChoice(
   database: Database,
   layer: LayerEntry | undefined,
@@ -54,7 +54,7 @@ export default async function readChoice(
   return { ...choice, items: rows.map(({ id }) => id), operation: given.mosaicOperation }
 }
 
-/** What is of another kind than it should be never gets to the database. */
+/** Rejects values of the wrong type, so that they never get to the database. */
 function checked(rule: MosaicRule | null): MosaicRule | null {
   if (rule === null) return null
   const { lockRasterIds, fids, viewpoint, multidimensionalDefinition } = rule
@@ -75,7 +75,7 @@ function isMethod({ mosaicMethod = '' }: MosaicRule, name: string): boolean {
   return mosaicMethod.toLowerCase().endsWith(name.toLowerCase())
 }
 
-/** The topmost first. */
+/** The SQL order of the images, topmost first. */
 function orderOf(layer: LayerEntry, rule: MosaicRule, centre: [number, number], values: Values): string {
   const near = ([x, y]: [number, number]) =>
     `ST_Distance(ST_Centroid(shape), ST_Point(${values.add(x, 'float8')}, ${values.add(y, 'float8')}, 3857))`
@@ -97,7 +97,7 @@ function orderOf(layer: LayerEntry, rule: MosaicRule, centre: [number, number], 
   return `abs(${column} - ${values.add(base, 'float8')}) ${direction}`
 }
 
-/** A place in web Mercator, where the catalogue has its footprints. */
+/** Converts a location to Web Mercator, which the catalog's footprints use. */
 export async function inMercator(
   database: Database,
   [x, y]: number[],

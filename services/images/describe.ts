@@ -6,7 +6,7 @@ import type Raster from './Raster'
 
 const plain = 'corvaneImageServiceDataTypeGeneric'
 
-/** What an image service says of itself. */
+/** The description that an image service returns of itself. */
 export default function describe(
   service: ServiceEntry,
   raster: Raster,
@@ -72,7 +72,7 @@ export default function describe(
           maxRecordCount: mostRecords(service),
           supportsStatistics: true,
           supportsAdvancedQueries: true,
-          // The newest picture lies on top.
+          // The newest image is on top.
           defaultMosaicMethod: 'ByAttribute',
           mosaicOperator: 'First',
           sortField: items.timeInfo?.startTimeField ?? '',
@@ -93,7 +93,7 @@ export function nameOf({ name }: ServiceEntry): string {
   return name.slice(name.lastIndexOf('/') + 1)
 }
 
-/** What is known of the bands and of how the data came about. */
+/** What is known about the bands and the type of data. */
 export function keyProperties({ bands, unit, dataType = plain }: Raster) {
   return {
     DataType: dataType.replace('corvaneImageServiceDataType', ''),
@@ -102,7 +102,7 @@ export function keyProperties({ bands, unit, dataType = plain }: Raster) {
   }
 }
 
-/** What the values of a thematic raster stand for, as a table. */
+/** What each value of a thematic raster stands for, as a table. */
 export function attributeTable(classes: NonNullable<Raster['classes']>) {
   const field = (name: string, type: string) => ({ name, type: `corvaneFieldType${type}`, alias: name })
   return {

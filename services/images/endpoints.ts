@@ -18,7 +18,7 @@ import type Raster from './Raster'
 import rasters from './rasters'
 import readRule from './readRule'
 
-/** Image services: values on a grid, shown as pictures, told at a place, or sent as they are. */
+/** Image services: grids of values, available as images, as values at a location, or as raw data. */
 const endpoints: Endpoints = (server, context) => {
   const { database } = context
   const imagery = new Imagery(database)
@@ -72,7 +72,7 @@ const endpoints: Endpoints = (server, context) => {
     return answer
   })
 
-  /** All of it; of the world, the lands. */
+  /** Parameters for an image of the whole raster. For the whole world, it shows only the part with land. */
   async function overviewOf({ extent, geographic }: Raster): Promise<Parameters> {
     const size = '640,400'
     const isWorld = geographic && extent[2] - extent[0] === 360

@@ -8,7 +8,7 @@ import type Frame from './Frame'
 import type { ImageCall } from './ImageCall'
 import readRule from './readRule'
 
-/** Answers with a picture of a part of the world, with its values, or with where the picture lies. */
+/** Responds with an image of an area, with its raw values, or with the URL of the image. */
 export default async function exportImage(call: ImageCall): Promise<unknown> {
   const { database, service, request, reply, parameters, name, imagery } = call
   const view = await readView(database, parameters, 4326)
@@ -33,7 +33,7 @@ export default async function exportImage(call: ImageCall): Promise<unknown> {
   const format = (parameters.format || 'jpgpng').toLowerCase()
   if (!/^(lerc|bsq|bip)$/.test(format)) {
     const picture = await imagery.picture(name, frame, wanted, format)
-    // A JPEG begins so.
+    // JPEG files start with this byte.
     return reply.type(picture[0] === 0xff ? 'image/jpeg' : 'image/png').send(picture)
   }
   const tolerance = Number(parameters.compressionTolerance || 0.01)

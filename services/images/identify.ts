@@ -16,7 +16,7 @@ interface Item {
 
 const nothing = 'NoData'
 
-/** The value at a place, the pictures that show it, and what raster functions make of it. */
+/** The value at a location, the images that show it, and the results of the requested raster functions. */
 export default async function identify(call: ImageCall): Promise<object> {
   const { database, service, parameters, name, raster, imagery } = call
   const geometry = readGeometry(parameters.geometry ?? '') as Record<string, unknown>
@@ -64,7 +64,7 @@ export default async function identify(call: ImageCall): Promise<object> {
   }
 }
 
-/** The topmost first. */
+/** The images at a location, topmost first. */
 async function itemsAt(
   { database, service, parameters }: ImageCall,
   [x, y]: number[],
@@ -84,7 +84,7 @@ async function itemsAt(
   return features.filter((item) => placeOf(item) >= 0).sort((a, b) => placeOf(a) - placeOf(b))
 }
 
-/** A point, or the middle of an area. */
+/** The point itself, or the center of an area. */
 function middleOf(geometry: Record<string, unknown>): [number, number] {
   const { x, y, xmin, ymin, xmax, ymax, rings } = geometry as Record<string, never>
   const points: number[][] = Array.isArray(rings)

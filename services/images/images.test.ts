@@ -19,7 +19,7 @@ async function bytesOf(...question: Parameters<typeof addressOf>): Promise<Buffe
   return Buffer.from(await (await fetch(addressOf(...question))).arrayBuffer())
 }
 
-/** Somewhere in the town, in web Mercator. */
+/** A location in the sample town, in Web Mercator. */
 function at(east: number, north: number) {
   const [longitude, latitude] = place(east, north)
   return { x: xOf(longitude), y: yOf(latitude), spatialReference: { wkid: 102100 } }
@@ -32,8 +32,8 @@ async function pixels(address: string) {
   return (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data]
 }
 
-test('the same people live in the picture and at the place, in both reference systems', async () => {
-  // Paris in the middle, and nobody on the sea.
+test('the population image agrees with the values at locations, in both reference systems', async () => {
+  // Paris is in the center, and at the left is the sea, where nobody lives.
   for (const [bbox, bboxSR] of [
     ['-7.65,43.85,12.35,53.85', '4326'],
     ['-851594,5450000,1374796,7064000', '102100'],
@@ -54,7 +54,7 @@ test('the same people live in the picture and at the place, in both reference sy
   expect(await value('-30,45')).toBe(0)
 })
 
-test('says what it can not do', async () => {
+test('unsupported requests and invalid parameters return an error', async () => {
   const { error } = await ask('/exportImage', { bbox: '0,0,1,1', bboxSR: '2154' })
   expect(error).toMatchObject({ code: 400 })
   for (const [path, parameters, service] of [
@@ -72,7 +72,7 @@ test('says what it can not do', async () => {
     expect(await ask(path, parameters, service)).toMatchObject({ error: { code: 400 } })
 })
 
-test('sends the same values in every format, with their gaps', async () => {
+test('all formats contain the same values and mark where there are none', async () => {
   const { x, y } = at(0, 0)
   const size = '8,4'
   const box = { bbox: `${x},${y},${x + 800},${y + 400}`, bboxSR: '102100', size, f: 'image' }
@@ -91,7 +91,7 @@ test('sends the same values in every format, with their gaps', async () => {
   const whole = await bytesOf('/exportImage', { ...box, format: 'bsq', pixelType: 'S16' }, 'Heights')
   expect(whole.readInt16LE(0)).toBe(Math.round(heights.readFloatLE(0)))
 
-  // Beyond the town there is nothing: behind the end of a photograph stands where.
+  // There are no values outside the town. A JPEG image lists these gaps after its end.
   const beside = { ...box, bbox: `${x + 3000},${y},${x + 4000},${y + 500}`, size: '80,40' }
   const photograph = await bytesOf('/exportImage', { ...beside, format: 'jpg' }, 'AerialPictures')
   const end = photograph.lastIndexOf(Buffer.from([255, 217]))
@@ -100,7 +100,7 @@ test('sends the same values in every format, with their gaps', async () => {
   expect([gaps[0] < 255, gaps[79]]).toEqual([true, 255])
 })
 
-test('a mosaic rule and a raster function choose what is seen', async () => {
+test('a mosaic rule selects images, and raster functions select bands', async () => {
   const geometry = JSON.stringify(at(15, 40))
   const identify = (more: Record<string, string>) => ask('/identify', { geometry, ...more }, 'AerialPictures')
   const names = ({ catalogItems }: { catalogItems: { features: { attributes: { NAME: string } }[] } }) =>
@@ -138,7 +138,7 @@ test("measures a tower's height by its lean and by its shadow", async () => {
   }
   const degrees = Math.PI / 180
   const foot = at(west, south)
-  // As the newer flight looked down, and as the sun stood.
+  // The viewing angle and the position of the sun during the newer flight.
   const [top, shadow] = [moved(70, Math.tan(20 * degrees)), moved(305, 1 / Math.tan(54 * degrees))]
   const measure = (operation: string, from: object, to: object, linearUnit = 'corvaneMeters') =>
     ask(
@@ -163,7 +163,7 @@ test("measures a tower's height by its lean and by its shadow", async () => {
   const feet = (await measure('HeightFromBaseAndTop', foot, top, 'corvaneFeet')).height.value
   expect(feet).toBeCloseTo(height / 0.3048, 0)
   expect(await measure('HeightFromBaseAndTop', top, foot)).toMatchObject({ error: { code: 400 } })
-  // Ways on the ground are as long as everywhere else.
+  // Distances and angles are measured on the ellipsoid, as everywhere else.
   const { distance, azimuthAngle } = await measure('DistanceAndAngle', at(0, 0), at(800, 300))
   const [from, to] = [place(0, 0), place(800, 300)]
   const { s12, azi1 } = Geodesic.WGS84.Inverse(from[1], from[0], to[1], to[0])

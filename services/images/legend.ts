@@ -8,7 +8,7 @@ interface Swatch {
   paint: string | Colour[]
 }
 
-/** The pictures and words that explain how a raster is drawn. */
+/** The legend of a raster: colors and labels that explain how it is drawn. */
 export default async function legend(layerName: string, look: Look) {
   const entries = swatchesOf(look).map(async ({ label, paint }) => {
     const canvas = createCanvas(size, size)
@@ -43,7 +43,7 @@ function swatchesOf(look: Look): Swatch[] {
   return partsOf(look)
 }
 
-/** From the largest value down to the least, in pieces that run into each other. */
+/** Swatches from the largest value down to the smallest, which together form a continuous ramp. */
 function partsOf({ colours, least, most }: Extract<Look, { kind: 'ramp' }>): Swatch[] {
   const parts = 5
   const places = Math.max(0, 2 - Math.floor(Math.log10(most - least || 1)))

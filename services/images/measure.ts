@@ -21,10 +21,10 @@ interface Measured {
   unit: string
 }
 
-/** Whatever is pointed at may lie half a pixel beside. */
+/** The size of a pixel in meters. A click can miss its target by half a pixel. */
 const pixel = 0.75
 
-/** Lengths, areas and the heights of things, from where they lie in a picture. */
+/** Measures lengths, areas, and the heights of objects from locations in an image. */
 export default async function measure(call: ImageCall): Promise<object> {
   const { raster, service, parameters, database } = call
   if (!raster.canMeasure) throw new ServiceFault(400, 'This service doesn’t support measuring.')
@@ -67,7 +67,7 @@ export default async function measure(call: ImageCall): Promise<object> {
       const ground = await onGround(database, from.degrees)
       const ring = ground.map((point, index) => [...point, heights[index] ?? 0])
       const perimeter = sumOf(ring, (a, b) => Math.hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]))
-      // The length of the area's own normal counts its slope in.
+      // The length of the area's normal vector takes its slope into account.
       const sides = [
         [0, 1],
         [1, 2],
@@ -94,7 +94,10 @@ export default async function measure(call: ImageCall): Promise<object> {
   return { ...head, height: heightFrom(difference(from.metres[0], to.metres[0]), perMetre, measured) }
 }
 
-/** A top lies beside its foot, and its shadow beside both, by so much for each metre of height. */
+/**
+ * In an image, the top of an object is offset from its base, and its shadow from both. `perMetre` is the offset for
+ * each meter of height.
+ */
 function heightFrom(
   line: Metres,
   perMetre: Metres,
@@ -133,12 +136,14 @@ async function readPlaces({ database, parameters }: ImageCall, name: 'fromGeomet
     throw new ServiceFault(400, `The parameter "${name}" is neither a point nor an area.`)
   const mercator = await Promise.all(given.map((point) => inMercator(database, point as number[], reference)))
   const degrees = mercator.map(([x, y]): Position => [longitudeOf(x), latitudeOf(y)])
-  // By these the pictures were taken.
+  // The positions of images are in these units, too.
   const metres = degrees.map(metresTo)
   return { given: given as number[][], mercator, degrees, metres, reference: reference.json }
 }
 
-/** Where places lie from the first one, on the ellipsoid: lengths and areas are those of all other tools. */
+/**
+ * Meters east and north of the first location, on the ellipsoid. So lengths and areas match those of all other tools.
+ */
 async function onGround(database: Database, places: Position[]): Promise<Metres[]> {
   const rows = await database.compute<{ distance: number; azimuth: number }>(
     `SELECT ST_Distance(first, place) AS distance, coalesce(ST_Azimuth(first, place), 0) AS azimuth
@@ -150,7 +155,7 @@ async function onGround(database: Database, places: Position[]): Promise<Metres[
   return rows.map(({ distance, azimuth }) => [distance * Math.sin(azimuth), distance * Math.cos(azimuth)])
 }
 
-/** Metres above the sea, of the highest thing there. */
+/** The elevation in meters, at the top of whatever is there. */
 async function heightsAt({ imagery }: ImageCall, places: number[][]): Promise<number[]> {
   const found = await Promise.all(
     places.map(([x, y]) =>
@@ -197,7 +202,7 @@ function angleOf(degrees: number, uncertainty: number, unit = ''): Measured {
   return record(degrees / size, uncertainty / size, name)
 }
 
-/** Small values keep digits that count. */
+/** Small values are displayed with more decimal places, to keep their significant digits. */
 function record(value: number, uncertainty: number, unit: string): Measured {
   const places = Math.max(2, Math.min(8, 2 - Math.floor(Math.log10(Math.abs(value) || 1))))
   const displayValue = value.toLocaleString('en-US', {

@@ -2,7 +2,7 @@ import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import type { Rule } from './functions/RasterFunction'
 
-/** A raster function of a request, which may also give its name alone. */
+/** Reads a raster function from a request, which may also contain only its name. */
 export default function readRule(text: string | undefined, name = 'renderingRule'): Rule | undefined {
   if (!text?.trim()) return
   return checked(/^\s*[{[]/.test(text) ? readJson(text, name) : { rasterFunction: text.trim() })
@@ -14,7 +14,7 @@ export function readRules(text: string | undefined): Rule[] {
   return (Array.isArray(rules) ? rules : [rules]).flatMap((rule) => checked(rule) ?? [])
 }
 
-/** An empty record asks for nothing. */
+/** An empty record means no function. */
 function checked(rule: unknown): Rule | undefined {
   if (typeof rule === 'object' && rule !== null) {
     if (!Object.keys(rule).length) return

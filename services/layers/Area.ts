@@ -8,14 +8,16 @@ import ServiceFault from '../ServiceFault'
 
 type Box = Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>
 
-/** Where to search, in web Mercator as the database reads it. */
+/** The area to search: a shape in Web Mercator, in a format that the database reads. */
 export default interface Area {
   shape: string
-  /** Metres around it, and a box that holds all of them; `narrow` finds what is there. */
+  /**
+   * For a search around the shape: the distance in meters, and a box with everything in it. `narrow` finds the records.
+   */
   around?: {
     distance: number
     box: string
-    /** Records that meet it, but not the edge of the shape, meet this. */
+    /** Records that overlap the shape but don't touch its edge intersect this geometry. */
     inside: string
   }
 }
@@ -33,7 +35,7 @@ export async function readArea(
   }
   const kind = kindOf(geometry)
   const polygon = ['corvaneGeometryPolygon', 'corvaneGeometryEnvelope'].includes(kind)
-  // The sides of a box bend in another system.
+  // The sides of a box become curves in another reference system.
   const source = 'xmin' in geometry ? 'ST_Segmentize(g, greatest(ST_Perimeter(g) / 64, 1e-9))' : 'g'
   const moved = reference.webMercator ? source : `ST_Transform(${source}, 3857)`
   const isLine = kind === 'corvaneGeometryPolyline'
@@ -50,10 +52,10 @@ export async function readArea(
       effort,
     )
   const find = async () => {
-    // Most are sound, and that is seen in a moment.
+    // Most geometries are valid, and checking that is fast.
     const [sound] = await read(moved, given.length / 50, polygon ? 'ST_IsValid(shape)' : undefined)
     if (sound) return sound
-    // A polygon that crosses itself has no inside to search in.
+    // A polygon whose outline crosses itself has no inside to search, so it has to be made valid.
     const [mended] = await read(`ST_CollectionExtract(${makeValid(moved)}, 3)`, given.length / 3)
     return mended
   }
@@ -71,7 +73,7 @@ const metresOfDegree = 110_500
 function widen({ xmin, ymin, xmax, ymax }: Box, distance: number): Box {
   const north = distance / metresOfDegree
   const furthest = Math.max(Math.abs(ymin), Math.abs(ymax)) + north
-  // From the pole all places are near.
+  // Near a pole, all longitudes are close to each other.
   const east = furthest < 89 ? north / Math.cos((furthest * Math.PI) / 180) : 360
   return { xmin: xmin - east, ymin: ymin - north, xmax: xmax + east, ymax: ymax + north }
 }
@@ -84,7 +86,10 @@ function fromDegrees({ xmin, ymin, xmax, ymax }: Box): Box {
 
 const half = Math.PI * 6378137
 
-/** A map that shows the date line asks beyond the end of the world: what lies there lies on its other side. */
+/**
+ * The box as text for the database. Maps that show the date line request areas beyond the edge of the world: their
+ * contents are on its other side.
+ */
 function boxText({ xmin, ymin, xmax, ymax }: Box): string {
   const all = !(xmax - xmin < 2 * half)
   const shift = all ? 0 : Math.floor((xmin + half) / (2 * half)) * 2 * half

@@ -13,7 +13,7 @@ import { queryExtent } from './query'
 const world = { xmin: -20037508.34, ymin: -20037508.34, xmax: 20037508.34, ymax: 20037508.34 }
 const worldInDegrees = { xmin: -180, ymin: -90, xmax: 180, ymax: 90 }
 
-/** Where the layers' records lie, and when: measured once, and anew when records have changed. */
+/** The extents and time spans of layers. They are measured once, and again when records have changed. */
 export default class Extents {
   #known = new Map<string, { stamp: string; answer: Promise<unknown> }>()
 
@@ -28,11 +28,11 @@ export default class Extents {
   async layer(service: ServiceEntry, layer: LayerEntry): Promise<Extent | null> {
     if (!layer.geometryType || layer.broken) return null
     const reference = await this.reference(service)
-    // Of a large table in slices, or others who wait would have it stopped.
+    // Measure large tables in slices. Otherwise, the query would be stopped when others are waiting.
     const extents = await this.#once(layer.table!, `${reference.srid}`, () =>
       inSlices(this.database, layer.table!, 0, async (first, last) => {
         const where = [`OBJECTID BETWEEN ${first} AND ${last}`]
-        // Not every layer shows its ids.
+        // The slices need the ID field, but not every layer includes it.
         const asked = { ...layer, fields: [objectId] }
         const { extent } = await queryExtent(this.database, asked, { where }, reference)
         return typeof extent.xmin === 'number' ? [extent as Extent] : []

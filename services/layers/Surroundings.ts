@@ -7,14 +7,14 @@ import inSlices, { fewComparisons } from './inSlices'
 import { pickNear } from './pickNear'
 import Values from './Values'
 
-/** Bytes of shapes that are gone through in a moment. */
+/** Up to this many bytes of shapes are compared in a moment. */
 const light = 100_000
 
-/** Finds what lies near an area: among little at once, among much in a thread of its own. */
+/** Finds records near an area: few shapes are compared directly, and many in a separate thread. */
 export default class Surroundings extends Thread {
   static #known = new WeakMap<Database, Surroundings>()
 
-  /** All operations on one database share it. */
+  /** All operations on one database share one instance. */
   static of(database: Database): Surroundings {
     const known = Surroundings.#known.get(database) ?? new Surroundings(database)
     Surroundings.#known.set(database, known)
@@ -29,7 +29,7 @@ export default class Surroundings extends Thread {
     })
   }
 
-  /** The ids of records whose edges are near enough to that of a selection's area. */
+  /** The IDs of records whose edges are close enough to the edge of a selection's area. */
   find(layer: LayerEntry, { area, ...others }: Selection): Promise<number[]> {
     const { shape, around } = area!
     const edge = Buffer.from(shape, 'hex')
@@ -41,7 +41,7 @@ export default class Surroundings extends Thread {
     const values = new Values()
     const condition = conditionOf(layer, near, values)
     const count = values.list.length
-    // By their place they are found sooner than by their numbers.
+    // `+ 0` makes the database search by location, which is faster than by ID.
     const text = `SELECT string_agg("OBJECTID"::text, ',') AS ids,
         encode(string_agg(ST_AsBinary(shape), ''), 'base64') AS shapes
       FROM ${quote(layer.table!)}

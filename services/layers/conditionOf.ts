@@ -6,21 +6,21 @@ import type Area from './Area'
 import type Values from './Values'
 import compileWhere from './where/compileWhere'
 
-/** Which records of a layer are meant. */
+/** Which records of a layer to select. */
 export interface Selection {
-  /** Clauses that hold together. */
+  /** Clauses that all have to be true. */
   where?: (string | undefined)[]
   objectIds?: number[]
   area?: Area
-  /** How the area lies to the records. */
+  /** The spatial relation between the area and the records. */
   spatialRel?: string
-  /** For `corvaneSpatialRelRelation`: how insides, edges and outsides meet, in nine signs. */
+  /** For `corvaneSpatialRelRelation`: how interiors, boundaries, and exteriors intersect, as nine characters. */
   relationParam?: string
-  /** From and to, in milliseconds; null leaves an end open. */
+  /** From and to, in milliseconds. Null leaves one side open. */
   time?: [number | null, number | null]
 }
 
-/** The condition of a statement that finds a selection's records; what it compares with joins the values. */
+/** The SQL condition that finds a selection's records. The values that it compares with are added to `values`. */
 export default function conditionOf(layer: LayerEntry, selection: Selection, values: Values): string {
   const { where = [], objectIds, area, time } = selection
   const conditions = where.map((clause) => compileWhere(clause ?? '', layer.fields ?? [], values))
@@ -58,7 +58,7 @@ const relations: Record<string, string> = {
   corvaneSpatialRelIndexIntersects: 'ST_Intersects',
 }
 
-/** Signs of a shape of some thousand points. */
+/** The length in characters of a shape with some thousand points. */
 const longShape = 50_000
 
 function inPlace({ shape }: Area, selection: Selection, values: Values, layer: LayerEntry): string {
@@ -77,13 +77,13 @@ function inPlace({ shape }: Area, selection: Selection, values: Values, layer: L
   }
   const area = values.add(shape, 'geometry')
   if (/Envelope|Index/.test(relation)) return `shape && ${area}`
-  // Each of many points would be held against all of a detailed outline.
+  // Divide a detailed outline into parts. Otherwise, each of many points would be compared with all of it.
   const hasPoints = layer.table && layer.geometryType === 'corvaneGeometryPoint'
   if (relation === 'corvaneSpatialRelIntersects' && hasPoints && shape.length > longShape)
     return `"OBJECTID" = ANY(ARRAY(SELECT near."OBJECTID" FROM (SELECT ST_Subdivide(${area}, 200) AS part) AS parts
       JOIN ${quote(layer.table!)} AS near ON ST_Intersects(part, near.shape)))`
-  // A line may cross itself a million times, which would be worked out anew for each record. The sides that meet a record
-  // tell how they lie to each other, and one side more tells that the line goes on elsewhere.
+  // A line can cross itself a million times, and the database would compute that again for each record. So compare a
+  // record only with the sides that intersect it, and with one other side to show that the line continues elsewhere.
   if (relation !== 'corvaneSpatialRelIntersects' && /^010[25]/.test(shape) && shape.length > longShape) {
     const sides = `SELECT side FROM unnest(ARRAY(SELECT (ST_DumpSegments(${area})).geom)) AS side WHERE`
     const near = `${sides} side && shape AND ST_Intersects(side, shape) UNION ALL (${sides} NOT ST_Intersects(side, shape) LIMIT 1)`

@@ -7,7 +7,7 @@ import mostRecords from './mostRecords'
 
 export const currentVersion = 10.51
 
-/** From the first to the last record, in milliseconds. */
+/** The times of the first and the last record, in milliseconds. */
 export type TimeExtent = [first: number, last: number]
 
 export interface Extent {
@@ -30,7 +30,7 @@ const queryAbilities = {
   supportsSqlExpression: false,
 }
 
-/** Servers of before 10.1 don't tell. */
+/** Servers before version 10.1 don't report their query capabilities. */
 function abilitiesOf({ version = currentVersion, lacksPages, lacksOrder }: Limits = {}) {
   if (version < 10.1) return undefined
   return { ...queryAbilities, supportsPagination: !lacksPages, supportsOrderBy: !lacksOrder }
@@ -183,7 +183,7 @@ export function rightsOf({ rights = ['Create', 'Update', 'Delete'] }: ServiceEnt
   return rights
 }
 
-/** What others may do with somebody's records; those of nobody are everybody's. */
+/** Only a record's owner can change it. Records without an owner can be changed by everyone. */
 const ownership = {
   allowOthersToQuery: true,
   allowOthersToUpdate: false,

@@ -7,10 +7,10 @@ import ServiceFault from '../ServiceFault'
 import { currentVersion } from './describe'
 import directoryPage from './directoryPage'
 
-/** Nothing is published in them yet. */
+/** Folders without any services yet. */
 const emptyFolders = ['Archive']
 
-/** The lists of folders and services that lead to every service. */
+/** Lists all folders and services. */
 export default function directory(server: FastifyInstance, { catalog }: Context) {
   for (const hosted of [false, true]) {
     const root = `${hosted ? '/demo' : ''}/server/rest/services`

@@ -9,7 +9,7 @@ interface Directory {
   services: { name: string; type: string }[]
 }
 
-/** The folders and services at an address of the directory. */
+/** A web page with the folders and services at a URL of the directory. */
 const directoryPage: Page = ({ folders, services }: Directory, request) => {
   const address = addressOf(request)
   const [root, folder] = address.split(/(?<=\/services)\//i)

@@ -24,7 +24,7 @@ import servicePage from './servicePage'
 
 const both: Kind[] = ['MapServer', 'FeatureServer']
 
-/** What map and feature services have in common: their descriptions and all that reads records. */
+/** What map and feature services have in common: their descriptions, and all operations that read records. */
 const layers: Endpoints = (server, context) => {
   const { database } = context
   directory(server, context)
@@ -69,7 +69,7 @@ const layers: Endpoints = (server, context) => {
 }
 export default layers
 
-/** The layer that a dynamic layer takes its records from. */
+/** The layer that a dynamic layer gets its records from. */
 function sourceLayer({ catalog }: Context, { service, parameters }: ServiceCall): LayerEntry {
   if (!parameters.layer?.trim()) throw new ServiceFault(400, 'The parameter "layer" is missing.')
   const { source } = readJson<{ source?: { mapLayerId?: unknown } }>(parameters.layer, 'layer') ?? {}
@@ -100,7 +100,7 @@ async function describeOne(
   return describeLayer(service, layer, kind, extent, time)
 }
 
-/** Answers with many records are JSON text already. */
+/** Responses with many records are already JSON text. */
 function send(reply: FastifyReply, answer: string | object): string | object {
   if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
   return answer

@@ -6,10 +6,10 @@ import { attributesText } from './fieldText'
 import geometryText from './geometryText'
 import { type Parameters, readCount, readOffset } from './parameters'
 
-/** PostgreSQL's mark of a record's last change, by which an edit tells which state it is meant for. */
+/** PostgreSQL's mark for the last change of a record. Edits include it to show which version they were made for. */
 export const stampColumn = ' stamp'
 
-/** The expression that writes a record as a feature's JSON text, the way a request wants it. */
+/** SQL that writes a record as the JSON text of a feature, in the form that a request specifies. */
 export default function featureText(
   { geometryType }: LayerEntry,
   fields: Field[],

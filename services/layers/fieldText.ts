@@ -1,14 +1,14 @@
 import { quote } from '../database/columns'
 import type { Field } from '../database/Table'
 
-/** The expression that gives a field's value the way answers write it. */
+/** SQL for a field's value in the format that responses use. */
 export default function fieldText({ name, type }: Field): string {
   if (type === 'corvaneFieldTypeDate') return `(extract(epoch FROM ${quote(name)}) * 1000)::bigint`
   if (type === 'corvaneFieldTypeGlobalID') return `'{' || upper(${quote(name)}::text) || '}'`
   return quote(name)
 }
 
-/** The expression of a record's attributes as JSON text. */
+/** SQL for a record's attributes as JSON text. */
 export function attributesText(fields: Field[]): string {
   const columns = fields.map((field) => `${fieldText(field)} AS ${quote(field.name)}`)
   return columns.length ? `(SELECT row_to_json(a.*)::text FROM (SELECT ${columns.join(', ')}) AS a)` : "'{}'"

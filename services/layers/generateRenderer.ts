@@ -35,7 +35,7 @@ interface Ramp {
   colorRamps?: Ramp[]
 }
 
-/** A renderer with a symbol for every value, or every range of values, that a layer's records hold. */
+/** Creates a renderer with a symbol for each value, or each range of values, in a layer's records. */
 export default async function generateRenderer(
   database: Database,
   layer: LayerEntry,
@@ -52,7 +52,7 @@ export default async function generateRenderer(
   throw new ServiceFault(400, `There is no classification "${definition?.type}".`)
 }
 
-/** More symbols than that tell nobody anything, and lists of values end somewhere. */
+/** The maximum number of symbols. Nobody can use more, and the list has to end somewhere. */
 const mostValues = 10_000
 
 async function uniqueValues(
@@ -140,7 +140,7 @@ async function classBreaks(
     )
   })
   const { numbers, wholes } = rows[0]
-  // Counted as the page counts, to the last digit: else the greatest value might lie above its class.
+  // Compute the values exactly as the page does. Otherwise, the greatest value might be above the last class.
   const among = { ...by, field: 'value', normalizationField: 'whole' }
   const sorted = (numbers ?? [])
     .map((value, index) => measure(among, { attributes: { value, whole: wholes![index] } }))
@@ -174,7 +174,7 @@ function numberField(layer: LayerEntry, name: string | undefined, parameter: str
   return field
 }
 
-/** What is classified: the field's own value, a share of another field's, or of all. */
+/** What to classify: the field's own value, or its share of another field or of the total. */
 async function measureOf(
   database: Database,
   layer: LayerEntry,
@@ -208,7 +208,7 @@ function symbolOf(layer: LayerEntry, definition: Definition, index: number, coun
   return { ...symbol, color: colourOf(definition, count > 1 ? index / (count - 1) : 0, index) }
 }
 
-/** From one end of the ramp to the other; without one, hues far apart for values, light to dark for ranges. */
+/** A color from the ramp. Without a ramp, unique values get very different hues, and ranges go from light to dark. */
 function colourOf({ type, colorRamp }: Definition, part: number, index: number): number[] {
   if (colorRamp?.type === 'multipart' && colorRamp.colorRamps?.length) {
     const ramps = colorRamp.colorRamps

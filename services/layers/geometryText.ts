@@ -2,21 +2,21 @@ import type { GeometryTypeName } from '../database/Table'
 import type { Reference } from '../geometry/references'
 
 export interface Form {
-  /** The system that the answer is in. */
+  /** The reference system of the response. */
   reference: Reference
-  /** Digits after the point. */
+  /** The number of decimal places. */
   precision?: number
-  /** How far a simplified line may lie from the true one, in the answer's units. */
+  /** How far a simplified line can be from the original, in units of the response. */
   offset?: number
 }
 
-/** The expression that writes `shape` as a geometry's JSON text: no row has to be read and written again. */
+/** SQL that writes `shape` as the JSON text of a geometry, so that no row has to be parsed and written again. */
 export default function geometryText(type: GeometryTypeName, { reference, precision, offset }: Form): string {
   const metres = reference.geographic ? 111_319.5 : reference.metres
   const simplified =
     offset && offset > 0 && offset < 1e12 ? `ST_Simplify(shape, ${offset * metres}::float8, true)` : 'shape'
   const shape = reference.webMercator ? simplified : `ST_Transform(${simplified}, ${Number(reference.srid)})`
-  // The data know whole centimetres.
+  // The data is accurate to a centimeter.
   const finest = reference.geographic ? 7 : 2
   const digits = Math.max(0, Math.min(finest, Math.trunc(precision ?? finest)))
   if (type === 'corvaneGeometryPoint') {
@@ -25,12 +25,12 @@ export default function geometryText(type: GeometryTypeName, { reference, precis
     return `'{"x":' || ${round('ST_X')} || ',"y":' || ${round('ST_Y')} || '}'`
   }
   const [name, key] = names[type]
-  // Outlines run clockwise, and holes the other way: by that they are told apart.
+  // Outlines run clockwise and holes counterclockwise, which distinguishes them.
   const wound = key === 'rings' ? `ST_ForcePolygonCW(${shape})` : shape
   const text = `ST_AsGeoJSON(ST_Multi(${wound}), ${digits}, 0)`
   const start = `{"type":"${name}","coordinates":`.length + 1
   if (key !== 'rings') return `'{"${key}":' || substr(${text}, ${start})`
-  // Rings stand in one list, not in one for each polygon. A shape too small to be kept has none.
+  // All rings are in one list, not in one for each polygon. A shape that is too small to keep has none.
   const rings = `replace(replace(substr(${text}, ${start}), '[[[[', '[[['), ']]],[[[', ']],[[')`
   return `'{"rings":' || replace(${rings}, ']]]]}', ']]]}')`
 }

@@ -5,21 +5,21 @@ import { takesTooLong } from '../ServiceFault'
 import timeOf from '../turns/timeOf'
 import type Values from './Values'
 
-/** With fewer comparisons for each record, all are looked at together. */
+/** With fewer comparisons than this for each record, the first slice contains all records. */
 export const fewComparisons = 50
-/** To write a record as text takes as long as so many. */
+/** Writing a record as text takes as long as this many comparisons. */
 export const writeCost = 200
-/** Comparisons that take some hundredths of a second. */
+/** This many comparisons take some hundredths of a second. */
 const many = 2_000_000
-/** Milliseconds for all slices. */
+/** The limit for all slices together, in milliseconds. */
 const patience = 60_000
-/** Milliseconds for a slice; after a shorter one the next is larger. */
+/** In milliseconds. If a slice takes less, the next one is larger. */
 const short = 50
 
 /**
- * Asks about the records of a table by their ids, so many at a time that whoever asks for little gets an answer in
- * between. Each record is held against so many parts of what a request brings, as far as its length tells: a slice that
- * takes too long all the same is cut.
+ * Queries the records of a table in slices of IDs, so that others with small requests get their responses in between.
+ * `comparisons` is the estimated work for each record, based on the length of the request. A slice that still takes too
+ * long is divided.
  */
 export default async function inSlices<T>(
   database: Database,
@@ -52,7 +52,7 @@ export default async function inSlices<T>(
   return found
 }
 
-/** The condition that an id lies in a slice, whose ends follow a statement's other values. */
+/** The condition that an ID is in a slice. The slice's first and last ID follow the other values of the statement. */
 export function idsAfter({ list }: Values): string {
   return `"OBJECTID" BETWEEN $${list.length + 1}::int AND $${list.length + 2}::int`
 }

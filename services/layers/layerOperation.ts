@@ -5,7 +5,7 @@ import ServiceFault from '../ServiceFault'
 
 export type Kind = ServiceEntry['kinds'][number]
 
-/** A request to a service, by a user who may see it. */
+/** A request to a service, by a user who has access to it. */
 export interface ServiceCall {
   service: ServiceEntry
   kind: Kind
@@ -28,21 +28,21 @@ type Register<Call> = (
   page?: Page,
 ) => void
 
-/** Answers an address that only reads, below every service of some kinds, whatever folder it lies in. */
+/** Registers a read-only operation at a path below every service of certain kinds, in any folder. */
 export const serviceOperation: Register<ServiceCall> = (server, context, kinds, path, handler, page) => {
   for (const [url, answer] of answersOf(context, kinds, path, handler)) operation(server, url, answer, page)
 }
 
-/** The same for an address that changes something. */
+/** Like `serviceOperation`, but for an operation that changes something. */
 export const serviceAction: Register<ServiceCall> = (server, context, kinds, path, handler) => {
   for (const [url, answer] of answersOf(context, kinds, path, handler)) action(server, url, answer)
 }
 
-/** Answers an address that only reads, below every layer. */
+/** Registers a read-only operation at a path below every layer. */
 export const layerOperation: Register<LayerCall> = (server, context, kinds, path, handler, page) =>
   serviceOperation(server, context, kinds, belowLayer + path, ofLayer(context, handler), page)
 
-/** The same for an address that changes something. */
+/** Like `layerOperation`, but for an operation that changes something. */
 export const layerAction: Register<LayerCall> = (server, context, kinds, path, handler) =>
   serviceAction(server, context, kinds, belowLayer + path, ofLayer(context, handler))
 
@@ -84,7 +84,7 @@ function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, 
   return service
 }
 
-/** The user who asks, if the service answers to that one. */
+/** Returns the user who sent the request. Throws an error if that user has no access to the service. */
 export function admit(context: Context, request: FastifyRequest, service: ServiceEntry): string | null {
   return admitUser(context, context.userOf(request), service)
 }

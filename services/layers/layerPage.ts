@@ -16,7 +16,7 @@ interface Layer extends Named {
   copyrightText: string
   capabilities: string
   geometryType?: string
-  /** Nothing where no record has a place. */
+  /** Empty if no record has a location. */
   extent?: object | null
   fields?: Field[]
   subLayers: Named[]
@@ -33,7 +33,7 @@ const shapes: Record<string, string> = {
   corvaneGeometryPolygon: 'Areas',
 }
 
-/** What a layer or a table tells of, field by field, and where that comes from. */
+/** A web page that describes a layer or table, its fields, and its source. */
 const layerPage: Page = (layer: Layer, request) => {
   const { name, type, description, fields = [], subLayers, relationships = [], minScale, maxScale } = layer
   const address = addressOf(request)

@@ -20,7 +20,7 @@ async function ask(
   return (await fetch(server + path, { method: 'POST', body })).json() as Promise<Answer>
 }
 
-test('every service and layer that the directory lists describes itself', async () => {
+test('every service and layer in the directory returns its description', async () => {
   const hosted = '/demo/server/rest/services'
   const secured: string[] = []
   for (const root of ['/server/rest/services', hosted]) {
@@ -47,7 +47,7 @@ test('every service and layer that the directory lists describes itself', async 
   expect(await ask(`${hosted}/World/MapServer`)).toMatchObject({ error: { code: 404 } })
 })
 
-test('groups know their members and their members them', async () => {
+test('groups list their layers, and layers refer to their group', async () => {
   const { layers, tables } = await ask(planning)
   expect(layers[0]).toMatchObject({ subLayerIds: [1], parentLayerId: -1 })
   expect(layers[1]).toMatchObject({ subLayerIds: null, parentLayerId: 0 })
@@ -55,7 +55,7 @@ test('groups know their members and their members them', async () => {
   expect(await ask(`${planning}/1`)).toMatchObject({ parentLayer: { id: 0, name: 'Buildings' } })
 })
 
-test('secured services answer to those who may see them', async () => {
+test('secured services respond only to users who have access', async () => {
   const tokenOf = async (account: object) =>
     (await ask('/portal/sharing/rest/generateToken', { ...account })).token as string
   const [publishing, viewing] = [await tokenOf(publisher), await tokenOf(viewer)]
@@ -69,7 +69,7 @@ test('secured services answer to those who may see them', async () => {
   expect((await ask(closed, { token: publishing })).layers).toHaveLength(2)
 })
 
-test('pages follow each other without a gap, in the order asked for', async () => {
+test('pages of results follow each other without gaps, in the requested order', async () => {
   const names: string[] = []
   let page: Answer
   do {
@@ -94,7 +94,7 @@ test('pages follow each other without a gap, in the order asked for', async () =
   expect(several.features).toHaveLength(3)
 })
 
-test('places find what lies there, in any system', async () => {
+test('a query by location works in any coordinate system', async () => {
   const countryAt = async (parameters: object) => {
     const answer = await ask(`${world}/2/query`, { outFields: 'NAME', returnGeometry: false, ...parameters })
     return answer.features.map(({ attributes }: Answer) => attributes.NAME)
@@ -106,7 +106,7 @@ test('places find what lies there, in any system', async () => {
     4,
   )
 
-  // On a globe its long sides would bend, and leave out what lies in it on the map.
+  // On a globe, its long sides would be curved, and leave out towns that are inside on the map.
   const corners = '[[-20,50],[-20,52],[60,52],[60,50],[-20,50]]'
   const strip = { geometry: `{"rings":[${corners}]}`, inSR: 4326, returnCountOnly: true }
   const { count } = await ask(`${world}/0/query`, strip)
@@ -125,13 +125,13 @@ test('places find what lies there, in any system', async () => {
     error: { code: 400 },
   })
 
-  // East of the date line, as a map sees it that came there from the west.
+  // East of the date line, in the coordinates of a map that was panned there from the west.
   const beyond = { geometry: { xmin: 19_500_000, ymin: -2_200_000, xmax: 20_500_000, ymax: -1_800_000 } }
   expect(await countryAt(beyond)).toContain('Fiji')
 })
 
-test('a line tells the same of itself, however detailed it is', async () => {
-  // Across all of Europe and back through its own way.
+test('a detailed line has the same spatial relations as a simple one', async () => {
+  // Across all of Europe and back, crossing itself.
   const corners = [
     [-8, 38],
     [30, 60],
@@ -156,7 +156,7 @@ test('a line tells the same of itself, however detailed it is', async () => {
   }
 })
 
-test('geometries come in the system, precision and detail asked for', async () => {
+test('geometries have the requested reference system, precision, and level of detail', async () => {
   const austria = { where: "NAME = 'Austria'" }
   const ringsOf = async (parameters: object) =>
     (await ask(`${world}/2/query`, { ...austria, ...parameters })).features[0].geometry.rings as number[][][]
@@ -184,7 +184,7 @@ test('geometries come in the system, precision and detail asked for', async () =
   expect([count, Math.round(extent.xmin), Math.round(extent.ymax)]).toEqual([1, 10, 49])
 })
 
-test('statistics and distinct values', async () => {
+test('queries return statistics and distinct values', async () => {
   const statistic = (type: string, name?: string) => ({
     statisticType: type,
     onStatisticField: 'TOWNS',
@@ -226,7 +226,7 @@ test('statistics and distinct values', async () => {
 })
 
 test.each([false, true])(
-  'names come as an alphabet has them; distinct values: %s',
+  'names are sorted alphabetically, even with accents; distinct values: %s',
   async (returnDistinctValues) => {
     const { features } = await ask(`${world}/0/query`, {
       returnDistinctValues,
@@ -240,7 +240,7 @@ test.each([false, true])(
   },
 )
 
-test('time selects what happens then', async () => {
+test('a query by time finds what happens at that time', async () => {
   const works = '/server/rest/services/Transportation/Traffic/FeatureServer/1'
   const { timeInfo } = await ask(works)
   const count = async (time: string) => (await ask(`${works}/query`, { time, returnCountOnly: true })).count
@@ -253,7 +253,7 @@ test('time selects what happens then', async () => {
   expect((await count(`null,${middle}`)) + (await count(`${middle},null`))).toBe(all + now)
 })
 
-test('related records come in a group for each record', async () => {
+test('related records are grouped by the record that they belong to', async () => {
   const related = (layer: number, parameters: object) =>
     ask(`${planning}/${layer}/queryRelatedRecords`, { ...parameters })
   const { objectIds } = await ask(`${planning}/1/query`, {
@@ -277,7 +277,7 @@ test('related records come in a group for each record', async () => {
   expect(await related(8, { objectIds: '1', relationshipId: 9 })).toMatchObject({ error: { code: 400 } })
 })
 
-test('renderers are made from the values that the records hold', async () => {
+test('renderers are created from the values in the records', async () => {
   const make = (layer: string, classificationDef: object, where = '') =>
     ask(`/server/rest/services/${layer}/generateRenderer`, { classificationDef, where })
   const zones = await make('Planning/LandAndBuildings/FeatureServer/7', {

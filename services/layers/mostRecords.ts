@@ -1,6 +1,6 @@
 import type { ServiceEntry } from '../catalog/types'
 
-/** How many records one answer of a service holds. */
+/** The maximum number of records in one response of a service. */
 export default function mostRecords({ maxRecordCount = 2000 }: ServiceEntry): number {
   return maxRecordCount
 }

@@ -8,8 +8,8 @@ import Surroundings from './Surroundings'
 import Values from './Values'
 
 /**
- * Asks about the records of a selection. Where it takes long to find them, they are found first, one slice after the
- * other, so that others get their answers in between.
+ * Queries the records of a selection. If it takes long to find them, their IDs are found first, slice by slice, so that
+ * others get their responses in between.
  */
 export default async function narrow<T>(
   database: Database,
@@ -33,7 +33,7 @@ export default async function narrow<T>(
     }
   }
   const { spatialRel } = selection
-  // The database prepares an area only for what meets it or lies in it.
+  // The database speeds up comparisons with an area only for these relations.
   const isEasy = !layer.geometryType || !spatialRel || /(Intersects|Contains)$/.test(spatialRel)
   const objectIds =
     isEasy || comparisonsOf({ area, spatialRel }) < fewComparisons
@@ -43,8 +43,8 @@ export default async function narrow<T>(
 }
 
 /**
- * Finds the same by what lies around the area. How that lies to it is worked out where there are no tables: it may take
- * long, and memory that isn't given back.
+ * Like `finder`, but for slow relations: finds records around the area, and compares them outside the main database.
+ * That may take long, and use memory that isn't released afterwards.
  */
 function comparer(database: Database, layer: LayerEntry, selection: Selection) {
   const { spatialRel, relationParam, area, ...others } = selection
@@ -64,7 +64,10 @@ function comparer(database: Database, layer: LayerEntry, selection: Selection) {
   }
 }
 
-/** Finds the ids of a selection's records, of all or of those from one id to another. Long clauses are read only once. */
+/**
+ * Returns a function that finds the IDs of a selection's records, either all of them or those in a range. So long
+ * clauses are read only once.
+ */
 function finder(database: Database, layer: LayerEntry, selection: Selection) {
   const values = new Values()
   const all = `SELECT string_agg("OBJECTID"::text, ',') AS ids FROM ${quote(layer.table!)}
@@ -79,14 +82,16 @@ function finder(database: Database, layer: LayerEntry, selection: Selection) {
   }
 }
 
-/** What each record is held against, as far as lengths tell. */
+/** How many comparisons each record takes, estimated from the length of the selection. */
 function comparisonsOf({ where = [], area, spatialRel = 'Intersects' }: Selection): number {
-  // The database finds a value in a list at once; a side is written in 32 signs.
+  // Lists don't count, because the database finds a value in them at once. Each side of a shape takes 32 characters.
   const clauses = where.join(' ').replace(/\bIN\s*\([^()]*\)/gi, '')
   return clauses.length / 20 + (area ? (area.shape.length / 32) * effortOf(spatialRel) : 0)
 }
 
-/** Of a side, in comparisons. Where records only have to meet the area, its parts are looked up. */
+/**
+ * The comparisons for each side of an area. There are none for "intersects", because the database looks up the parts.
+ */
 function effortOf(relation: string): number {
   return relation.endsWith('Intersects') ? 0 : 1 / 20
 }

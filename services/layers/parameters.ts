@@ -11,14 +11,14 @@ import type { Selection } from './conditionOf'
 
 export type Parameters = Record<string, string | undefined>
 
-/** What `where`, `objectIds`, `geometry` and `time` of a request select. */
+/** The records that a request selects with `where`, `objectIds`, `geometry`, and `time`. */
 export async function readSelection(
   database: Database,
   layer: LayerEntry,
   parameters: Parameters,
 ): Promise<Selection> {
   const { where, text, time, spatialRel, relationParam } = parameters
-  // Some clients write it in lower case.
+  // Some clients write this parameter in lower case.
   const objectIds = parameters.objectIds ?? parameters.objectids
   const display = text && layer.displayField
   return {
@@ -53,7 +53,7 @@ async function readPlace(database: Database, parameters: Parameters) {
   return readArea(database, geometry, reference, distance * (lengthUnit(parameters.units) ?? 1))
 }
 
-/** A geometry as JSON text, or a point or box by its numbers alone. */
+/** Reads a geometry from JSON text, or a point or box from its numbers. */
 export function readGeometry(text: string): GeometryJson {
   const numbers = text.split(',').map(Number)
   if (numbers.every(Number.isFinite)) {
@@ -94,7 +94,7 @@ export function findField<T extends Field>(fields: T[], name: string, parameter:
   throw new ServiceFault(400, `The parameter "${parameter}" has a field that isn't in the layer.`, [name])
 }
 
-/** The system that an answer is wanted in; the map's own if none is named. */
+/** The reference system that a request specifies for the response, or else that of the map. */
 export async function readReferenceOr(
   database: Database,
   text: string | undefined,
@@ -117,7 +117,7 @@ export function readCount(text: string | undefined, name: string): number | unde
   return count
 }
 
-/** How much simpler geometries may come; nothing if they must come whole. */
+/** How much geometries can be simplified, or undefined if they have to be complete. */
 export function readOffset(text: string | undefined): number | undefined {
   const offset = Number(text) || 0
   if (offset < 0) throw new ServiceFault(400, 'The parameter "maxAllowableOffset" must not be negative.')

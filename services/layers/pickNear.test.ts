@@ -22,12 +22,12 @@ test.each<[string, Shape, Shape, number]>([
     point(5, 0.5),
     degree / 2,
   ],
-])('%s is as far as on the ground', (_, area, shape, distance) => {
+])('distances are measured on the ground: %s', (_, area, shape, distance) => {
   const isNear = (metres: number) => pickNear(bytesOf(area), bytesOf(shape), metres)
   expect([isNear(distance - 1), isNear(distance + 1)]).toEqual([[false], [true]])
 })
 
-test('lines that cross are near, what is empty is not', () => {
+test('lines that cross are near each other, and an empty shape is near nothing', () => {
   const shapes = bytesOf(line([1.5, -9], [1.5, 9]), { type: 'Polygon', coordinates: [] }, point(1.5, 9))
   expect(pickNear(bytesOf(coast), shapes, 0.1)).toEqual([true, false, false])
 })

@@ -4,23 +4,23 @@ import { readShapes } from '../maps/drawing/shapes'
 
 const { DISTANCE, WGS84 } = geographic.Geodesic
 
-/** A place on a globe whose radius is one. */
+/** A location on a globe with a radius of 1. */
 type Place = [x: number, y: number, z: number]
 type Side = [from: Place, to: Place]
 
-/** A pair of places, and the angle between them as the globe's middle sees it. */
+/** Two locations, and the angle between them as seen from the center of the globe. */
 interface Gap {
   angle: number
   places?: [Place, Place]
 }
 
 const radius = 6_371_009
-/** The earth isn't quite a globe. */
+/** A tolerance, because the earth isn't quite a globe. */
 const deviation = 0.01
 
 /**
- * Which shapes have an edge within so many metres of an area's edge. Both come in the database's binary form, in web
- * Mercator; between two corners an edge goes the shortest way.
+ * Returns for each shape whether its edge is within `distance` meters of the edge of the area. Both are in the
+ * database's binary format and in Web Mercator. Between two corners, an edge takes the shortest way.
  */
 export function pickNear(area: Uint8Array, shapes: Uint8Array, distance: number): boolean[] {
   const [edge] = readEdges(area)
@@ -40,7 +40,7 @@ function readEdges(shapes: Uint8Array): Sides[] {
       let last: Place | undefined
       for (let index = 0; index < line.length; index += 2) {
         const place = placeOf(line[index], line[index + 1])
-        // A point is a side as well.
+        // A point counts as a side, too.
         if (last || line.length === 2) sides.push([last ?? place, place])
         last = place
       }
@@ -53,7 +53,7 @@ function placeOf(east: number, north: number): Place {
   return [Math.cos(north) * Math.cos(east), Math.cos(north) * Math.sin(east), Math.sin(north)]
 }
 
-/** Some sides in a row, and a circle on the globe that holds them. */
+/** Consecutive sides, and a circle on the globe that contains them. */
 class Sides {
   readonly middle: Place
   readonly radius: number
@@ -68,7 +68,7 @@ class Sides {
     let farthest = 0
     for (let index = from; index < to; index++)
       for (const end of all[index]) farthest = Math.max(farthest, squareBetween(this.middle, end))
-    // Only a circle of less than half the globe holds the sides between its places. Without any there's no way there.
+    // Only a circle smaller than half the globe contains the sides between its points. Without sides, nothing is near.
     this.radius = from === to ? -Infinity : farthest < 1.99 ? angleOf(farthest) : Math.PI
   }
 
@@ -82,7 +82,7 @@ class Sides {
   }
 }
 
-/** Looks for a smaller gap than the one known, until it is small enough. */
+/** Looks for a smaller gap than the one already found, until it is small enough. */
 function search(a: Sides, b: Sides, gap: Gap, enough: number) {
   if (gap.angle <= enough || leastBetween(a, b) >= gap.angle) return
   if (a.only && b.only) return measure(a.only, b.only, gap)
@@ -119,7 +119,7 @@ function measure(a: Side, b: Side, gap: Gap) {
 function doCross([a, b]: Side, [c, d]: Side): boolean {
   const [first, second] = [cross(a, b), cross(c, d)]
   if (dot(first, c) * dot(first, d) >= 0 || dot(second, a) * dot(second, b) >= 0) return false
-  // Their circles meet on the other side of the globe, too.
+  // Their great circles also meet on the opposite side of the globe.
   const meeting = cross(first, second)
   return (dot(meeting, a) + dot(meeting, b)) * (dot(meeting, c) + dot(meeting, d)) > 0
 }
@@ -146,7 +146,7 @@ function squareBetween(a: Place, b: Place): number {
   return (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2
 }
 
-/** Of places whose straight distance has this square. */
+/** The angle between two locations, from the square of the straight distance between them. */
 function angleOf(square: number): number {
   return 2 * Math.asin(Math.min(1, Math.sqrt(square) / 2))
 }

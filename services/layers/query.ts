@@ -14,7 +14,7 @@ import { readOrder } from './readOrder'
 import { queryDistinct, queryStatistics } from './statistics'
 import Values from './Values'
 
-/** Answers a query; long lists of features come as text that is ready to send. */
+/** Runs a query. Long lists of features are returned as text that is ready to send. */
 export default async function query(
   database: Database,
   service: ServiceEntry,
@@ -52,7 +52,7 @@ async function answer(
   return queryFeatures(database, service, layer, selection, reference, parameters)
 }
 
-/** What a server doesn't know it passes over. */
+/** Removes the parameters that the imitated server ignores. */
 function understoodBy({ limits = {} }: LayerEntry, parameters: Parameters): Parameters {
   return {
     ...parameters,
@@ -82,7 +82,7 @@ async function queryFeatures(
     ORDER BY ${readOrder(layer, parameters.orderByFields)}
     LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
   const { features, more } = await readFeatures(database, feature, records, limit, values)
-  // The first servers didn't say so.
+  // The first servers didn't report this.
   const isTold = more && !((layer.limits?.version ?? 11) <= 10)
   const head = {
     ...(layer.fields!.some(isObjectId) && { objectIdFieldName: 'OBJECTID' }),
@@ -120,7 +120,7 @@ export async function queryExtent(
     database,
     layer,
     selection,
-    // The database measures it once for all four sides.
+    // The database computes `ST_Extent` only once for all four sides.
     `count(*)::int AS count, ST_XMin(ST_Extent(${shape})) AS xmin, ST_YMin(ST_Extent(${shape})) AS ymin,
       ST_XMax(ST_Extent(${shape})) AS xmax, ST_YMax(ST_Extent(${shape})) AS ymax`,
   )

@@ -10,7 +10,7 @@ import { type Parameters, readCount, readFields, readIds, readReferenceOr } from
 import { readOrder } from './readOrder'
 import Values from './Values'
 
-/** The records of another layer that belong to some of this one's, in a group for each. */
+/** The records of another layer that are related to some records of this one, with a group for each of these. */
 export default async function queryRelatedRecords(
   database: Database,
   service: ServiceEntry,

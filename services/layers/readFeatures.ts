@@ -2,8 +2,8 @@ import type Database from '../database/Database'
 import type Values from './Values'
 
 /**
- * Reads the features that an expression writes of each record, as the JSON text of a list, and whether there are more
- * than the limit. One row with everything in it is read many times as fast as one for each record.
+ * Reads records as the JSON text of a list of features, and whether there are more than `limit`. `feature` is the SQL
+ * that writes each one. Reading a single row with everything is many times faster than one row for each record.
  */
 export default async function readFeatures(
   database: Database,

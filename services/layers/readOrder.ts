@@ -4,7 +4,7 @@ import type { Field } from '../database/Table'
 import ServiceFault from '../ServiceFault'
 import { findField } from './parameters'
 
-/** "POPULATION DESC, NAME" as an order that is the same on every page. */
+/** Converts a text such as "POPULATION DESC, NAME" to an SQL order that is the same on every page of results. */
 export function readOrder({ fields = [] }: LayerEntry, text: string | undefined): string {
   return [
     ...readOrders(text).map(({ name, descending }) => {
@@ -26,12 +26,12 @@ export function readOrders(text = ''): { name: string; descending: boolean }[] {
     })
 }
 
-/** By their codes, "Österreich" and "de Bilt" would follow "Zürich". */
+/** Sorted by character codes, "Österreich" and "de Bilt" would come after "Zürich". */
 export function inAlphabet({ type }: Field, expression: string): string {
   return type === 'corvaneFieldTypeString' ? `${expression} COLLATE "und-x-icu"` : expression
 }
 
-/** Empty values come first upwards and last downwards. */
+/** Empty values come first in ascending order, and last in descending order. */
 export function direction(expression: string, descending: boolean): string {
   return `${expression} ${descending ? 'DESC NULLS LAST' : 'ASC NULLS FIRST'}`
 }

@@ -23,7 +23,7 @@ interface Service {
   tasks?: string[]
 }
 
-/** What a service is, what it holds and where that comes from. */
+/** A web page that describes a service, its contents, and its source. */
 const servicePage: Page = (service: Service, request) => {
   const address = addressOf(request)
   const [name, kind] = address.split('/').slice(-2).map(decodeURIComponent)

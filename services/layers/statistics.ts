@@ -12,10 +12,13 @@ import readFeatures from './readFeatures'
 import { direction, inAlphabet, readOrders } from './readOrder'
 import Values from './Values'
 
-/** Of all groups together. */
+/** The maximum number of values in all groups together. */
 const mostValues = 500_000
 
-/** Letters of a name that a caller gives: a field's own, and what is told of it. Each group repeats it. */
+/**
+ * The maximum length of a name that a caller gives to a statistic. It has room for the name of a field and an addition,
+ * and is repeated in each group.
+ */
 const longestName = 128
 
 interface Definition {
@@ -34,7 +37,7 @@ const functions: Record<string, string> = {
   var: 'var_samp',
 }
 
-/** A column of the answer; its name is the caller's and stays outside the statement. */
+/** A column of the response. Its name comes from the caller, and never becomes part of the SQL text. */
 interface Column {
   field: Field
   expression: string
@@ -146,7 +149,7 @@ function pageOf(parameters: Parameters, most: number): string {
   return ` LIMIT ${count}${offset ? ` OFFSET ${offset}` : ''}`
 }
 
-/** The expression that writes a row as a feature's JSON text. */
+/** SQL that writes a row as the JSON text of a feature. */
 function featureOf(columns: Column[], values: Values): string {
   const members = columns.map(({ field }, index) => {
     const name = values.add(`${index ? ',' : ''}${JSON.stringify(field.name)}:`, 'text')

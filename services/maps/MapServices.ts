@@ -31,13 +31,13 @@ export default class MapServices {
     this.outputs.register(server)
   }
 
-  /** Registers an operation below the address of every map service. */
+  /** Registers an operation at a path below every map service. */
   operation(path: string, handler: (call: ServiceCall) => unknown) {
     serviceOperation(this.server, this.context, ['MapServer'], path, async (call) => {
       try {
         return await handler(call)
       } catch (error) {
-        // Symbols that come with a request may hold anything.
+        // Symbols in a request can contain anything, so these errors are the caller's mistake.
         const isOwn = [TypeError, RangeError].some((kind) => error instanceof kind)
         if (!call.parameters.dynamicLayers || !isOwn) throw error
         throw new ServiceFault(

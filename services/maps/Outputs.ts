@@ -5,9 +5,9 @@ import type Store from '../stores/Store'
 interface Output {
   type: string
   data: Buffer
-  /** What a browser calls the file when it's saved. */
+  /** The file name that browsers suggest when the user saves it. */
   name?: string
-  /** Whose request has made it. */
+  /** The visitor whose request created the file. */
   visitor?: string
 }
 
@@ -23,7 +23,7 @@ const endings: Record<string, string> = {
   'text/csv': 'csv',
 }
 
-/** Files that an answer only names; the latest ones can be fetched by their address. */
+/** Files that a response only refers to. The latest ones can be downloaded from their URLs. */
 export default class Outputs {
   constructor(
     private path: string,
@@ -42,14 +42,14 @@ export default class Outputs {
     })
   }
 
-  /** Keeps a file and answers its path. */
+  /** Stores a file and returns its path. */
   async add(file: Output): Promise<string> {
     const name = `${newId()}.${endings[file.type] ?? 'bin'}`
     await this.files.put({ [name]: file })
     return `${this.path}/${name}`
   }
 
-  /** The file of an address that `add` has answered. */
+  /** The file at a URL that `add` has returned. */
   find(address: string): Promise<Output | undefined> {
     return this.files.get(address.slice(address.lastIndexOf('/') + 1))
   }

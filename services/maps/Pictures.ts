@@ -7,13 +7,13 @@ import type { PictureType } from './encode'
 import readLayers, { type Picture } from './readLayers'
 import createReader from './readRecords'
 
-/** Pictures of layers: what they show is read here, then the next free thread draws it. */
+/** Creates images of layers. This thread reads the data, and the next free one draws it. */
 export default class Pictures extends Thread {
   readonly #read
   readonly #kept: AnswerCache<Buffer>
 
   constructor(database: Database) {
-    // So many draw as fast as one database reads; more would only take memory.
+    // This many threads draw as fast as one database reads. More would only take memory.
     const threads = Math.ceil(availableParallelism() / 3)
     super('map drawing', new URL('./drawing/answers.ts', import.meta.url), {
       threads,
@@ -24,7 +24,7 @@ export default class Pictures extends Thread {
     this.#kept = new AnswerCache(database, 64 * 1024 * 1024)
   }
 
-  /** The same picture isn't drawn again while its data stand. */
+  /** Draws an image, or returns a cached one if its data hasn't changed. */
   draw(picture: Picture, type: PictureType, background?: string): Promise<Buffer> {
     const { view, layers, time, localeOptions } = picture
     const sources = layers.map(({ layer: { table, timeInfo }, ...asked }) => ({ ...asked, table, timeInfo }))
@@ -37,7 +37,7 @@ export default class Pictures extends Thread {
     })
   }
 
-  /** The text of the layers' symbols, each as a picture of that size. */
+  /** The JSON text of a legend, with an image of this size for each symbol. */
   legend(layers: LegendLayer[], size: number): Promise<Buffer> {
     const question = JSON.stringify({ legend: layers, size })
     return this.#kept.get(question, [], async () =>
@@ -48,7 +48,7 @@ export default class Pictures extends Thread {
 
 const known = new WeakMap<Database, Pictures>()
 
-/** All operations on one database share its pictures. */
+/** All operations on one database share one instance. */
 export function picturesOf(database: Database): Pictures {
   const pictures = known.get(database) ?? new Pictures(database)
   known.set(database, pictures)

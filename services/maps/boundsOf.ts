@@ -1,4 +1,4 @@
-/** The box around points, in web Mercator that of the whole world where there are none. */
+/** The box around points, or around the whole world in Web Mercator if there are none. */
 export default function boundsOf(points: number[][]) {
   const bounds = { xmin: Infinity, ymin: Infinity, xmax: -Infinity, ymax: -Infinity }
   for (const [x, y] of points) {

@@ -5,21 +5,21 @@ import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import type { DrawingInfo } from './drawing/types'
 
-/** A layer as one request wants it. */
+/** A layer with the settings of one request. */
 export interface ChosenLayer {
   layer: LayerEntry
-  /** Its id in the request; dynamic layers bring their own. */
+  /** The ID in the request. Dynamic layers have their own. */
   id: number
-  /** Clauses that hold together. */
+  /** Clauses that all have to be true. */
   where: (string | undefined)[]
   drawingInfo: DrawingInfo
-  /** Whether the request's time counts for it. */
+  /** Whether the request's time filters this layer. */
   timed: boolean
-  /** Whether its records lie upon each other in their order, as a page draws them, and not the largest on top. */
+  /** Whether records are drawn in their own order, as on the page, instead of with the largest on top. */
   isInOrder?: boolean
 }
 
-/** The layers that a request shows at a scale, the topmost first. */
+/** The layers that a request shows at a scale, topmost first. */
 export default function chooseLayers(
   service: ServiceEntry,
   parameters: Parameters,
@@ -45,7 +45,7 @@ export default function chooseLayers(
     }))
 }
 
-/** Per cent; evenly from one zoom level to the next. */
+/** The transparency in percent. It changes evenly from one zoom level to the next. */
 function fadingAt(scale: number, { fading }: LayerEntry): number | undefined {
   if (!fading || !(scale < fading.from)) return
   const part = Math.log(fading.from / scale) / Math.log(fading.from / fading.to)
@@ -93,7 +93,7 @@ interface DynamicLayer {
   maxScale?: number
 }
 
-/** More layers than a service has: some show one in several ways. */
+/** How many more layers than the service a request can have. Some requests show a layer in several ways. */
 const mostDynamic = 50
 
 function dynamicLayers(service: ServiceEntry, text: string): Candidate[] {
@@ -148,7 +148,7 @@ function ancestorsOf(service: ServiceEntry, layer: LayerEntry): LayerEntry[] {
   return parent ? [parent, ...ancestorsOf(service, parent)] : []
 }
 
-/** Clauses by layer, as JSON text or as "0:clause;1:clause". */
+/** Reads a clause for each layer, from JSON text or from "0:clause;1:clause". */
 function readDefinitions(text: string | undefined): Record<string, string> {
   if (!text?.trim()) return {}
   if (text.trim().startsWith('{')) {

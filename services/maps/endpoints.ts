@@ -7,7 +7,7 @@ import MapServices from './MapServices'
 import registerOverview from './overview'
 import registerTile from './tile'
 
-/** What map services draw, and what can be asked about their drawings. */
+/** Map services: the operations that draw maps, and those that query what is on them. */
 const endpoints: Endpoints = (server, context) => {
   const services = new MapServices(server, context)
   for (const register of [

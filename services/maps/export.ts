@@ -9,7 +9,7 @@ import type MapServices from './MapServices'
 import readLocaleOptions from './readLocaleOptions'
 import { readView } from './readMap'
 
-/** Draws the layers of a service as one picture. */
+/** Draws the layers of a service as one image. */
 export default function registerExport(services: MapServices) {
   services.operation('/export', async ({ service, request, reply, parameters }) => {
     const view = await readView(services.context.database, parameters, service.wkid ?? 102100)

@@ -7,10 +7,10 @@ import { resultOf } from './identify'
 import identifyAt from './identifyAt'
 import type MapServices from './MapServices'
 
-/** Each record's texts are searched for all of it. */
+/** Limited, because all of it is compared with the texts of every record. */
 const longestText = 1000
 
-/** Records that hold a text in one of their fields. */
+/** Finds records that contain a text in one of their fields. */
 export default function registerFind(services: MapServices) {
   services.operation('/find', async ({ service, parameters }) => {
     const { database } = services.context

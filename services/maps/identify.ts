@@ -8,10 +8,10 @@ import identifyAt, { type Found } from './identifyAt'
 import type MapServices from './MapServices'
 import { type Box, readNumbers, viewOf } from './readMap'
 
-/** The surroundings of each are worked out for each layer. */
+/** Limited, because it takes long to compute the area around many points. */
 const mostPoints = 2000
 
-/** What lies at or near a geometry on a map that somebody looks at. */
+/** Finds what is at or near a geometry on the map that the user sees. */
 export default function registerIdentify(services: MapServices) {
   services.operation('/identify', async ({ service, parameters }) => {
     const { database } = services.context
@@ -27,7 +27,7 @@ export default function registerIdentify(services: MapServices) {
       throw new ServiceFault(400, `The parameter "layers" can't begin with "${option}".`)
     const all = service.layers.filter(isDrawn).map(({ id }) => id)
     const wanted = list.trim() ? `show:${list}` : option === 'all' ? `show:${all}` : ''
-    // All layers means those too that the scale hides.
+    // "all" includes layers that aren't visible at this scale.
     const layers = chooseLayers(
       service,
       { ...parameters, layers: wanted },
@@ -49,7 +49,7 @@ export default function registerIdentify(services: MapServices) {
   })
 }
 
-/** A record as these operations answer it, with the value by which people know it. */
+/** A record as `identify` and `find` return it, with the value that users know it by. */
 export function resultOf(
   { layer, attributes, geometry }: Found,
   reference: Reference,

@@ -10,19 +10,19 @@ import type { Attributes } from './drawing/types'
 import { selectionOf, storedSrid, type Time } from './readRecords'
 
 export interface Search {
-  /** Where to look; nowhere in particular without it. */
+  /** Where to search. If omitted, records can be anywhere. */
   geometry?: GeometryJson
   srid: number
-  /** How far around it, in the units of its system. */
+  /** How far around the geometry to search, in units of its reference system. */
   distance?: number
   outSrid: number
   time?: Time
-  /** A further condition on each layer. */
+  /** An additional condition for each layer. */
   condition?: (layer: LayerEntry, values: Values) => string | undefined
   most?: number
-  /** Only the topmost layer that has something there. */
+  /** Whether to return only the records of the topmost layer that has any. */
   topmost?: boolean
-  /** How much simpler the geometries may come. */
+  /** How much geometries can be simplified. */
   offset?: number
   precision?: number
 }
@@ -33,7 +33,7 @@ export interface Found {
   geometry?: GeometryJson
 }
 
-/** The records of several layers at one place, those of the topmost layer first. */
+/** Finds records of several layers at one location. Those of the topmost layer come first. */
 export default async function identifyAt(
   database: Database,
   layers: ChosenLayer[],
@@ -42,7 +42,7 @@ export default async function identifyAt(
   const most = search.most ?? 1000
   const place = search.geometry && (await placeOf(database, search.geometry, search))
   const searchOne = (chosen: ChosenLayer) => searchLayer(database, chosen, search, place, most)
-  // One after the other, they would wait behind others' questions again and again.
+  // Search all layers at once. One after the other, each would have to wait behind other users' requests.
   if (!search.topmost) return (await Promise.all(layers.map(searchOne))).flat().slice(0, most)
   for (const chosen of layers) {
     const found = await searchOne(chosen)
@@ -51,7 +51,7 @@ export default async function identifyAt(
   return []
 }
 
-/** The surroundings of a geometry, as all tables have theirs: it may take long to make them. */
+/** The area around a geometry, in the reference system of all tables. Computing it may take long. */
 async function placeOf(
   database: Database,
   geometry: GeometryJson,

@@ -1,7 +1,7 @@
 import chooseLayers, { drawingInfoOf, isDrawn } from './chooseLayers'
 import type MapServices from './MapServices'
 
-/** Below that no symbol can be told from another. */
+/** In smaller images, symbols couldn't be told apart. */
 const smallest = 8
 
 /** The symbols of a service's layers with their labels. */

@@ -21,7 +21,7 @@ async function ask(address: string, parameters: Parameters = {}): Promise<any> {
   return (await fetch(address, { method: 'POST', body: formOf({ f: 'json', ...parameters }) })).json()
 }
 
-/** Reads single pixels of a picture. */
+/** Loads an image, and reads single pixels from it. */
 async function picture(address: string) {
   const answer = await fetch(address)
   expect(answer.headers.get('content-type')).toMatch(/^image\//)
@@ -41,7 +41,7 @@ const fill = (color: number[]) => ({
   renderer: { type: 'simple', symbol: { type: 'corvaneSFS', style: 'corvaneSFSSolid', color } },
   showLabels: false,
 })
-/** The countries alone, in one colour. */
+/** The countries are drawn without anything else, in this color. */
 const red = [255, 0, 0, 255]
 async function countriesId() {
   const { layers } = await ask(world)
@@ -49,7 +49,7 @@ async function countriesId() {
 }
 
 describe('export', () => {
-  test('draws land where it is, through its definition, on both sides of the date line', async () => {
+  test('draws filtered layers in the right place, on both sides of the date line', async () => {
     const id = await countriesId()
     const layer = { id, source: { type: 'mapLayer', mapLayerId: id }, drawingInfo: fill(red) }
     const whole = {
@@ -76,7 +76,7 @@ describe('export', () => {
     expect((await exported(world, { ...whole, layers: 'show:-1' })).at(...brazil)).toEqual([0, 0, 0, 0])
   })
 
-  test('names a picture that can be fetched, with the extent that it shows', async () => {
+  test('returns the URL of an image, and the extent that it shows', async () => {
     const answer = await ask(`${unitedStates}/export`, {
       bbox: '-110,35,-100,40',
       bboxSR: 4326,
@@ -90,7 +90,7 @@ describe('export', () => {
     expect(await picture(answer.href)).toMatchObject({ width: 300, height: 300 })
   })
 
-  test('shows what was there at a time, unless a layer has none for the request', async () => {
+  test('shows only records at the requested time, unless this is turned off for a layer', async () => {
     const traffic = `${root}/server/rest/services/Transportation/Traffic/MapServer`
     const { fullExtent } = await ask(traffic)
     const { timeInfo } = await ask(`${traffic}/0`)
@@ -116,7 +116,7 @@ describe('export', () => {
     expect(untimed).toBe(always)
   })
 
-  test('names those that a label class means', async () => {
+  test('labels only the features that match the condition of a label class', async () => {
     const id = await countriesId()
     const drawn = async (where: string) => {
       const labelingInfo = [{ labelExpression: '[NAME] CONCAT NEWLINE CONCAT [NAME]', where }]
@@ -132,9 +132,9 @@ describe('export', () => {
     expect(unreadable).toBe(none)
   })
 
-  test('shows an edit at once', async () => {
+  test('shows an edit immediately', async () => {
     const projects = `${root}/server/rest/services/CityProjects`
-    // At the edge of the town, where no other project is.
+    // At the edge of the town, where there are no other projects.
     const [x, y] = [-10_760_000, 4_990_000]
     const corners = [0, 1, 1, 0, 0].map((east, index) => [x + 100 * east, y - 100 * Number(index % 4 > 1)])
     const map = { bbox: [x, y - 100, x + 100, y].join(), size: '20,20', layers: 'show:1' }
@@ -148,7 +148,7 @@ describe('export', () => {
     expect([empty[3], full[3] > 0, await show()]).toEqual([0, true, empty])
   })
 
-  test('answers an error to what it can’t draw', async () => {
+  test('returns an error for invalid parameters', async () => {
     const good = { bbox: '0,0,1,1', size: '10,10' }
     const id = await countriesId()
     const answers = await Promise.all([
@@ -162,7 +162,7 @@ describe('export', () => {
   })
 })
 
-test('tiles show land and water, and end where the scheme does', async () => {
+test('tiles show land and water, and exist only within the tiling scheme', async () => {
   const light = `${root}/server/rest/services/Light/MapServer`
   const { tileInfo, singleFusedMapCache } = await ask(light)
   expect(singleFusedMapCache).toBe(true)
@@ -176,7 +176,7 @@ test('tiles show land and water, and end where the scheme does', async () => {
   expect((await ask(`${world}/tile/2/1/1`)).error.code).toBe(400)
 })
 
-test('browsers get smaller tiles, and all others what the service says that it has', async () => {
+test("browsers get smaller tiles, and other clients get the format in the service's description", async () => {
   const url = `${root}/server/rest/services/Light/MapServer/tile/4/6/4`
   const read = async (headers: Record<string, string>) => {
     const answer = await fetch(url, { headers })
@@ -188,10 +188,10 @@ test('browsers get smaller tiles, and all others what the service says that it h
   expect(browser.size).toBeLessThan(other.size / 2)
 })
 
-test('base maps tell countries apart, and shine where people live', async () => {
+test('basemaps distinguish countries by color, and show lights where people live', async () => {
   const tile = (name: string) => picture(`${root}/server/rest/services/${name}/MapServer/tile/3/2/4`)
   const [countries, night] = await Promise.all([tile('Countries'), tile('Night')])
-  // Germany, Poland, Belarus and Ukraine, each beside the next.
+  // Germany, Poland, Belarus, and Ukraine are neighbors.
   const colours = [
     [52, 172],
     [112, 145],
@@ -203,7 +203,7 @@ test('base maps tell countries apart, and shine where people live', async () => 
   expect(brightness(144, 202)).toBeGreaterThan(brightness(14, 30) + 60)
 })
 
-test('base maps show the streets of the sample town', async () => {
+test('basemaps show the streets of the sample town', async () => {
   const tile = await picture(`${root}/server/rest/services/Dark/MapServer/tile/15/12308/7581`)
   const colours = new Set<string>()
   for (let x = 0; x < 256; x++) colours.add(tile.at(x, 100).join())
@@ -226,7 +226,7 @@ test('the legend shows each class of a renderer', async () => {
 describe('identify and find', () => {
   const map = { mapExtent: '-130,20,-60,50', imageDisplay: '700,300,96', sr: 4326, tolerance: 3 }
 
-  test('finds what lies under a place, topmost first', async () => {
+  test('finds what is at a location, topmost first', async () => {
     const denver = { geometry: { x: -104.99, y: 39.74 }, geometryType: 'corvaneGeometryPoint' }
     const all = await ask(`${unitedStates}/identify`, {
       ...map,
@@ -256,7 +256,7 @@ describe('identify and find', () => {
     expect((await ask(`${unitedStates}/identify`, { ...map, ...sea, layers: 'all' })).results).toEqual([])
   })
 
-  test('finds a text, with signs in it too', async () => {
+  test('finds a text, and accepts special characters', async () => {
     const search = { layers: '0', searchFields: 'NAME', sr: 4326, returnGeometry: false }
     const part = await ask(`${unitedStates}/find`, { ...search, searchText: 'carolina' })
     expect(part.results.map(({ value }: { value: string }) => value).sort()).toEqual([

@@ -41,7 +41,7 @@ function mercator({ database }: Context) {
   return extentsOf(database).reference({ name: '', description: '', kinds: [], layers: [] })
 }
 
-/** All of the data with a margin, in the picture's shape; of what shows only near by, the middle. */
+/** A box around all data with a margin, in the shape of the image. Layers only visible close up show their center. */
 async function boxOf(
   { database }: Context,
   service: ServiceCall['service'],

@@ -3,7 +3,7 @@ import paintLayers from './drawing/paintLayers'
 import readLayers, { type Picture } from './readLayers'
 import type { ReadRecords } from './readRecords'
 
-/** Draws layers onto a sheet that holds more than them; `Pictures` makes pictures of their own. */
+/** Draws layers onto a canvas that also contains other things. `Pictures` creates separate images. */
 export default async function paintMap(
   context: SKRSContext2D,
   picture: Picture,

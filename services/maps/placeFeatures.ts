@@ -15,21 +15,21 @@ import type { ReadRecords } from './readRecords'
 export interface FeatureJson {
   geometry?: GeometryJson & { spatialReference?: ReferenceJson }
   attributes?: Attributes
-  /** In the place of the renderer's. */
+  /** Replaces the renderer's symbol. */
   symbol?: MapSymbol
 }
 
-/** Features that no table holds, with how they are drawn. */
+/** Features that aren't stored in a table, and how they are drawn. */
 export interface FeatureLayer extends Pick<LayerEntry, 'fields' | 'typeIdField' | 'types'> {
   name: string
   geometryType?: string
   drawingInfo?: DrawingInfo
   features: FeatureJson[]
-  /** Of geometries that name none of their own. */
+  /** For geometries that don't specify their own. */
   spatialReference?: ReferenceJson
 }
 
-/** Makes ready for `paintMap` what a request brings or a task has found; the bottom layer comes first. */
+/** Prepares features from a request or from the result of a task for `paintMap`. The bottom layer comes first. */
 export default async function placeFeatures(
   database: Database,
   layers: FeatureLayer[],
@@ -104,7 +104,7 @@ export function pointsOf(geometry: GeometryJson): number[][] {
   ]
 }
 
-/** Who drew beyond the date line did so on another round of the world. */
+/** Moves a geometry that was drawn beyond the date line back from another copy of the world. */
 function inFirstWorld(geometry: GeometryJson, round: number): GeometryJson {
   if (!round || 'xmin' in geometry) return geometry
   const { xmin, xmax } = boundsOf(pointsOf(geometry))

@@ -13,13 +13,13 @@ import type { ReadRecords, Time } from './readRecords'
 
 export interface Picture {
   view: View
-  /** The topmost first. */
+  /** Topmost first. */
   layers: ChosenLayer[]
   time?: Time
   localeOptions?: LocaleOptions
 }
 
-/** Reads all that a picture shows. */
+/** Reads all data that an image shows. */
 export default function readLayers(
   { view, layers, time, localeOptions = readLocaleOptions() }: Picture,
   read: ReadRecords,
@@ -55,7 +55,7 @@ async function readWorlds(
   const margin = marginOf(drawingInfo, view.scale) * (view.dpi / 72)
   const worlds: { box: Box; shift: number; records: Records }[] = []
   for (const { box, shift } of worldsOf(grown(view, margin), view)) {
-    // Between two others a world is always whole.
+    // All copies of the world between the first and the last are complete, so their records are the same.
     const last = worlds.at(-1)
     const records =
       last?.box.join() === box.join()
@@ -66,9 +66,9 @@ async function readWorlds(
             fields,
             weight: weightField(renderer!),
             time,
-            // Of the screen: finer print doesn't make a map fuller.
+            // This is the size on the screen, because maps aren't fuller in print, where pixels are finer.
             pixel: (Math.max(1, view.dpi / 96) * (view.box[2] - view.box[0])) / view.width,
-            // Small marks on large ones leave both to be seen.
+            // Heat maps count all points, and where small markers can be on top of large ones, both are visible.
             isWhole: renderer!.type === 'heatmap' || chosen.isInOrder,
           })
     worlds.push({ box, shift, records })
@@ -76,7 +76,7 @@ async function readWorlds(
   return worlds
 }
 
-/** What lies a little outside the picture still reaches into it with its symbol, if that isn't enormous. */
+/** How far outside the image to read, because symbols there reach into it. Enormous ones may be cut off. */
 function marginOf({ renderer }: DrawingInfo, scale: number): number {
   const reaches = symbolsOf(renderer!).map((symbol) => (symbol ? reachOf(symbol) : 0))
   return Math.min(200, Math.max(2, 3 * (renderer!.blurRadius ?? 0), ...sizesOf(renderer!, scale), ...reaches))
@@ -87,7 +87,7 @@ function grown({ box, width }: View, pixels: number): Box {
   return [box[0] - margin, box[1] - margin, box[2] + margin, box[3] + margin]
 }
 
-/** Beyond the date line the world begins again: the parts of each of its rounds that a box shows. */
+/** The parts of a box in each copy of the world, which repeats beyond the date line. */
 function worldsOf(box: Box, { reference }: View): { box: Box; shift: number }[] {
   const round = worldOf(reference)
   if (!round) return [{ box, shift: 0 }]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import readLocaleOptions from './readLocaleOptions'
 
-test('what nobody knows is written in English, and in the time of all', () => {
+test('unknown languages and time zones are replaced by English and UTC', () => {
   const usual = { language: 'en', timeZone: 'UTC' }
   expect(readLocaleOptions({ language: 'nonsense!', timeZone: 'Nowhere' })).toEqual(usual)
   expect(readLocaleOptions({ language: 5, timeZone: '' })).toEqual(usual)

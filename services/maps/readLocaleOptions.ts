@@ -1,6 +1,6 @@
 import type { LocaleOptions } from '../../rules/texts/formats'
 
-/** How the one who looks at a picture writes numbers and dates: what a request says of it may be anything. */
+/** The language and time zone for numbers and dates in an image. Unknown ones in a request are replaced. */
 export default function readLocaleOptions({
   language,
   timeZone,

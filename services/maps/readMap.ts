@@ -5,7 +5,7 @@ import ServiceFault from '../ServiceFault'
 
 export type Box = [xmin: number, ymin: number, xmax: number, ymax: number]
 
-/** The part of the world that a picture shows, and its size. */
+/** The part of the world that an image shows, and the size of the image. */
 export interface View {
   box: Box
   reference: Reference
@@ -17,11 +17,11 @@ export interface View {
 }
 
 const largestPicture = 4096
-/** How often the world may stand side by side in a picture. */
+/** How many copies of the world an image can show side by side. */
 const mostWorlds = 32
 const metresOfDegree = 111_319.490793
 
-/** Reads `bbox`, `size`, `dpi` and the reference systems; the box grows to the shape of the picture. */
+/** Reads `bbox`, `size`, `dpi`, and the reference systems. The box is enlarged to the shape of the image. */
 export async function readView(database: Database, parameters: Parameters, wkid: number): Promise<View> {
   const given = readNumbers(parameters.bbox, 'bbox', 4) as Box
   const [width, height] = parameters.size ? readNumbers(parameters.size, 'size', 2) : [400, 400]
@@ -38,7 +38,7 @@ export async function readView(database: Database, parameters: Parameters, wkid:
   return viewOf(fitted(box, width / height), reference, Math.round(width), Math.round(height), dpi)
 }
 
-/** The width of the whole world in a system where it begins again at the date line; else 0. */
+/** The width of the world in reference systems where it repeats beyond the date line, and 0 in others. */
 export function worldOf({ webMercator, geographic }: Reference): number {
   return webMercator ? 2 * 20037508.342787 : geographic ? 360 : 0
 }
@@ -68,7 +68,7 @@ function fitted([xmin, ymin, xmax, ymax]: Box, shape: number): Box {
   return [x - width / 2, y - width / shape / 2, x + width / 2, y + width / shape / 2]
 }
 
-/** The bounds of a box in another system; nothing where the box doesn't reach into it. */
+/** The bounds of a box in another reference system, or undefined if the box is outside that system. */
 export async function projectBox(
   database: Database,
   box: Box,
@@ -81,7 +81,7 @@ export async function projectBox(
   for (let i = 0; i <= steps; i++) {
     for (let j = 0; j <= steps; j++) {
       const y = box[1] + ((box[3] - box[1]) * j) / steps
-      // The poles lie at infinity in web Mercator.
+      // The poles are at infinity in Web Mercator.
       const inside =
         from === 4326 && to === 3857 ? Math.max(-85.0511287798066, Math.min(85.0511287798066, y)) : y
       points.push([box[0] + ((box[2] - box[0]) * i) / steps, inside])
@@ -95,7 +95,7 @@ export async function projectBox(
       [JSON.stringify(some), from, to],
     )
   const rows = await attempt(points).catch(async () => {
-    // Some of the places don't exist there: those that do are enough.
+    // Some points don't exist in the other system. The remaining ones are enough.
     const answers = await Promise.all(points.map((point) => attempt([point]).catch(() => [])))
     return answers.flat()
   })

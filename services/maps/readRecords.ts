@@ -12,22 +12,22 @@ export interface Wanted {
   box: Box
   srid: number
   fields: string[]
-  /** The field that tells which of two records matters more. */
+  /** The field that shows which of two records is more important. */
   weight?: string
   time?: Time
-  /** The size of a pixel, in the units of the system. */
+  /** The size of a pixel, in units of the reference system. */
   pixel: number
-  /** Whether those count, too, that lie below others. */
+  /** Whether to include records that are hidden below others. */
   isWhole?: boolean
 }
 
-/** From and to, in milliseconds; an open side holds nothing. */
+/** From and to, in milliseconds. Null leaves one side open. */
 export type Time = [from: number | null, to: number | null]
 
-/** Reads what a picture needs of a layer. */
+/** Reads the data of a layer that an image needs. */
 export type ReadRecords = (chosen: ChosenLayer, wanted: Wanted) => Promise<Records>
 
-/** The system of all tables. */
+/** The reference system of all tables. */
 export const storedSrid = 3857
 
 export default function createReader(database: Database): ReadRecords {
@@ -51,20 +51,20 @@ export default function createReader(database: Database): ReadRecords {
       const sides = around.map((side) => values.add(side, 'float8'))
       const shape = srid === storedSrid ? 'shape' : `ST_Transform(shape, ${values.add(srid, 'int')})`
       let choice = ''
-      // In the same order always: what lies on top, and which of two texts has room, doesn't change with the view.
+      // Keep the same order in every view, so that the same records are on top, and the same labels get the room.
       let order = '"OBJECTID"'
       if (layer.geometryType === 'corvaneGeometryPoint' && !isWhole) {
-        // Of points in one place only one is seen, the weightiest if that is known, and a layer may have a
-        // hundred thousand.
+        // A layer may have a hundred thousand points, and only one is visible at each location. If there is a weight,
+        // read the one that weighs most.
         const pixels = weight ? 3 : 1
         const size = values.add((pixels * pixel * (around[2] - around[0])) / (box[2] - box[0]), 'float8')
-        // One number is sorted faster than two; no picture is so many cells high.
+        // One number is sorted faster than two, and no image is this many cells high.
         const cell = `floor(ST_X(shape) / ${size}) * 100000 + floor(ST_Y(shape) / ${size})`
         choice = `DISTINCT ON (${cell})`
         const weights = fieldsOf(weight ? [weight] : []).map(({ name }) => `${quote(name)} DESC NULLS LAST`)
         order = [cell, ...weights, order].join(', ')
       }
-      // One row with everything in it is read several times as fast as one for each record.
+      // Reading a single row with everything is several times as fast as one row for each record.
       return database.query<Record<string, string | null>>(
         `SELECT ${read.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
           encode(string_agg(drawn, ''), 'base64') AS drawn
@@ -82,7 +82,7 @@ export default function createReader(database: Database): ReadRecords {
   }
 }
 
-/** The records of a layer as a request wants it. */
+/** The records of a layer that a request selects. */
 export function selectionOf({ where, timed }: ChosenLayer, time: Time | undefined): Selection {
   return { where, time: timed ? time : undefined }
 }

@@ -7,12 +7,12 @@ import type { DrawingInfo, MapSymbol, Renderer } from './drawing/types'
 
 export interface Swatch {
   label: string
-  /** The values that it stands for; none for all others. */
+  /** The values that the symbol stands for. If missing, it stands for all others. */
   values?: (string | number)[]
   symbol: MapSymbol
 }
 
-/** What a legend shows of a renderer, in the renderer's order. */
+/** The legend of a renderer, in the renderer's order. */
 export function swatchesOf(
   renderer: Renderer | undefined,
   fields: { name: string; alias?: string }[] = [],
@@ -52,7 +52,7 @@ export function swatchesOf(
   return renderer.symbol ? [{ label: renderer.label ?? '', symbol: renderer.symbol }] : []
 }
 
-/** A symbol on a small transparent picture; what is larger is drawn smaller. */
+/** Draws a symbol on a small transparent image. Larger symbols are shrunk to fit. */
 export async function drawSwatch(symbol: MapSymbol, drawingInfo: DrawingInfo, size = 20, dpi = 96) {
   const canvas = createCanvas(size, size)
   await paintSwatch(canvas.getContext('2d'), symbol, drawingInfo, size, dpi)

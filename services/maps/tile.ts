@@ -2,7 +2,7 @@ import ServiceFault from '../ServiceFault'
 import type MapServices from './MapServices'
 import { lastLevel } from './tileInfo'
 
-/** The pictures of tiled services. */
+/** Returns the tiles of tiled services. */
 export default function registerTile(services: MapServices) {
   services.operation('/tile/:level/:row/:column', async ({ service, request, reply }) => {
     if (!service.tiled) throw new ServiceFault(400, 'This service has no tiles.')
@@ -11,7 +11,7 @@ export default function registerTile(services: MapServices) {
     if (!(z <= lastLevel && x < 2 ** z && y < 2 ** z)) {
       return reply.code(404).type('text/plain').send('The tile doesn’t exist.')
     }
-    // Browsers name the kinds that they read; other clients get what the service's description says.
+    // Browsers list the formats that they support. Other clients get the one in the service's description.
     const isWebP = !!request.headers.accept?.includes('image/webp')
     return reply
       .type(isWebP ? 'image/webp' : 'image/png')

@@ -1,11 +1,11 @@
 const radius = 6378137
 const edge = Math.PI * radius
-/** At 96 dots per inch. */
+/** The size of a pixel at 96 dots per inch. */
 const metresOfDot = 0.0254 / 96
 
 export const lastLevel = 18
 
-/** The tiling scheme of all tiled services, as their description tells it. */
+/** The tiling scheme of all tiled services, as their descriptions contain it. */
 const tileInfo = {
   rows: 256,
   cols: 256,

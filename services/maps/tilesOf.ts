@@ -1,6 +1,6 @@
 import ServiceFault from '../ServiceFault'
 
-/** How a service cuts the world into tiles. */
+/** How a service divides the world into tiles. */
 interface TileScheme {
   rows: number
   cols: number
@@ -10,13 +10,13 @@ interface TileScheme {
 
 export interface Tile {
   address: string
-  /** In pixels of the picture. */
+  /** In pixels of the image. */
   place: [left: number, top: number, right: number, bottom: number]
 }
 
 const mostTiles = 1000
 
-/** The tiles that a picture needs, of the level whose texts are as large as on the screen. */
+/** The tiles that an image needs, from the level at which labels are as large as on the screen. */
 export default function tilesOf(
   { lods, origin, rows, cols }: TileScheme,
   { box, width, dpi }: { box: number[]; width: number; dpi: number },
@@ -29,7 +29,7 @@ export default function tilesOf(
   const [across, down] = [cols * resolution, rows * resolution]
   const [left, top] = [Math.floor((box[0] - origin.x) / across), Math.floor((origin.y - box[3]) / down)]
   const count = ((box[2] - box[0]) / across + 1) * ((box[3] - box[1]) / down + 1)
-  // Another server's scheme may hold anything, and lead round in circles.
+  // The tiling scheme of another server can contain anything, and could cause an endless loop.
   if (!(across > 0 && down > 0 && count <= mostTiles && [left, top].every(Number.isSafeInteger)))
     throw new ServiceFault(400, 'Its tiles are too small for this map.')
   const round = Math.round((-2 * origin.x) / across)
@@ -38,7 +38,7 @@ export default function tilesOf(
     for (let column = left; origin.x + column * across < box[2]; column++) {
       const x = (origin.x + column * across - box[0]) / pixel
       const y = (box[3] - origin.y + row * down) / pixel
-      // Beyond the date line the world begins again.
+      // The world repeats beyond the date line.
       const within = round > 0 ? ((column % round) + round) % round : column
       found.push({
         address: addressOf(level, row, within),

@@ -3,7 +3,7 @@ import type { Renderer } from './drawing/types'
 
 const orange = [214, 89, 18, 255] as [number, number, number, number]
 
-/** How features look that nobody has chosen a symbol for. */
+/** Default renderers for features without a symbol. */
 const usualRenderers: Record<string, Renderer> = {
   corvaneGeometryPoint: simple(marker(orange, 8)) as Renderer,
   corvaneGeometryMultipoint: simple(marker(orange, 8)) as Renderer,

@@ -1,12 +1,12 @@
 import { type Endpoints, operation, originOf, parametersOf } from '../Endpoints'
 
 const services = '/server/rest/services'
-/** Which of our own base maps stands for each of theirs. */
+/** Which of our basemaps replaces each of theirs. */
 const styles: Record<string, string> = { aerial: 'Ground', aerialWithLabels: 'Parchment', road: 'Light' }
 const metadata = '/REST/v1/Imagery/Metadata'
 const copyright = 'Copyright belongs to the owners of the images. Sample data for testing only.'
 
-/** Stand-ins for services of the open net that the application knows by their paths. */
+/** Replacements for public services that the application knows by their paths. */
 const endpoints: Endpoints = (server) => {
   const streetMap = '/orlune/rest/services/World_Street_Map/MapServer'
   for (const path of [streetMap, `${streetMap}/*`])
@@ -39,7 +39,7 @@ const endpoints: Endpoints = (server) => {
     const { style, quadkey } = request.params as Record<string, string>
     if (!Object.hasOwn(styles, style) || !/^[0-3]{1,18}$/.test(quadkey))
       return reply.code(404).type('text/plain').send('The tile doesn’t exist.')
-    // Each digit tells the quarter: 1 to the right, 2 below.
+    // Each digit is a quadrant, in which bit 1 means right and bit 2 means below.
     const bits = (bit: number) =>
       Number.parseInt([...quadkey].map((digit) => (Number(digit) & bit ? 1 : 0)).join(''), 2)
     return reply.redirect(

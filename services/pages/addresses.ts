@@ -2,12 +2,12 @@ import type { FastifyRequest } from 'fastify'
 import html, { type Markup } from './html'
 import { wordsOf } from './names'
 
-/** Where a page of the services lies, without the question behind it. */
+/** The path of the requested page, without its parameters. */
 export function addressOf(request: FastifyRequest): string {
   return request.url.split('?')[0].replace(/\/$/, '')
 }
 
-/** A link from a page of the services to another; whoever came with a token goes on with it. */
+/** A link from one page of the services to another. It includes the visitor's token, if there is one. */
 export function linkTo(
   request: FastifyRequest,
   path: string,
@@ -18,7 +18,7 @@ export function linkTo(
   return text ? `${path}?${text}` : path
 }
 
-/** The way down to a service or a layer: each step leads back to its page. */
+/** The path to a service or layer, with links to the pages above it. */
 export function pathTo(request: FastifyRequest): Markup {
   const [, root, below] = /^(.*?\/rest\/services)\/?(.*)$/i.exec(addressOf(request)) ?? []
   const steps = (below ?? '').split('/').filter(Boolean)

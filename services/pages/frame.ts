@@ -7,7 +7,7 @@ const style = new Markup(readFileSync(new URL('page.css', import.meta.url), 'utf
 
 export const portalName = 'Demonstration Portal'
 
-/** The frame and looks that all pages share: a card with a form or a message, or a whole sheet. */
+/** The frame and style that all pages share: a card with a form or a message, or a full page. */
 export default function frame(
   title: string,
   content: Markup,

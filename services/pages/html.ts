@@ -1,11 +1,11 @@
-/** Markup that is ready to be sent. */
+/** HTML that is ready to send. */
 export class Markup {
   constructor(readonly text: string) {}
 }
 
 type Value = Markup | string | number | null | undefined | false | Value[]
 
-/** Markup with values in it; whatever isn't markup itself becomes harmless text. */
+/** HTML with values in it. Any value that isn't `Markup` is escaped. */
 export default function html(parts: TemplateStringsArray, ...values: Value[]): Markup {
   return new Markup(String.raw({ raw: parts }, ...values.map(write)))
 }

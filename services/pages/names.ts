@@ -1,4 +1,4 @@
-/** "Planning/LandAndBuildings" reads "Land and Buildings". */
+/** Converts "Planning/LandAndBuildings" to "Land and Buildings". */
 export function wordsOf(name: string): string {
   return name
     .slice(name.lastIndexOf('/') + 1)

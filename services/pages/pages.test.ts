@@ -5,13 +5,13 @@ const services = inject('services')
 const { publisher, viewer } = inject('accounts')
 const root = `${services}/server/rest/services`
 
-/** As a browser asks that goes to an address. */
+/** Requests a page as a browser does when the user opens a URL. */
 async function look(address: string, headers: Record<string, string> = { accept: 'text/html,*/*;q=0.8' }) {
   const answer = await fetch(address, { headers })
   return { type: answer.headers.get('content-type')?.split(';')[0], text: await answer.text() }
 }
 
-/** What a browser keeps of it. */
+/** Signs in, and returns the cookie that a browser would store. */
 async function signIn(account: typeof publisher): Promise<string> {
   const asked = { client_id: 'portal', response_type: 'none', redirect_uri: `${services}/portal/` }
   const signedIn = await fetch(`${services}/portal/sharing/rest/oauth2/authorize`, {
@@ -22,7 +22,7 @@ async function signIn(account: typeof publisher): Promise<string> {
   return signedIn.headers.get('set-cookie')!.split(';')[0]
 }
 
-test('people get pages, programs get JSON', async () => {
+test('browsers get pages, and other programs get JSON', async () => {
   const layer = `${root}/Planning/LandAndBuildings/MapServer/2`
   for (const address of [root, `${root}/Planning`, `${root}/World/FeatureServer`, layer]) {
     expect((await look(address)).type, address).toBe('text/html')
@@ -30,11 +30,11 @@ test('people get pages, programs get JSON', async () => {
     expect((await look(address, {})).type, address).toBe('application/json')
     expect((await look(`${address}?f=json`)).type, address).toBe('application/json')
   }
-  // An operation without a page answers as ever.
+  // Operations without a page still return JSON.
   expect((await look(`${layer}/query?where=1=0`)).type).toBe('application/json')
 })
 
-test('every language has all words of the pages, with their places', () => {
+test('all languages have all texts of the pages, with the same placeholders', () => {
   const placesIn = (texts: object) =>
     Object.entries(texts).map(([key, text]) => `${key} ${/\$\{\w+\}/.exec(text) ?? ''}`)
   for (const [language, texts] of Object.entries(allTexts)) {
@@ -51,7 +51,7 @@ test.each([
   '/portal/sharing/rest/oauth2/authorize?client_id=none',
   '/portal/sharing/rest/oauth2/authorize?client_id=portal&redirect_uri=https://elsewhere.example/',
   '/server/rest/services/None/MapServer',
-])('visitors read it in their own language: %s', async (path) => {
+])('visitors see pages in their own language: %s', async (path) => {
   const { text } = await look(services + path, { accept: 'text/html', 'accept-language': 'de-AT,en;q=0.5' })
   expect(text).toContain('<html lang="de" dir="ltr">')
   const english = Object.values(allTexts.en).filter(
@@ -60,7 +60,7 @@ test.each([
   expect(english.filter((word) => text.includes(`>${word}<`))).toEqual([])
 })
 
-test('the page of a secured service opens to those who sign in', async () => {
+test('the page of a secured service opens after the user signs in', async () => {
   const address = `${root}/Utilities/WaterNetwork/MapServer`
   expect((await look(address)).text).toContain('current-password')
   const cookie = await signIn(publisher)
@@ -75,7 +75,7 @@ test('the page of a secured service opens to those who sign in', async () => {
   }
 })
 
-test('a page tells what a layer holds, shows it, and leads to what is beside it', async () => {
+test('the page of a layer describes it, and all its images and links work', async () => {
   const requests = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer`
   const { text } = await look(`${requests}/0`)
   for (const part of ['Citizen reports', 'Pothole', 'Fictional data']) expect(text).toContain(part)
@@ -88,7 +88,7 @@ test('a page tells what a layer holds, shows it, and leads to what is beside it'
   }
 })
 
-test('a file is handed out to whoever may have it, and never shown', async () => {
+test('only users with access can download a file, and browsers never display it', async () => {
   const own = `${services}/portal/sharing/rest/content/users/${publisher.username}`
   const post = async (url: string, body: FormData | URLSearchParams) =>
     (await fetch(url, { method: 'POST', body })).json() as Promise<Record<string, string>>
@@ -116,7 +116,7 @@ test('a file is handed out to whoever may have it, and never shown', async () =>
   await post(`${own}/items/${id}/delete`, new URLSearchParams({ token }))
 })
 
-test('what people write into an item stays text on the portal’s pages', async () => {
+test("HTML that users enter in an item appears as text on the portal's pages", async () => {
   const portal = `${services}/portal/sharing/rest`
   const post = async (path: string, parameters: Record<string, string>) =>
     (await fetch(portal + path, { method: 'POST', body: new URLSearchParams(parameters) })).json() as Promise<

@@ -1,6 +1,6 @@
 import type { FastifyReply } from 'fastify'
 
-/** No other page may frame it, and nothing runs in it. */
+/** Sends a page that can't be framed by other pages, and that runs no scripts. */
 export default function sendPage(reply: FastifyReply, page: string): FastifyReply {
   return (
     reply
@@ -10,7 +10,7 @@ export default function sendPage(reply: FastifyReply, page: string): FastifyRepl
         'content-security-policy',
         "default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; frame-ancestors 'none'",
       )
-      // Addresses may hold tokens.
+      // URLs can contain tokens.
       .header('referrer-policy', 'same-origin')
       .header('x-content-type-options', 'nosniff')
       .send(page)

@@ -1,10 +1,10 @@
 import type Block from '../Block'
 import type { Values } from '../Block'
 
-/** Values are coded in squares of about so many pixels to a side. */
+/** Values are encoded in blocks of about this many pixels on each side. */
 const side = 16
 
-/** Grows as it is written to; numbers begin with their lowest byte. */
+/** A buffer that grows as needed. Numbers are little-endian. */
 class Writer {
   #bytes = new Uint8Array(1 << 16)
   #view = new DataView(this.#bytes.buffer)
@@ -49,7 +49,7 @@ class Writer {
 }
 
 /**
- * Writes a LERC blob for each band, one after the other; the first one's mask holds for all. No value is off by
+ * Encodes each band as a LERC blob, one after the other. The mask in the first blob applies to all. No value is off by
  * more than `tolerance`.
  */
 export default function encodeLerc({ width, height, bands, mask }: Block, tolerance: number): Uint8Array {
@@ -80,7 +80,7 @@ function writeMask(writer: Writer, mask: Uint8Array | null): void {
   writer.int32(writer.length - from, size)
 }
 
-/** Bytes that repeat are counted; a negative count says so. */
+/** Repeated bytes are written once, after their count as a negative number. */
 function writeRuns(writer: Writer, bytes: Uint8Array): void {
   const runAt = (from: number) => {
     let end = from + 1
@@ -142,7 +142,7 @@ function writeBand(
   writer.float(largest === -Infinity ? 0 : largest, size + 4)
 }
 
-/** One square: nothing, one value, steps from the least value on, or the values as they are. */
+/** Writes one block: nothing, a single value, steps from the smallest value, or the values as they are. */
 function writePart(writer: Writer, values: Float32Array, tolerance: number): void {
   let [least, most] = [Infinity, -Infinity]
   for (const value of values) {
@@ -188,7 +188,7 @@ function writePart(writer: Writer, values: Float32Array, tolerance: number): voi
       ;[word, free] = [0, 32]
     }
   }
-  // Bytes that hold nothing are left out at the end.
+  // Unused bytes at the end are left out.
   const used = Math.ceil((32 - free) / 8)
   for (let byte = 4 - used; byte < 4; byte++) writer.byte((word >>> (8 * byte)) & 255)
 }

@@ -3,7 +3,7 @@ import { encodeHere } from '../../maps/encode'
 import type Block from '../Block'
 import withMask from './withMask'
 
-/** "jpgpng" is a photograph where it fills the whole picture, and keeps its gaps where it doesn't. */
+/** "jpgpng" is a JPEG if the whole image is opaque, and otherwise a PNG, which can have gaps. */
 export default function encodePicture(
   { bands, mask, alpha, width, height }: Block,
   format: string,

@@ -1,17 +1,17 @@
 import type Block from '../Block'
 import { rangeOf, valuesOf } from '../Block'
 
-/** What stands where there is no value: the largest one, or the smallest of types with a sign. */
+/** The value for missing data: the largest of an unsigned type, and the smallest of any other. */
 function gapOf({ pixelType }: Block): number {
   const [least, most] = rangeOf(pixelType)
   return pixelType.startsWith('U') ? most : least
 }
 
-/** Bare values: one band after the other, or all bands of a pixel together. */
+/** Encodes values without a header, either band by band or pixel by pixel. */
 export default function encodeRaw(block: Block, isByPixel: boolean, noData?: number): Uint8Array {
   const { bands, mask, pixelType } = block
   const usual = gapOf(block)
-  // Readers of bytes know no other sign for a gap.
+  // Clients that read bytes recognize only this value as missing data.
   const gap = pixelType === 'U8' ? usual : (noData ?? usual)
   const length = bands[0].length
   const values = valuesOf(pixelType, length * bands.length)
@@ -24,7 +24,7 @@ export default function encodeRaw(block: Block, isByPixel: boolean, noData?: num
   return new Uint8Array(values.buffer)
 }
 
-/** A real value that looks like a gap moves by the least that there is. */
+/** Changes a real value that equals the one for missing data as little as possible. */
 function besides(gap: number): number {
   return gap > 0 ? gap - 1 : gap + 1
 }

@@ -8,10 +8,10 @@ import * as values from './values'
 const functions: Record<string, RasterFunction> = { ...values, ...surface, Settlement }
 const byName = new Map(Object.entries(functions).map(([name, apply]) => [name.toLowerCase(), apply]))
 
-/** Deeper chains are nobody's intention. */
+/** Deeper nesting can't be intended. */
 const deepest = 20
 
-/** Has a raster function work on some values; those inside it come first. */
+/** Applies a raster function to values, after the functions that are nested in it. */
 export default function applyRule(input: Stage, rule: Rule, templates: Template[] = [], depth = 0): Stage {
   const name = typeof rule?.rasterFunction === 'string' ? rule.rasterFunction : ''
   if (depth > deepest) throw new ServiceFault(400, 'The raster function has too many nested functions.')

@@ -1,7 +1,7 @@
 import { placesOf, widened } from '../Frame'
 import type { Colour, RasterFunction } from './RasterFunction'
 
-/** From so many people on; colours in between are blended. */
+/** The number of people per square kilometer from which each color applies. Colors in between are blended. */
 const classes: [from: number, colour: Colour, alpha: number][] = [
   [0.3, [255, 247, 200], 0],
   [5, [254, 224, 140], 165],
@@ -13,7 +13,7 @@ const classes: [from: number, colour: Colour, alpha: number][] = [
 ]
 const steps = classes.map(([from]) => Math.log(from))
 
-/** People per square kilometre as coloured hills, lit from the north-west. */
+/** People per square kilometer as colored hills, lit from the northwest. */
 const Settlement: RasterFunction = (input) => ({
   bands: ['Red', 'Green', 'Blue'],
   range: [0, 255],
@@ -27,10 +27,10 @@ const Settlement: RasterFunction = (input) => ({
     const { width, height } = frame
     const around = input.read(widened(frame))
     const span = around.width
-    // The heights are logarithms: towns differ by their powers of ten.
+    // Heights are logarithms, because the densities of towns differ by orders of magnitude.
     const heights = Float32Array.from(around.bands[0], (value) => Math.log(value + 1))
     const { longitudes } = placesOf({ ...frame, width: 2 * width, height: 1 })
-    // A slope looks as steep from afar as from near.
+    // Slopes look equally steep at every zoom level.
     const steepness = 0.06 / Math.abs(longitudes[1] - longitudes[0])
     const bands = [0, 1, 2].map(() => new Uint8Array(width * height))
     const alpha = new Uint8Array(width * height)

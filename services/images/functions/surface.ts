@@ -2,10 +2,10 @@ import type Block from '../Block'
 import { pixelMetres, widened } from '../Frame'
 import { type Colour, grey, type Look, numberOf, type RasterFunction } from './RasterFunction'
 
-/** How steep the surface is to the east and to the north, at every pixel of a frame. */
+/** Calls `visit` for every pixel of a frame with its slopes to the east and north, and its value. */
 type Slopes = (visit: (index: number, east: number, north: number, value: number) => void) => void
 
-/** Functions of the surface that a band of heights forms. */
+/** Creates a raster function that computes with the slopes of an elevation band. */
 function ofSurface(
   type: Block['pixelType'],
   bandCount: number,
@@ -54,7 +54,7 @@ function ofSurface(
   })
 }
 
-/** How much light falls on a slope, from 0 to 1. */
+/** Returns a function for how much light falls on a slope, from 0 to 1. */
 function lightFrom({ Azimuth, Altitude, ZFactor }: Record<string, unknown>) {
   const azimuth = (numberOf(Azimuth, 315) * Math.PI) / 180
   const altitude = (numberOf(Altitude, 45) * Math.PI) / 180
@@ -70,7 +70,6 @@ function lightFrom({ Azimuth, Altitude, ZFactor }: Record<string, unknown>) {
   }
 }
 
-/** Light and shade, as the sun would draw them. */
 export const Hillshade = ofSurface(
   'U8',
   1,
@@ -87,7 +86,7 @@ export const Hillshade = ofSurface(
   }),
 )
 
-/** Degrees. */
+/** In degrees. */
 export const Slope = ofSurface(
   'F32',
   1,
@@ -107,7 +106,7 @@ const heightColours: Colour[] = [
   [250, 244, 240],
 ]
 
-/** Heights as colours, lit from the north-west. */
+/** Elevation as colors, lit from the northwest. */
 export const ShadedRelief = ofSurface(
   'U8',
   3,

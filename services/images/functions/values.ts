@@ -2,13 +2,13 @@ import ServiceFault from '../../ServiceFault'
 import type Block from '../Block'
 import { type Colour, colourAt, grey, numberOf, type RasterFunction, type Stage } from './RasterFunction'
 
-/** The values as they are. */
+/** Returns the values unchanged. */
 export const None: RasterFunction = (input) => input
 
-/** Frames are read at their own resolution already. */
+/** Does nothing, because frames are already read at their own resolution. */
 export const Resample = None
 
-/** Some of the bands, by their places in the list. */
+/** Selects bands by their index. */
 export const ExtractBand: RasterFunction = (input, { BandIDs }) => {
   const ids = Array.isArray(BandIDs) ? BandIDs.map(Number) : [0]
   if (!ids.length || !ids.every((id) => input.bands[id]))
@@ -24,7 +24,7 @@ export const ExtractBand: RasterFunction = (input, { BandIDs }) => {
   }
 }
 
-/** Values between two ends, as bytes. */
+/** Scales values between `Min` and `Max` to bytes. */
 export const Stretch: RasterFunction = (input, given) => {
   const [least, most] = [numberOf(given.Min, input.range[0]), numberOf(given.Max, input.range[1])]
   const scale = 255 / (most - least || 1)
@@ -40,7 +40,7 @@ export const Stretch: RasterFunction = (input, given) => {
   }
 }
 
-/** How much grows there, from -1 to 1: leaves throw infrared light back and keep the red. */
+/** The density of vegetation, from -1 to 1. Leaves reflect infrared light and absorb red. */
 export const NDVI: RasterFunction = (input, { VisibleBandID, InfraredBandID }) => {
   const [red, infrared] = [numberOf(VisibleBandID, 0), numberOf(InfraredBandID, 3)]
   if (!input.bands[red] || !input.bands[infrared])
@@ -60,7 +60,7 @@ export const NDVI: RasterFunction = (input, { VisibleBandID, InfraredBandID }) =
   }
 }
 
-/** Colours that run from the least to the largest value. */
+/** Colors values along a ramp from `Min` to `Max`. */
 export const ColorRamp: RasterFunction = (input, given) => {
   const colours = given.Colors as Colour[]
   if (!Array.isArray(colours) || colours.length < 2 || !colours.every(isColour))
@@ -72,7 +72,7 @@ export const ColorRamp: RasterFunction = (input, given) => {
   return painted(input, of, { kind: 'ramp', colours, least, most })
 }
 
-/** A colour for each value: [[value, red, green, blue], ...]. Other values have none. */
+/** Gives each value a color: [[value, red, green, blue], ...]. Other values become transparent. */
 export const Colormap: RasterFunction = (input, given) => {
   const rows = given.Colormap as number[][]
   if (

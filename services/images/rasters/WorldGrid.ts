@@ -4,7 +4,7 @@ export default class WorldGrid {
     readonly values: Float32Array,
     readonly width: number,
     readonly north: number,
-    /** Degrees from one value to the next. */
+    /** Degrees between two values. */
     readonly step: number,
   ) {}
 
@@ -16,7 +16,7 @@ export default class WorldGrid {
     return this.north - this.height * this.step
   }
 
-  /** The value at a place, blended from the four around it; nothing beyond the grid. */
+  /** The value at a location, interpolated from the four around it, or undefined outside the grid. */
   at(longitude: number, latitude: number): number | undefined {
     const { width, height, values, step } = this
     const row = (this.north - latitude) / step - 0.5

@@ -9,7 +9,7 @@ import { pixelSize } from './ofTown'
 import paintTown from './paintTown'
 import { boxOf, townExtent } from './town'
 
-/** A picture as it was drawn for one resolution. */
+/** An image, drawn for one resolution. */
 interface Sheet {
   width: number
   height: number
@@ -18,10 +18,10 @@ interface Sheet {
 }
 
 const mostBytes = 100e6
-/** The last used one is the last. */
+/** Sorted by last use, with the most recent one at the end. */
 const sheets = new Map<string, Sheet>()
 
-/** The picture in pixels of 1, 2, 4 ... times the finest size, drawn at first use. */
+/** The image with pixels of 1, 2, 4, ... times the finest size, drawn when it is first used. */
 function sheetOf(picture: AerialPicture, level: number): Sheet {
   const key = `${picture.id}/${level}`
   const known = sheets.get(key)
@@ -55,7 +55,7 @@ const combine: Partial<Record<string, (sum: number, value: number) => number>> =
   MT_BLEND: (sum, value) => sum + value,
 }
 
-/** Pictures of the sample town from the air, as two flights took them. */
+/** Aerial images of the sample town from two flights. */
 const aerial: Raster = {
   pixelType: 'U8',
   bands: ['Red', 'Green', 'Blue', 'Infrared'],
@@ -104,7 +104,7 @@ const aerial: Raster = {
     const add = combine[operation]
     const length = width * height
     const counts = new Uint8Array(length)
-    // Sums may be larger than the bytes that they are made of.
+    // Sums can exceed the range of bytes.
     const bands = Array.from({ length: 4 }, () => (add ? new Uint16Array(length) : new Uint8Array(length)))
     let missing = length
     for (const picture of wanted) {

@@ -7,7 +7,7 @@ import type { Choice } from '../Raster'
 const day = 86_400_000
 const times = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, month, 15))
 
-/** Minutes from sunrise to sunset: the sun's upper edge is seen a little below the horizon. */
+/** Minutes from sunrise to sunset. The sun's upper edge is visible even when it is slightly below the horizon. */
 export function daylightAt(latitude: number, time: number): number {
   const radians = Math.PI / 180
   const dayOfYear = (time - Date.UTC(new Date(time).getUTCFullYear(), 0, 0)) / day
@@ -22,7 +22,7 @@ export function daylightAt(latitude: number, time: number): number {
   return Math.round((Math.acos(Math.max(-1, Math.min(1, -hour))) / Math.PI) * 1440)
 }
 
-/** How long the days are, in the middle of each month. */
+/** The length of the day in the middle of each month. */
 const daylight: Raster = {
   pixelType: 'U16',
   bands: ['Daylight'],

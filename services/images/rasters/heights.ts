@@ -2,7 +2,7 @@ import type Raster from '../Raster'
 import ofTown, { pixelSize } from './ofTown'
 import { storeyHeight, townExtent } from './town'
 
-/** Metres above the sea, of roofs where there are houses. */
+/** Meters above sea level, measured at the roof where there is a building. */
 const heights: Raster = {
   pixelType: 'F32',
   bands: ['Height'],

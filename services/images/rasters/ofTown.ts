@@ -4,10 +4,10 @@ import type Frame from '../Frame'
 import { latitudeOf, longitudeOf, placesOf, xOf, yOf } from '../Frame'
 import { metresOf, Surface, townExtent } from './town'
 
-/** Finest pixels, in units of web Mercator: three quarters of a metre on the ground. */
+/** The size of the finest pixels in units of Web Mercator: three quarters of a meter on the ground. */
 export const pixelSize = 1
 
-/** Values that the sample town's plan tells for each place; between two pixels lies nothing. */
+/** Reads values from the plan of the sample town. Each location gets the value at the center of its finest pixel. */
 export default function ofTown(
   pixelType: PixelType,
   bandCount: number,

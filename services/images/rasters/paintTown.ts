@@ -4,7 +4,7 @@ import trees from '../../database/tables/trees'
 import { metresTo, Random, streets } from '../../database/town'
 import { blocksIn, roadWidths, type Standing, storeyHeight } from './town'
 
-/** How much of each kind of light a material throws back. */
+/** How much of each kind of light a material reflects. */
 type Material = [red: number, green: number, blue: number, infrared: number]
 
 const summer = {
@@ -37,7 +37,7 @@ const tops: Record<string, Material[]> = {
   ],
 }
 
-/** Metres by which one metre of height moves to the east and north: to a side, or as a shadow. */
+/** For each meter of height, how many meters to the east and north a roof appears in the image, or its shadow falls. */
 export function leanOf({ offNadir, leanAzimuth }: Flight): [number, number] {
   return towards(leanAzimuth, Math.tan((offNadir * Math.PI) / 180))
 }
@@ -69,7 +69,7 @@ function allTrees(): Tree[] {
   return planted
 }
 
-/** Draws what a flight saw, as bytes of red, green, blue and infrared. */
+/** Draws the aerial image of a flight, as bytes of red, green, blue, and infrared. */
 export default function paintTown(picture: AerialPicture, width: number, height: number): Uint8Array {
   const visible = draw(
     picture,
@@ -83,7 +83,7 @@ export default function paintTown(picture: AerialPicture, width: number, height:
     height,
     ([, , , near], light) => `rgb(${near * light} ${near * light} ${near * light})`,
   )
-  // No two patches of ground are alike.
+  // Add noise, because no two patches of ground look the same.
   let seed = picture.id * 7919
   for (let i = 0; i < visible.length; i += 4) {
     seed = (Math.imul(seed, 1664525) + 1013904223) | 0
@@ -166,7 +166,7 @@ function drawShadows(
   wood: Tree[],
   [x, y]: [number, number],
 ): void {
-  // Together they are one shadow: it doesn't get darker where two meet.
+  // All shadows are drawn as one shape, so that they don't get darker where they overlap.
   context.beginPath()
   for (const house of houses) {
     const height = house.building.storeys * storeyHeight
@@ -187,7 +187,7 @@ function drawHouses(
   [x, y]: [number, number],
   fill: (material: Material, light?: number) => void,
 ): void {
-  // What leans over its neighbour hides it.
+  // Buildings that lean over their neighbors are drawn later, to hide them.
   const order = [...houses].sort((a, b) => (b.west - a.west) * x + (b.south - a.south) * y)
   for (const house of order) {
     const { storeys, number, lot } = house.building
@@ -202,13 +202,13 @@ function drawHouses(
     fill(roof, light)
     context.fillRect(house.west + dx, house.south + dy, house.width, house.height)
     if (kind === tops.flat) continue
-    // The side away from the sun.
+    // The side of the roof that faces away from the sun.
     fill(roof, light * 0.82)
     context.fillRect(house.west + dx, house.south + dy + house.height / 2, house.width, house.height / 2)
   }
 }
 
-/** The ground that a rectangle covers on its way along a line. */
+/** Adds the area that a rectangle covers when it moves along a line. */
 function sweep(
   context: SKRSContext2D,
   { west, south, width, height }: Standing,

@@ -4,7 +4,7 @@ import { placesOf } from '../Frame'
 import type Raster from '../Raster'
 import worldPopulation from './worldPopulation'
 
-/** People per square kilometre. */
+/** People per square kilometer. */
 const population: Raster = {
   pixelType: 'F32',
   bands: ['Population'],

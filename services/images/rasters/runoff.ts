@@ -4,7 +4,7 @@ import { townExtent } from './town'
 
 const step = 20
 
-/** Where rain runs over the ground, and how fast: metres per second to the east and to the north. */
+/** Where rain flows over the ground, and how fast, in meters per second to the east and north. */
 const runoff: Raster = {
   pixelType: 'F32',
   bands: ['U', 'V'],
@@ -16,7 +16,7 @@ const runoff: Raster = {
   read: ofTown('F32', 2, (surface, east, north, [u, v], index) => {
     const x = (surface.groundAt(east - step, north) - surface.groundAt(east + step, north)) / (2 * step)
     const y = (surface.groundAt(east, north - step) - surface.groundAt(east, north + step)) / (2 * step)
-    // Thin sheets of water: the speed grows with the root of the slope.
+    // The speed of a thin sheet of water grows with the square root of the slope.
     const speed = 4.9 / Math.sqrt(Math.hypot(x, y) || 1)
     u[index] = x * speed
     v[index] = y * speed

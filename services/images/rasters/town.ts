@@ -4,9 +4,9 @@ import { type Block, blockSize, blocks, metresTo, place, streets, townSize } fro
 import type { Box } from '../../maps/readMap'
 import { xOf, yOf } from '../Frame'
 
-/** A storey with its floor, in metres. */
+/** The height of a story in meters, including its floor. */
 export const storeyHeight = 3.4
-/** Metres of carriageway. */
+/** Widths of roadways in meters. */
 export const roadWidths = { arterial: 14, collector: 11, local: 8 }
 const halfStreet = 10
 
@@ -18,16 +18,16 @@ export interface Standing extends ReturnType<typeof footprintOf> {
 
 interface Plan {
   blocks: Map<string, Block>
-  /** Houses by the block that they stand in. */
+  /** Buildings by block. */
   houses: Map<string, Standing[]>
-  /** Half the carriageway of the streets on a block's west and south sides, by its column and row. */
+  /** Half the widths of the roadways west of each column of blocks and south of each row. */
   across: number[]
   along: number[]
 }
 
 let made: Plan | undefined
 
-/** The sample town as its own streets, lots and houses make it. */
+/** The layout of the sample town, from its streets, lots, and buildings. */
 function plan(): Plan {
   if (made) return made
   const houses = new Map<string, Standing[]>()
@@ -51,7 +51,7 @@ const columnOf = (east: number) => Math.floor((east + townSize.width / 2) / bloc
 const rowOf = (north: number) => Math.floor((north + townSize.height / 2) / blockSize)
 const keyOf = (east: number, north: number) => `${columnOf(east)},${rowOf(north)}`
 
-/** What is to be drawn of a block: itself and its houses. */
+/** The blocks in a box, with their buildings. */
 export function* blocksIn([west, south, east, north]: Box): Iterable<{ block: Block; houses: Standing[] }> {
   const { blocks: all, houses } = plan()
   for (let row = rowOf(south); row <= rowOf(north); row++) {
@@ -63,13 +63,13 @@ export function* blocksIn([west, south, east, north]: Box): Iterable<{ block: Bl
   }
 }
 
-/** Answers for many places that lie near each other. */
+/** Looks up what is at a location. This is fast for many locations that are close together. */
 export class Surface {
   #key = Number.NaN
   #block: Block | undefined
   #houses: Standing[] = []
 
-  /** Metres above the sea, of the ground itself: a shallow valley with a creek. */
+  /** The elevation of the ground in meters: a shallow valley with a creek. */
   groundAt(east: number, north: number): number {
     const valley = Math.tanh((north + 0.35 * east + 900 + 120 * Math.sin(east / 500)) / 900)
     return 362 + 14 * valley + 3 * Math.sin(east / 700) * Math.cos(north / 620)
@@ -114,7 +114,7 @@ export class Surface {
 
 const edge = 120
 
-/** The town and a little of the land around it, in web Mercator. */
+/** The town and a strip of land around it, in Web Mercator. */
 export const townExtent = boxOf([
   -townSize.width / 2 - edge,
   -townSize.height / 2 - edge,
@@ -122,13 +122,13 @@ export const townExtent = boxOf([
   townSize.height / 2 + edge,
 ])
 
-/** A box in metres from the town's centre, in web Mercator. */
+/** Converts a box from meters around the town's center to Web Mercator. */
 export function boxOf([west, south, east, north]: Box): Box {
   const [[xmin, ymin], [xmax, ymax]] = [place(west, south), place(east, north)]
   return [xOf(xmin), yOf(ymin), xOf(xmax), yOf(ymax)]
 }
 
-/** Metres to the east of a frame's columns, and to the north of its rows. */
+/** How many meters a frame's columns and rows are to the east and north of the town's center. */
 export function metresOf({ longitudes, latitudes }: { longitudes: Float64Array; latitudes: Float64Array }) {
   return {
     easts: longitudes.map((longitude) => metresTo([longitude, 0])[0]),

@@ -6,12 +6,12 @@ const [north, south] = [84, -60]
 const width = Math.round(360 / step)
 const height = Math.round((north - south) / step)
 const kilometresOfDegree = 111.32
-/** A town as dense as most has so many people on each square kilometre. */
+/** People per square kilometer in a town of average density. */
 const usual = 3000
 
 let made: WorldGrid | undefined
 
-/** People per square kilometre: every town's people, spread over the land around it. */
+/** People per square kilometer. The population of each town is spread over the land around it. */
 export default function population(): WorldGrid {
   return (made ??= spread())
 }

@@ -46,7 +46,7 @@ async function find(where: string): Promise<string> {
   return found.map(({ attributes }) => attributes.ID).join('')
 }
 
-// The page answers from the same table.
+// The page is tested with the same cases.
 test.each([...clauses, ...typedClauses])('%s finds %s', async (clause, found) => {
   expect(await find(clause)).toBe(found)
 })

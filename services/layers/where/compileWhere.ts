@@ -5,8 +5,8 @@ import ServiceFault from '../../ServiceFault'
 import type Values from '../Values'
 
 /**
- * Reads a clause against a layer's fields and writes it anew: only names of the fields and words of the grammar
- * get into the statement, everything else becomes one of its values.
+ * Converts a clause for a layer to SQL. Only names of fields and words of the grammar become part of the statement's
+ * text. Everything else is passed as a value.
  */
 export default function compileWhere(clause: string, fields: Field[], values: Values): string {
   if (!clause.trim()) return 'true'
@@ -20,18 +20,18 @@ export default function compileWhere(clause: string, fields: Field[], values: Va
 
 const now = "(now() AT TIME ZONE 'UTC')"
 
-/** All others stand between their parts. */
+/** Operators that aren't simply written between their operands. */
 const written: { [does in Piece['does']]?: (...parts: string[]) => string } = {
   NOT: (part) => `NOT ${part}`,
   'IS NULL': (part) => `${part} IS NULL`,
   LIKE: (text, pattern, mark) => `${text} LIKE ${pattern} ESCAPE ${mark}`,
-  // Whole numbers would soon come to their end, and lose what a division leaves.
+  // Integers would soon overflow, and lose the remainder of a division.
   '+': (left, right) => `${left}::float8 + ${right}`,
   '-': (left, right) => `${left}::float8 - ${right}`,
   '*': (left, right) => `${left}::float8 * ${right}`,
-  // A record that would divide by zero doesn't match, and the others still come.
+  // A record that would divide by zero doesn't match, and doesn't stop the query.
   '/': (left, right) => `${left}::float8 / nullif(${right}, 0)`,
-  // Who writes "Straße" in capitals writes "STRASSE".
+  // In upper case, "Straße" is "STRASSE".
   UPPER: (text) => `upper(replace(${text}, 'ß', 'ss'))`,
   LOWER: (text) => `lower(${text})`,
   'as text': (part) => `${part}::text`,
@@ -47,12 +47,12 @@ function write(piece: Piece, values: Values, other?: Piece): string {
     return values.add(parameter(piece.value, type), columnType(type, [piece.value], other))
   if (does === 'field') {
     const name = quote(piece.field.name)
-    // Its numbers are those that one reads, not what is stored for them.
+    // Compares with the numbers that users see, not with their stored approximations.
     return /Single$/.test(String(piece.field.type)) ? `${name}::text::float8` : name
   }
   if (does === 'IN') {
     const { of, list } = piece
-    // However long a list is, it is one value of the statement.
+    // A list is a single value of the statement, no matter how long it is.
     const parameters = list.map((value) => parameter(value, of.type))
     return `(${write(of, values)} = ANY(${values.add(parameters, `${columnType(of.type, list, of)}[]`)}))`
   }
@@ -65,7 +65,7 @@ function parameter(value: Value, type: Piece['type']): Value {
   return value !== null && type === 'date' ? new Date(value).toISOString().slice(0, -1) : value
 }
 
-/** Whole numbers are compared as such, so that the table's key finds its record at once. */
+/** Whole numbers are compared as integers, so that the table's key finds a record at once. */
 function columnType(type: Piece['type'], values: Value[], other?: Piece): string {
   if (type === 'date') return 'timestamp'
   if (type === 'id') return 'uuid'

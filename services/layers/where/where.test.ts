@@ -40,7 +40,7 @@ test.each([
   expect(features.map(({ attributes }) => attributes.NAME).join(', ')).toBe(names)
 })
 
-test('days and times in every form that is sent', async () => {
+test('clauses can contain dates and times in every format that clients send', async () => {
   const count = async (where: string) => (await query(collisions, where, { returnCountOnly: 'true' })).count
   const day = await count(
     "HAPPENED BETWEEN timestamp '2025-05-03 00:00:00' AND timestamp '2025-05-04 00:00:00'",
@@ -56,7 +56,7 @@ test('days and times in every form that is sent', async () => {
   expect(await count('')).toBe(all)
 })
 
-test('an empty value matches nothing but IS NULL', async () => {
+test('an empty value matches only IS NULL', async () => {
   const count = async (where: string) => (await query(inspections, where, { returnCountOnly: 'true' })).count
   const [all, empty, some] = [await count('1=1'), await count('NOTE IS NULL'), await count("NOTE <> 'x'")]
   expect(empty).toBeGreaterThan(0)
@@ -86,7 +86,7 @@ test.each([
   expect(await query(states, where)).toMatchObject({ error: { code: 400 } })
 })
 
-test('long lists and chains are read, deep nests are not', async () => {
+test("long lists and chains are accepted, but deeply nested clauses aren't", async () => {
   const nest = `${'('.repeat(5000)}1=1${')'.repeat(5000)}`
   expect(await query(states, nest)).toMatchObject({ error: { code: 400 } })
   const list = Array.from({ length: 70_000 }, (_, index) => index).join(',')

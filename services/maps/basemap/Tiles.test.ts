@@ -2,7 +2,7 @@ import { expect, inject, test } from 'vitest'
 
 const light = `${inject('services')}/server/rest/services/Light/MapServer/tile`
 
-test('a tile that several wait for is drawn as long as one of them does', async () => {
+test('a tile that several requests wait for is drawn as long as one of them is still waiting', async () => {
   const leaving = new AbortController()
   const ask = (column: number, signal?: AbortSignal) => fetch(`${light}/12/1555/${column}`, { signal })
   const columns = Array.from({ length: 20 }, (_, index) => 980 + index)
@@ -11,7 +11,7 @@ test('a tile that several wait for is drawn as long as one of them does', async 
       .then(() => true)
       .catch(() => false),
   )
-  // They come while the first ones are drawn.
+  // These requests arrive while the first tiles are being drawn.
   await Promise.race(left)
   const wanted = columns.slice(-3).map((column) => ask(column))
   setTimeout(() => leaving.abort(), 20)

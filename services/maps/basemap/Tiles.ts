@@ -4,16 +4,16 @@ import { currentRequester, type Requester, runFor } from '../../turns/requesters
 import type { StyleName } from './styles'
 import TilePainter from './TilePainter'
 
-/** Changes with the look of the map: tiles drawn before then no longer count. */
+/** Increase this when the look of the map changes, so that tiles drawn before are no longer used. */
 const edition = 2
-/** New files of one run: the world has more tiles than any disk. */
+/** How many new files are stored while the server runs. The world has more tiles than fit on any disk. */
 const mostKept = 50_000
 
 type TilePlace = [style: StyleName, level: number, row: number, column: number]
 
-/** The base map's pictures; what was drawn once is kept as a file. */
+/** The tiles of basemaps. Each is stored as a file once it has been drawn. */
 export default class Tiles {
-  /** What is on its way, and all who wait for it. */
+  /** Tiles that are being drawn, and the requests that wait for them. */
   #drawing = new Map<string, { tile: Promise<Buffer>; requesters: (Requester | undefined)[] }>()
   #kept = 0
   #painter = new TilePainter()
@@ -27,7 +27,7 @@ export default class Tiles {
     })
   }
 
-  /** The same in a quarter of the bytes, for those who read it. */
+  /** Like `get`, but a quarter of the size, for clients that support WebP. */
   getWebP(...tile: TilePlace): Promise<Buffer> {
     return this.#find(`${nameOf(tile)}.webp`, async () => {
       const picture = await loadImage(await this.get(...tile))
@@ -60,7 +60,7 @@ export default class Tiles {
     return tile
   }
 
-  /** Whoever asks for the first tile finds the names of the world read. */
+  /** Loads the names of the world before the first tile is requested. */
   start() {
     this.#painter.start()
     this.#clear().catch((error) => console.error(`Old tiles can't be cleared away: ${error.message}`))
@@ -70,7 +70,7 @@ export default class Tiles {
     return this.#painter.close()
   }
 
-  /** What an older version has drawn, and what is too much after many runs. */
+  /** Deletes tiles from older versions, and those that are too many after several runs. */
   async #clear() {
     const names = [...(await this.store.list()).keys()]
     const isOld = (name: string) => !name.split('/')[0].endsWith(`-${edition}`)

@@ -2,7 +2,7 @@ import { encodeHere } from '../encode'
 import drawTile from './drawTile'
 import { towns } from './labels'
 
-// Before anybody waits for the first tile.
+// Load the towns before anyone waits for the first tile.
 towns()
 
 const answers = {

@@ -1,7 +1,7 @@
 import type { Box } from './geodata'
 import type { Line } from './simplify'
 
-/** The part of a ring within a box: one side after the other cuts off what lies beyond it. */
+/** The part of a ring inside a box. Each side of the box cuts off what is beyond it. */
 export default function clip(ring: Line, box: Box): ArrayLike<number> {
   let points: ArrayLike<number> = ring
   for (const [axis, limit, sign] of [

@@ -7,10 +7,10 @@ import type Tiles from './Tiles'
 
 const edge = Math.PI * 6378137
 
-/** Large pictures that are drawn side by side take memory, and this thread's time. */
+/** Limits how many images are drawn at once, because large ones take memory and this thread's time. */
 const turns = new Queue(2)
 
-/** The base map behind a picture in web Mercator, put together from the tiles of the level that fits best. */
+/** The basemap behind an image in Web Mercator, assembled from the tiles of the level that fits best. */
 export default function drawGround(view: View, style: StyleName, tiles: Tiles): Promise<Canvas> {
   return turns.run(() => draw(view, style, tiles))
 }
@@ -31,7 +31,7 @@ async function draw({ box, width, height }: View, style: StyleName, tiles: Tiles
     for (let row = top; row <= bottom; row++) {
       const data = await tiles.get(style, level, row, ((column % count) + count) % count)
       const [x, y] = [(column * tile - edge - box[0]) / pixel, (box[3] - edge + row * tile) / pixel]
-      // Whole pixels leave no seams.
+      // Rounding to whole pixels leaves no gaps between tiles.
       const [x0, y0, x1, y1] = [x, y, x + size, y + size].map(Math.round)
       context.drawImage(await loadImage(data), x0, y0, x1 - x0, y1 - y0)
     }

@@ -3,14 +3,14 @@ import { readCities } from '../../database/atlas'
 import type { Part } from './drawTile'
 import { toWorld } from './geodata'
 
-/** How many people live on a square kilometre of a town, on average. */
+/** The average number of people per square kilometer of a town. */
 const density = 3000
 const equator = 40_075
 
 interface Light {
   x: number
   y: number
-  /** In worlds, as the town's ground is on the map. */
+  /** The radius of the town on the map, as a fraction of the world. */
   radius: number
   strength: number
 }
@@ -18,7 +18,7 @@ interface Light {
 let lights: Light[] | undefined
 const glows = new Map<string, Canvas>()
 
-/** Every town as a glow of its own size; many small ones together make a region bright. */
+/** Draws each town as a glow of its size. Many small ones together make a region bright. */
 export default function drawLights(context: SKRSContext2D, part: Part, colour: string) {
   const { level, width, height } = part
   lights ??= readCities().map(({ loc, population }) => {
@@ -32,7 +32,7 @@ export default function drawLights(context: SKRSContext2D, part: Part, colour: s
   context.save()
   context.globalCompositeOperation = 'lighter'
   for (const { x, y, radius, strength } of lights) {
-    // The glow reaches beyond the town; from afar it is a point that grows fainter.
+    // The glow extends beyond the town. When zoomed out, it is a point that becomes fainter.
     const reach = Math.max(1.1, 2.4 * radius * scale)
     const [left, top] = [x * scale - part.left, y * scale - part.top]
     if (left < -reach || left > width + reach || top < -reach || top > height + reach) continue

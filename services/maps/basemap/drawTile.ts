@@ -7,7 +7,7 @@ import { type Box, type Boxed, countryGroups, detailOf } from './geodata'
 import labelsOf, { type Label } from './labels'
 import styles, { type Style, type StyleName } from './styles'
 
-/** A part of a level's whole world, in its pixels. */
+/** A section of the world, in pixels of a level. */
 export interface Part {
   level: number
   left: number
@@ -16,7 +16,7 @@ export interface Part {
   height: number
 }
 
-/** One picture of the base map: water, land, borders, names. */
+/** Draws a tile of a basemap: water, land, borders, and names. */
 export default function drawTile(level: number, row: number, column: number, styleName: StyleName): Canvas {
   const size = 256
   const canvas = createCanvas(size, size)
@@ -31,7 +31,7 @@ export default function drawTile(level: number, row: number, column: number, sty
 export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
   const { level, left, top, width, height } = part
   const scale = 256 * 2 ** level
-  // What lies a little outside still reaches in with its stroke.
+  // Lines just outside the image reach into it with their strokes.
   const margin = 24
   const box = [left - margin, top - margin, left + width + margin, top + height + margin].map(
     (side) => side / scale,
@@ -141,7 +141,7 @@ export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
   }
 }
 
-/** Where the world was cut open there is no coast. */
+/** The world is cut open at the date line, so there is no coast. */
 function isSeam(x: number): boolean {
   return Math.abs(x - Math.round(x)) < 1e-6
 }

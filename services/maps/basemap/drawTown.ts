@@ -13,9 +13,9 @@ export interface TownColours {
   curb: string
 }
 
-/** From farther away the town is its name alone. */
+/** The first levels that show the town and its houses. When zoomed out farther, only its name is visible. */
 const [firstLevel, firstHouses] = [12, 15]
-/** In metres; the wider ones lie above the others. */
+/** In meters. Wider streets are drawn on top. */
 const widths: [Street['kind'], number][] = [
   ['local', 11],
   ['collector', 15],
@@ -24,7 +24,7 @@ const widths: [Street['kind'], number][] = [
 
 let town: ReturnType<typeof readTown> | undefined
 
-/** The sample town, whose streets and houses are the only ones known. */
+/** Draws the sample town, the only one whose streets and houses are known. */
 export default function drawTown(context: SKRSContext2D, part: Part, colours: TownColours) {
   if (part.level < firstLevel) return
   town ??= readTown()
@@ -59,7 +59,7 @@ export default function drawTown(context: SKRSContext2D, part: Part, colours: To
     return [left * scale - x, top * scale - y, right * scale - x, bottom * scale - y]
   }
 
-  /** Strokes and curbs reach a little farther than their lines. */
+  /** Strokes and curbs extend slightly beyond their lines. */
   function isNear([left, top, right, bottom]: Box): boolean {
     return left < part.width + 40 && right > -40 && top < part.height + 40 && bottom > -40
   }
@@ -87,7 +87,7 @@ function readTown() {
       return box(west, south, west + width, south + height)
     }),
     streets: { local: linesOf('local'), collector: linesOf('collector'), arterial: linesOf('arterial') },
-    /** In worlds. */
+    /** The size of a meter, as a fraction of the world. */
     metre: (ground[2] - ground[0]) / width,
   }
 }

@@ -9,7 +9,7 @@ import simplify, { type Line } from './simplify'
 type Named = GeometryCollection<{ name: string }>
 type Atlas = Topology<Record<string, Named>>
 
-/** Something with its box, in a world that reaches from 0 to 1 both ways, y downwards. */
+/** A line and its bounding box. The world extends from 0 to 1 in both directions, and y points down. */
 export interface Boxed {
   line: Line
   box: Box
@@ -21,14 +21,14 @@ export interface Area {
   rings: Boxed[]
 }
 
-/** What a level draws: simplified so far that nobody sees it. */
+/** What a level draws, simplified so little that nobody notices. */
 export interface Detail {
   land: Boxed[]
   coasts: Boxed[]
   borders: Boxed[]
   states: Boxed[]
   counties: Boxed[]
-  /** Waters within the land, the land around them that is drawn again above, and its shores. */
+  /** Lakes, the land around them that is drawn again on top, and its shores. */
   lakes: Boxed[]
   lakeLand: Boxed[]
   lakeShores: Boxed[]
@@ -36,7 +36,7 @@ export interface Detail {
 
 const { resolve } = createRequire(import.meta.url)
 const lastLatitude = 85.0511287798066
-/** From here on the data are drawn as they are. */
+/** From this level, the data is drawn without simplification. */
 export const finestDetail = 8
 
 export function toWorld(longitude: number, latitude: number): [number, number] {
@@ -55,7 +55,7 @@ export function toDegrees([x, y]: ArrayLike<number> & Iterable<number>): [
 let world: ReturnType<typeof readWorld> | undefined
 const details = new Map<number, Detail>()
 
-/** Read once and kept: a tile then takes no query. */
+/** Computes the data of each level once, so that tiles need no queries. */
 export function detailOf(level: number): Detail {
   const key = Math.min(level, finestDetail)
   let detail = details.get(key)
@@ -79,7 +79,7 @@ export function states(): Area[] {
 
 const groups = new Map<number, Boxed[][]>()
 
-/** The countries in as many groups as there are, at most, colours: neighbours are in different ones. */
+/** Divides the countries into one group for each color, so that neighbors have different colors. */
 export function countryGroups(level: number, count: number): Boxed[][] {
   const key = Math.min(level, finestDetail)
   let grouped = groups.get(key)
@@ -88,7 +88,7 @@ export function countryGroups(level: number, count: number): Boxed[][] {
     const { atlas, arcs } = world.countries
     const { geometries } = atlas.objects.countries
     const lines = simplifiedFor(key, arcs)
-    // Some areas touch themselves.
+    // Areas that touch themselves are listed as their own neighbors.
     const others = neighbors(geometries).map((near, area) => near.filter((other) => other !== area))
     const group = apart(others, count)
     grouped = Array.from({ length: count }, (_, index) =>
@@ -102,11 +102,11 @@ export function countryGroups(level: number, count: number): Boxed[][] {
   return grouped
 }
 
-/** A group for each area, so that neighbours are apart; the groups grow evenly. */
+/** Assigns a group to each area, so that neighbors are in different ones. The groups grow evenly. */
 function apart(neighbours: number[][], count: number): number[] {
   const sizes = new Array<number>(count).fill(0)
   const group: number[] = []
-  // Who has the most neighbours chooses first.
+  // The area with the most neighbors goes first.
   const order = [...neighbours.keys()].sort((a, b) => neighbours[b].length - neighbours[a].length)
   for (const area of order) {
     const taken = new Set(neighbours[area].map((other) => group[other]))
@@ -134,7 +134,7 @@ interface Decoded {
   arcs: Line[]
 }
 
-/** Arcs come as steps on a grid of degrees. */
+/** The files store arcs as steps on a grid of degrees. */
 function decode(atlas: Atlas): Decoded {
   const { scale, translate } = atlas.transform!
   const arcs = atlas.arcs.map((arc) => {
@@ -147,11 +147,11 @@ function decode(atlas: Atlas): Decoded {
     })
     return unrolled(line)
   })
-  // As steps they took ten times the memory.
+  // Drop the original arcs, which take ten times as much memory.
   return { atlas: { ...atlas, arcs: [] }, arcs }
 }
 
-/** Over the date line a line goes on outside the world instead of jumping to its other side. */
+/** Continues a line outside the world at the date line, instead of jumping to the other side. */
 function unrolled(line: Line): Line {
   for (let i = 2; i < line.length; i += 2) line[i] -= Math.round(line[i] - line[i - 2])
   return line
@@ -215,7 +215,7 @@ export function contains(ring: Line, x: number, y: number): boolean {
   return inside
 }
 
-/** An arc that two areas use is a border between them; one that a single area uses is its coast. */
+/** Counts the areas that use each arc. An arc of two areas is their border, and an arc of one area is a coast. */
 function usesOf({ atlas, arcs }: Decoded, name: string): Uint8Array {
   const uses = new Uint8Array(arcs.length)
   for (const geometry of atlas.objects[name].geometries) {
@@ -240,7 +240,7 @@ function ringsOf(geometry: Polygon | MultiPolygon, arcs: Line[]): Line[] {
     }
     unrolled(line.subarray(0, length))
     const around = Math.abs(line[length - 2] - line[0]) > 0.5
-    // The land around the pole has no end there: its ring goes round below the world's edge.
+    // Land around the pole doesn't end there, so its ring is closed below the edge of the world.
     line.set(around ? [line[length - 2], 1.5, line[0], 1.5] : [line[0], line[1], line[0], line[1]], length)
     return line
   })
@@ -263,7 +263,7 @@ function areasOf(decoded: Decoded, name: string, tolerance: number): Area[] {
   }))
 }
 
-/** What reaches out of the world, if only with its stroke, is drawn at its other side too. */
+/** Lines that reach beyond the world, even if only with their stroke, are drawn on its other side, too. */
 function aroundTheWorld(line: Line): Boxed[] {
   const item = boxed(line)
   const turns = [...(item.box[2] > 0.99 ? [-1] : []), ...(item.box[0] < 0.01 ? [1] : [])]

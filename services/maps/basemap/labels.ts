@@ -14,13 +14,13 @@ export interface Label {
   font: Font
   color: keyof Style
   spacing: number
-  /** The middle of the text, in pixels of the level's whole world. */
+  /** The center of the text, in pixels of the level's whole world. */
   x: number
   y: number
   dot?: { x: number; y: number; radius: number; ring: boolean }
 }
 
-/** Labels by the tiles that they touch. */
+/** Labels, by the tiles that they touch. */
 type Labels = Map<number, Label[]>
 
 interface Candidate extends Omit<Label, 'x' | 'y' | 'dot'> {
@@ -32,12 +32,12 @@ const levels = new Map<number, Labels>()
 const ruler = createCanvas(1, 1).getContext('2d')
 const widths: Record<string, Map<string, number>> = {}
 
-/** From this level on only the towns around a tile are looked at: the whole world's are too many. */
+/** From this level, only towns around a tile are considered, because those of the whole world are too many. */
 const firstLocalLevel = 9
 
 /**
- * The labels that touch a tile. All labels of a level are placed together, the most important first, so
- * that a text which reaches over the edge of a tile goes on in the next one.
+ * The labels that touch a tile. All labels of a level are placed together, most important first, so that a label across
+ * the edge of a tile continues in the next one.
  */
 export default function labelsOf(level: number, row: number, column: number): Label[] {
   const size = 256 * 2 ** level
@@ -77,7 +77,7 @@ function seaLabels(level: number): Candidate[] {
 export interface Room {
   name: string
   place: [number, number]
-  /** The side of a square as large as the land, in worlds. */
+  /** The side of a square with the same area as the land, as a fraction of the world. */
   size: number
 }
 let countryRooms: Room[] | undefined
@@ -124,13 +124,13 @@ export interface Town {
   population: number
   place: [number, number]
   capital: boolean
-  /** The last level that names it: nearer by, there are its streets. */
+  /** The last level that shows the name. On closer ones, the town's streets are visible. */
   last: number
 }
 
-/** The fewest people of a town that a level names. */
+/** The smallest population of the towns that each level names. */
 export const smallest = [Infinity, Infinity, Infinity, 4e6, 1.2e6, 5e5, 1.5e5, 6e4, 2e4, 8e3, 3e3, 0]
-/** The most important first. */
+/** Returns all towns, most important first. */
 export function readTowns(): Town[] {
   return readCities()
     .filter(({ featureCode }) => featureCode !== 'PPLX' && featureCode !== 'PPLQ')
@@ -146,16 +146,16 @@ export function readTowns(): Town[] {
 
 let known: Town[] | undefined
 
-/** Read by the thread that draws, not by whoever may ask it to. */
+/** Loaded on first use, so that only the thread that draws has to do it. */
 export function towns(): Town[] {
   return (known ??= readTowns())
 }
 
-/** The towns by the tiles of a level, in their order. */
+/** The towns by tiles of this level, in order of importance. */
 const townLevel = 7
 const townsByTile = new Map<number, Town[]>()
 
-/** Two tiles to each side: labels farther away don't matter for the ones of a tile. */
+/** The towns up to two tiles away. Labels that are farther away don't affect those of the tile. */
 function townsAround(level: number, row: number, column: number): Town[] {
   if (!townsByTile.size) {
     for (const town of towns())
@@ -174,7 +174,9 @@ function byImportance(a: Town, b: Town): number {
   return Number(b.capital) - Number(a.capital) || b.population - a.population
 }
 
-/** Capitals come before the names of states, other towns after them. */
+/**
+ * Labels of the capitals or of the other towns. Capitals come before the names of states, and other towns after them.
+ */
 function cityLabels(level: number, towns: Town[], capitals: boolean): Candidate[] {
   const least = smallest[Math.min(level, smallest.length - 1)]
   return towns
@@ -213,7 +215,7 @@ function areaOf({ line }: Boxed): number {
   return Math.abs(sum / 2)
 }
 
-/** Breaks a long name between words, into lines of about the same length. */
+/** Breaks a long name at a space, into two lines of about the same length. */
 function broken(name: string, longest: number): string[] {
   if (name.length <= longest || !name.includes(' ')) return [name]
   const middle = name.length / 2
@@ -256,7 +258,7 @@ function place(candidates: Candidate[], size: number): Labels {
       const tiles = size / 256
       for (const tile of cellsOf(own, 256)) {
         const column = Math.floor(tile / cellRows)
-        // Round the date line the world begins again.
+        // The world repeats beyond the date line.
         const around = Math.floor(column / tiles) * tiles
         const key = tile - around * cellRows
         const shifted = around ? shift(label, -around * 256) : label
@@ -272,7 +274,7 @@ function shift(label: Label, distance: number): Label {
   return { ...label, x: label.x + distance, dot: label.dot && { ...label.dot, x: label.dot.x + distance } }
 }
 
-/** Summed up from its letters: a level may have a hundred thousand names. */
+/** Adds up the widths of single letters, because a level may have a hundred thousand names. */
 function widthOf(text: string, font: Font): number {
   const cut = `${!!font.bold}${!!font.italic}`
   widths[cut] ??= new Map()

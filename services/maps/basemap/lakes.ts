@@ -1,6 +1,6 @@
 /**
- * The Great Lakes, which the countries' outlines leave out: their northern shores. To the south the outline
- * runs through the United States, whose own shores are known well and drawn above it.
+ * The northern shores of the Great Lakes, which are missing in the outlines of countries. In the south, this outline
+ * runs through the United States, whose own shores are accurate and are drawn on top.
  */
 export const greatLakes: [number, number][] = [
   // Superior
@@ -31,7 +31,7 @@ export const greatLakes: [number, number][] = [
     [-84.58, 46.72],
     [-84.52, 46.46],
   ] as [number, number][]),
-  // Huron with its northern channel and Georgian Bay
+  // Huron with the North Channel and Georgian Bay
   ...([
     [-84.3, 46.5],
     [-84.05, 46.34],
@@ -113,7 +113,7 @@ export const greatLakes: [number, number][] = [
     [-76.5, 44.22],
     [-76.2, 44.3],
   ] as [number, number][]),
-  // Back through the country
+  // Back through the United States
   ...([
     [-75.8, 43.8],
     [-76, 43.2],
@@ -128,7 +128,7 @@ export const greatLakes: [number, number][] = [
   ] as [number, number][]),
 ]
 
-/** Land within them that isn't the United States'. */
+/** Islands in the lakes that don't belong to the United States. */
 export const islands: [number, number][][] = [
   [
     [-83.15, 45.84],

@@ -10,8 +10,8 @@ const edge = Math.PI * 6378137
 const tileSize = 256
 
 /**
- * The base map behind a picture in web Mercator, drawn anew instead of put together from tiles: its lines are sharp
- * in any fineness, its names are letters, and none is cut by the edge.
+ * Draws the basemap behind an image in Web Mercator directly, instead of assembling it from tiles. So lines are sharp
+ * at any resolution, names are real text, and the edge cuts off none of them.
  */
 export default function paintGround(context: SKRSContext2D, view: View, styleName: StyleName) {
   const { box, width, dpi } = view
@@ -19,13 +19,13 @@ export default function paintGround(context: SKRSContext2D, view: View, styleNam
   const pixel = (box[2] - box[0]) / width
   const level = levelFor((pixel * dpi) / 96)
   const world = tileSize * 2 ** level
-  /** Pixels of the level for a unit of the map. */
+  /** Pixels of the level per unit of the map. */
   const fineness = world / (2 * edge)
   const [left, right] = [box[0], box[2]].map((x) => (x + edge) * fineness)
   const [top, bottom] = [box[3], box[1]].map((y) => (edge - y) * fineness)
   context.save()
   context.scale(1 / (pixel * fineness), 1 / (pixel * fineness))
-  // Between two rounds of the world no paper shines through.
+  // Fill the background, so that no paper is visible between copies of the world.
   context.fillStyle = style.water
   context.fillRect(0, 0, right - left, bottom - top)
   const labels = new Map<string, Label>()
@@ -59,7 +59,7 @@ export default function paintGround(context: SKRSContext2D, view: View, styleNam
   context.restore()
 }
 
-/** The level that shows about so much with a pixel of the screen. */
+/** The level at which a pixel on the screen shows about this many map units. */
 function levelFor(pixel: number): number {
   return Math.min(lastLevel, Math.max(0, Math.round(Math.log2((2 * edge) / tileSize / pixel))))
 }

@@ -1,6 +1,6 @@
 import { type Boxed, contains } from './geodata'
 
-/** About the place inside a ring that lies farthest from its edge: finer and finer grids find it. */
+/** Finds roughly the point inside a ring that is farthest from its edge, with finer and finer grids. */
 export default function roomiestPlace({ line, box }: Boxed): [number, number] {
   let [left, top, right, bottom] = box
   let best: [number, number] = [(left + right) / 2, (top + bottom) / 2]
@@ -24,7 +24,7 @@ export default function roomiestPlace({ line, box }: Boxed): [number, number] {
   return best
 }
 
-/** Texts are wide: room to the sides counts more than room above and below. */
+/** Labels are wide, so they need more room at the sides than above and below. */
 function roomAt(line: Float64Array, x: number, y: number): number {
   let nearest = Infinity
   for (let i = 0, j = line.length - 2; i < line.length; j = i, i += 2) {

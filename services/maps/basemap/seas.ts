@@ -1,4 +1,4 @@
-/** Names of the waters, where they stand, and the levels that show them. */
+/** Names of oceans and seas, their locations, and the first and last level that show them. */
 const seas: [name: string, longitude: number, latitude: number, from: number, to: number][] = [
   ['Atlantic\nOcean', -38, 24, 1, 6],
   ['Atlantic\nOcean', -15, -24, 2, 6],

@@ -1,7 +1,7 @@
-/** Points one after the other: x, y, x, y. */
+/** The coordinates of points, one after the other: x, y, x, y. */
 export type Line = Float64Array
 
-/** Leaves out what lies closer than the tolerance to the line of the others; the ends stay. */
+/** Removes points that are closer than `tolerance` to the line between the others. Both ends stay. */
 export default function simplify(line: Line, tolerance: number): Line {
   const count = line.length / 2
   if (count < 3) return line
@@ -26,7 +26,7 @@ export default function simplify(line: Line, tolerance: number): Line {
   return line.filter((_, i) => keep[i >> 1])
 }
 
-/** From a point to the segment between two others; closed lines begin and end at one place. */
+/** From a point to the segment between two others, which may be the same point if the line is closed. */
 function squareDistance(line: Line, i: number, a: number, b: number): number {
   const [ax, ay, bx, by] = [line[2 * a], line[2 * a + 1], line[2 * b], line[2 * b + 1]]
   const [px, py] = [line[2 * i] - ax, line[2 * i + 1] - ay]

@@ -6,9 +6,9 @@ export interface Style {
   shore: [string, string, string]
   coast: string
   land: string
-  /** Colours of the countries in place of the land's; neighbours get different ones. */
+  /** Colors of countries, used instead of `land`. Neighbors get different ones. */
   countries?: string[]
-  /** Towns shine as seen from above at night. */
+  /** The color of towns that shine as if seen from above at night. */
   lights?: string
   border: string
   borderBand: string
@@ -22,7 +22,7 @@ export interface Style {
   dot: string
   sea: string
   town: TownColours
-  /** For maps that bring towns of their own. */
+  /** For maps that show towns in a layer of their own. */
   hidesTowns?: true
 }
 

@@ -15,10 +15,10 @@ interface Entry extends Spot {
   symbol: TextSymbol
 }
 
-/** Can be read on any ground. */
+/** The default symbol, which is readable on any background. */
 const plain: TextSymbol = { type: 'corvaneTS', haloColor: [255, 255, 255, 230], haloSize: 1.5 }
 
-/** Texts of all layers, placed so that none covers another; who comes first keeps its place. */
+/** Places the labels of all layers so that none overlap. The first ones keep their place. */
 export default class Labels {
   #entries: Entry[] = []
   #measured: LabelClass | undefined
@@ -31,10 +31,10 @@ export default class Labels {
     private ground: Ground,
   ) {}
 
-  /** What a feature's marker covers, where only its own text may stand. */
+  /** The area that a feature's marker covers. Only the feature's own label can use it. */
   markerOf(placed: Placed): Box | undefined {
     const box = markerBox(placed, this.ground)
-    // Far outside there's nothing to keep free, and cells have no end there.
+    // Far outside the image, nothing has to be kept free, and the index of taken cells would grow without end.
     if (!box || box[2] < 0 || box[3] < 0 || box[0] > this.ground.width || box[1] > this.ground.height) return
     return box
   }
@@ -42,7 +42,7 @@ export default class Labels {
   add(label: LabelClass, text: string, placed: Placed, takeRoom: TakeRoom) {
     if (!text) return
     const symbol: TextSymbol = label.symbol ?? plain
-    // Setting a font takes longer than all the rest.
+    // Setting the font takes longer than everything else, so do it only when the label class changes.
     if (label !== this.#measured) this.#height = this.symbols.setFont(symbol) * 1.2
     this.#measured = label
     const lines = text.split(/[\n\u2028]/)

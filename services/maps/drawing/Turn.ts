@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isMainThread } from 'node:worker_threads'
 
-/** Milliseconds that others wait for a drawing. */
+/** How many milliseconds a drawing can make others wait. */
 const longest = 50
 
-/** A long drawing on the server's own thread rests now and then: others want an answer, too. */
+/** Pauses long drawings in the server's main thread now and then, so that it can respond to other requests. */
 export default class Turn {
   #began = performance.now()
 

@@ -15,13 +15,13 @@ export interface Drawing {
   type: PictureType
 }
 
-/** A layer as a legend tells of it, and how it looks. */
+/** How a layer is drawn, and what else a legend says about it. */
 export interface LegendLayer {
   drawingInfo: DrawingInfo
   [member: string]: unknown
 }
 
-/** One for all, since what a canvas takes comes back late. */
+/** One canvas for all images, because the memory of a canvas is released late. */
 const canvas = createCanvas(1, 1)
 
 const answers = {
@@ -38,7 +38,7 @@ const answers = {
   },
 
   async legend(layers: LegendLayer[], size: number): Promise<string> {
-    /** A request may name a layer again and again. */
+    /** Each symbol is drawn only once, because a request can contain a layer many times. */
     const drawn = new Map<string, Awaited<ReturnType<typeof draw>>>()
     const draw = async (symbol: MapSymbol, drawingInfo: DrawingInfo) => {
       canvas.width = canvas.height = size

@@ -4,7 +4,7 @@ import { GlobalFonts } from '@napi-rs/canvas'
 
 const { resolve } = createRequire(import.meta.url)
 
-/** The maps' own typeface, so that they look the same on every machine; each cut has a name of its own. */
+/** The maps' own typeface, so that they look the same on every machine. Each style is registered under its own name. */
 const cuts = {
   '': '400Regular',
   Italic: '400Regular_Italic',
@@ -15,7 +15,7 @@ const cuts = {
 for (const [name, cut] of Object.entries(cuts))
   register(`Map Sans ${name}`, '@expo-google-fonts/source-sans-3', `${cut}/SourceSans3_${cut}.ttf`)
 
-/** Letters that it lacks, as they are and bold; a server may have no fonts of its own. */
+/** Fonts for letters that it lacks, regular and bold. The server may have no fonts installed. */
 const others: Record<string, [folder: string, plain: string, bold: string]> = {
   Hebrew: [
     '@embedpdf/fonts-hebrew',
@@ -32,7 +32,7 @@ const others: Record<string, [folder: string, plain: string, bold: string]> = {
     '400Regular/NotoSansThai_400Regular.ttf',
     '600SemiBold/NotoSansThai_600SemiBold.ttf',
   ],
-  // Japanese, too.
+  // Includes Japanese.
   Chinese: ['@embedpdf/fonts-sc', '../fonts/NotoSansHans-Regular.otf', '../fonts/NotoSansHans-Bold.otf'],
   Korean: ['@embedpdf/fonts-kr', '../fonts/NotoSansKR-Regular.otf', '../fonts/NotoSansKR-Bold.otf'],
   Emoji: [
@@ -47,7 +47,7 @@ for (const [letters, [folder, plain, bold]] of Object.entries(others)) {
   register(`Map ${letters} Bold`, folder, bold)
 }
 
-/** The file's place is told from that of its package's script. */
+/** Registers a font. The path of its file is relative to the main script of its package. */
 function register(name: string, folder: string, file: string) {
   GlobalFonts.registerFromPath(join(dirname(resolve(folder)), file), name.trim())
 }
@@ -59,7 +59,7 @@ export interface Font {
   size: number
   bold?: boolean
   italic?: boolean
-  /** Taken where the machine has it. */
+  /** Used if it is installed. */
   family?: string
 }
 
@@ -75,7 +75,7 @@ export function fontText({ size, bold, italic, family }: Font): string {
 
 const asked = new Map<string, boolean>()
 
-/** Asking takes a while, and every text asks. */
+/** The result is cached, because checking takes a while, and every label does it. */
 function isThere(family: string): boolean {
   let there = asked.get(family)
   if (there === undefined) {

@@ -5,7 +5,7 @@ import Symbols from './symbols'
 import type { TextSymbol } from './types'
 
 test.each(['東京', '國国', '서울', 'שם', 'سم', 'กข', 'Жя', 'Ωδ', 'ŁếØ'])(
-  'there are letters for %s',
+  'the fonts contain the letters %s',
   (letters) => {
     const pictures = [...letters].map((letter) => {
       const context = createCanvas(40, 40).getContext('2d')
@@ -13,12 +13,12 @@ test.each(['東京', '國国', '서울', 'שם', 'سم', 'กข', 'Жя', 'Ωδ
       context.fillText(letter, 5, 30)
       return context.getImageData(0, 0, 40, 40).data.join()
     })
-    // Boxes would be alike.
+    // Missing letters would all be the same box.
     expect(new Set(pictures).size).toBe(pictures.length)
   },
 )
 
-/** What stands below the middle. */
+/** Draws a text, and returns what is below the center. */
 function drawn(text: string, more: Partial<TextSymbol> = {}): string {
   const context = createCanvas(200, 80).getContext('2d')
   context.translate(100, 40)
@@ -29,10 +29,10 @@ function drawn(text: string, more: Partial<TextSymbol> = {}): string {
 test.each([
   ['ا\n', '12 Main St.', false],
   ['W\n', 'شارع 12.', true],
-  // Without letters it runs as the text begins.
+  // A line without letters has the same direction as the beginning of the text.
   ['ا\n', '8:00 - 17:00', true],
-  // A long name goes on as it began.
+  // A line break within a long name doesn't change the direction.
   ['ا\u2028', 'W 12.', true],
-])('below "%s", "%s" has its own direction', (above, below, rightToLeft) => {
+])('below "%s", "%s" is written in the right direction', (above, below, rightToLeft) => {
   expect(new Set([drawn(above + below), drawn(`\n${below}`, { rightToLeft })]).size).toBe(1)
 })

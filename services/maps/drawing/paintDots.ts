@@ -6,15 +6,15 @@ import { boundsOf, type Shape } from './shapes'
 import { css } from './symbols'
 import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
-/** Sides of areas that all these places are held against. A request may want any number of dots. */
+/** How many sides of areas the dots can be compared with. A request can ask for any number of dots. */
 const mostSides = 500_000_000
 
-/** Pixels of the screen to each side of a legend's piece of ground. */
+/** The size of a legend's swatch, in pixels on the screen. */
 const swatchSide = 16
 
-/** Dots of one colour, as a legend shows them. */
+/** A legend's swatch with dots of one color. */
 export function dotSymbol({ dotSize, legendOptions }: Renderer, color: Color): MapSymbol {
-  // Sharp on paper, too.
+  // Enlarged, so that it is sharp in print, too.
   const canvas = createCanvas(4 * swatchSide, 4 * swatchSide)
   const context = canvas.getContext('2d')
   context.scale(4, 4)
@@ -29,7 +29,7 @@ export function dotSymbol({ dotSize, legendOptions }: Renderer, color: Color): M
   return { type: 'corvanePMS', imageData, contentType: 'image/png', width: 12, height: 12 }
 }
 
-/** Scatters a dot over an area for so many of something, each field in its own colour, as the page does. */
+/** Scatters dots over areas, one for each `dotValue` and with a color for each field, as the page does. */
 export default function paintDots(
   context: SKRSContext2D,
   { dpi }: View,

@@ -1,6 +1,6 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 
-/** Faint as a whole: what lies on top of each other within it doesn't show through. */
+/** Paints something with an opacity as a whole, so that its parts don't show through each other. */
 export default async function paintFaintly(
   context: SKRSContext2D,
   { width, height }: { width: number; height: number },
@@ -12,7 +12,7 @@ export default async function paintFaintly(
   own.save()
   await paint(own)
   own.restore()
-  // The picture itself, since SVG drawings forget how faintly one was laid on them.
+  // Make the image itself transparent, because SVG drawings lose the opacity with which an image is added.
   own.globalCompositeOperation = 'destination-in'
   own.fillStyle = `rgba(0,0,0,${opacity})`
   own.fillRect(0, 0, width, height)

@@ -15,11 +15,11 @@ import { css } from './symbols'
 import Turn from './Turn'
 import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
-/** Cells of the grid in one blur radius, if that doesn't make too many; between them the heat is read off evenly. */
+/** Grid cells per blur radius, unless that makes too many. Heat is interpolated between them. */
 const fineness = 3
 const mostCells = 1_000_000
 
-/** Draws how densely points lie, as the page does. */
+/** Draws the density of points, as the page does. */
 export default async function paintHeat(
   context: SKRSContext2D,
   { width, height, dpi }: View,
@@ -51,24 +51,24 @@ export default async function paintHeat(
     shadeLine(grid, shades, [0, y / 2], 0.5, line)
   }
   own.putImageData(data, 0, 0)
-  // The middle of a dot is where its value was read.
+  // The value of each pixel was read at its center.
   const corner = -(margin + 0.25) * cell
   context.drawImage(picture, corner, corner, columns * cell, rows * cell)
 }
 
-/** The colours as pixels have them, from the lowest to the highest. */
+/** The colors as pixel values, from the lowest heat to the highest. */
 function paletteOf(renderer: Renderer): Uint32Array {
   const context = createCanvas(heatShades, 1).getContext('2d')
   fillWithHeat(context, renderer)
   return new Uint32Array(context.getImageData(0, 0, heatShades, 1).data.buffer)
 }
 
-/** All colours side by side, as a legend shows them. */
+/** A legend's swatch with all colors side by side. */
 export function heatSymbol(renderer: Renderer): MapSymbol {
   return swatchOf((context) => fillWithHeat(context, renderer))
 }
 
-/** The same upright in two pieces, the densest on top, each of which can be named. */
+/** The colors from top to bottom, densest first, in two swatches that can be labeled separately. */
 export function heatHalves(renderer: Renderer): [upper: MapSymbol, lower: MapSymbol] {
   const half = (bottom: number) =>
     swatchOf((context) => {

@@ -17,16 +17,16 @@ import Symbols from './symbols'
 import Turn from './Turn'
 import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './types'
 
-/** All that is drawn of a layer. It can go to another thread. */
+/** Everything needed to draw a layer. It can be sent to another thread. */
 export interface ReadLayer {
   drawingInfo: DrawingInfo
-  /** What its names are written with. */
+  /** The fields that labels use. */
   described: DescribedFields
   localeOptions: LocaleOptions
   hasPoints: boolean
-  /** Whether its features lie upon each other in their order, and not the largest on top. */
+  /** Whether features are drawn in their own order, instead of with the largest on top. */
   isInOrder?: boolean
-  /** Of each round of the world in view: how far it lies from the first, and what it has there. */
+  /** For each visible copy of the world, its distance from the first one, and its records. */
   worlds: { shift: number; records: Records }[]
 }
 
@@ -35,9 +35,9 @@ interface Feature {
   shape: Shape
   symbol: MapSymbol
   ownSymbol?: MapSymbol
-  /** What its renderer counts, or else its size: the weightiest bear their texts first. */
+  /** The value that the renderer shows, or else the symbol's size. The heaviest features are labeled first. */
   weight: number
-  /** What its dot's size stands for, or else that size: a text may cover dots where this is less. */
+  /** The value that the marker's size stands for, or else that size. Labels can cover markers with smaller values. */
   size: number
 }
 
@@ -46,13 +46,13 @@ interface Name {
   textOf(attributes: Attributes): string
 }
 
-/** What was drawn of a layer, with the texts that belong to it. */
+/** The features of a layer that were drawn, and the labels that belong to them. */
 export interface DrawnLayer {
   features: Feature[]
   names: Name[]
 }
 
-/** Draws layers, the topmost first in the list, one above the other, and the texts of all of them at last. */
+/** Draws layers above each other, and then the labels of all of them. The list starts with the topmost layer. */
 export default async function paintLayers(
   context: SKRSContext2D,
   view: View,
@@ -61,7 +61,7 @@ export default async function paintLayers(
   await paintTexts(context, view, await paintShapes(context, view, layers))
 }
 
-/** All but the texts; answers what was drawn, the bottom layer first. */
+/** Draws everything except labels. Returns what was drawn, starting with the bottom layer. */
 export async function paintShapes(
   context: SKRSContext2D,
   view: View,
@@ -85,14 +85,14 @@ export async function paintShapes(
   return drawn
 }
 
-/** The texts of layers, so that none covers another. */
+/** Draws the labels of all layers, so that none overlap. */
 export async function paintTexts(context: SKRSContext2D, view: View, drawn: DrawnLayer[]): Promise<void> {
   const point = view.dpi / 72
   const symbols = new Symbols(context, point)
   const ground = { width: view.width, height: view.height, fineness: view.dpi / 96 }
   const labels = new Labels(symbols, (text) => context.measureText(text).width, ground)
-  // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
-  // cover what weighs less.
+  // The topmost layer's labels are placed first, and in each layer those with the greatest size or weight. They can
+  // cover smaller markers.
   const turn = new Turn()
   for (const { features, names } of drawn.toReversed()) {
     if (!names.length) continue
@@ -117,7 +117,7 @@ function namesOf({ drawingInfo, described, localeOptions }: ReadLayer): Name[] {
     try {
       return { label, textOf: readLabel(label, described, localeOptions) }
     } catch {
-      // A condition that nobody can read leaves the other names where they are.
+      // If a label class has an unreadable condition, the other labels are still drawn.
       return []
     }
   })
@@ -156,7 +156,7 @@ function featuresOf(
       features.push({ attributes, symbol, ownSymbol, weight, size, shape })
     }
   }
-  // Large towns lie above the small ones around them.
+  // Large towns are drawn on top of the small ones around them.
   if (hasPoints && !isInOrder && !features.some(({ ownSymbol }) => ownSymbol))
     features.sort((a, b) => a.weight - b.weight)
   return features
@@ -174,7 +174,7 @@ function widthOf({ kind, lines }: Shape): number {
   return right - left
 }
 
-/** How far a symbol reaches out of its place, in points. */
+/** How far a symbol extends from its location, in points. */
 export function reachOf(symbol: MapSymbol): number {
   if (symbol.type === 'corvaneSMS')
     return (symbol.size ?? defaultSizes.marker) / 2 + (symbol.outline?.width ?? 0) / 2

@@ -2,19 +2,19 @@ import type { GeometryJson } from '../../geometry/json'
 import { readShapes, type Shape, shapeOf, type ToPixels } from './shapes'
 import type { Attributes, MapSymbol } from './types'
 
-/** Many records in a few pieces, as the database writes them: they go from thread to thread as they are. */
+/** Many records in a few pieces, in the format of the database. They can be sent between threads without conversion. */
 export interface PackedRecords {
   /** The values of each field, as a JSON list. */
   fields: { name: string; values: string }[]
-  /** One after the other, in the database's binary form. */
+  /** One after the other, in the database's binary format. */
   geometries: Uint8Array
 }
 
-/** A record as a request or a task brings it. */
+/** A record from a request or from the result of a task. */
 export interface GivenRecord {
   attributes: Attributes
   geometry: GeometryJson
-  /** In the place of the renderer's. */
+  /** Replaces the renderer's symbol. */
   symbol?: MapSymbol
 }
 

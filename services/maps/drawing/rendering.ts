@@ -15,7 +15,7 @@ export { attributeOf } from '../../../rules/drawing/attributes'
 
 type SymbolOf = (attributes: Attributes) => MapSymbol | null | undefined
 
-/** Finds the symbols that a renderer gives to features at a scale; none for those that it leaves out. */
+/** Returns a function that finds a feature's symbol at a scale. Features that the renderer leaves out have none. */
 export default function symbolsBy(renderer: Renderer, scale: number): SymbolOf {
   const classed = classedBy(renderer)
   const view = viewAt(scale)
@@ -28,7 +28,7 @@ export default function symbolsBy(renderer: Renderer, scale: number): SymbolOf {
   }
 }
 
-/** Sizes are points. */
+/** Sizes are in points. */
 const viewAt = (scale: number) => ({ scale, perInch: 72 })
 
 function variablesOf(renderer: Renderer): Variable<Color>[] {
@@ -56,14 +56,14 @@ function classedBy(renderer: Renderer): SymbolOf {
     const ranges = rangesIn(renderer)
     return (attributes) => rangeOf(ranges, measure(renderer, { attributes }))?.symbol ?? defaultSymbol
   }
-  // Where a feature lies, for its name; its share of the picture is painted apart.
+  // An invisible symbol, which only positions the feature's label. The heat map is painted separately.
   if (type === 'heatmap') return () => ({ type: 'corvaneSMS', size: 0, color: null })
   if (type === 'dotDensity')
     return () => ({ type: 'corvaneSFS', color: renderer.backgroundColor, outline: renderer.outline })
   return () => renderer.symbol
 }
 
-/** All symbols that a renderer may give. */
+/** All symbols that a renderer can use. */
 export function symbolsOf(renderer: Renderer): (MapSymbol | null | undefined)[] {
   return [
     renderer.symbol,
@@ -73,7 +73,7 @@ export function symbolsOf(renderer: Renderer): (MapSymbol | null | undefined)[] 
   ]
 }
 
-/** The ends of all sizes that a renderer's values give to symbols. */
+/** The limits of all sizes that a renderer can give to symbols. */
 export function sizesOf(renderer: Renderer, scale: number): number[] {
   return variablesOf(renderer).flatMap((variable) => {
     const { minSize = 0, maxSize = 0 } = sizeRangeAt(variable, viewAt(scale)) ?? {}
@@ -95,7 +95,7 @@ export function fieldsOf(renderer: Renderer): string[] {
   return [...new Set(fields.filter((field) => typeof field === 'string' && !!field))] as string[]
 }
 
-/** The field by which a renderer tells large features from small ones. */
+/** The field by which a renderer distinguishes large features from small ones. */
 export function weightField(renderer: Renderer): string | undefined {
   const sized = renderer.visualVariables?.find(({ type }) => type === 'sizeInfo')?.field
   return sized ?? (renderer.type === 'classBreaks' ? renderer.field : undefined)

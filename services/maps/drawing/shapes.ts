@@ -1,6 +1,6 @@
 import { type GeometryJson, outlineOf } from '../../geometry/json'
 
-/** A geometry ready to draw: its lines in pixels, each x, y, x, y. */
+/** A geometry that is ready to draw. Each line contains coordinates in pixels: x, y, x, y. */
 export interface Shape {
   kind: 'point' | 'line' | 'polygon'
   lines: Float64Array[]
@@ -17,7 +17,7 @@ export function shapeOf(geometry: GeometryJson, toPixels: ToPixels): Shape {
   return { kind: 'polygon', lines: [line(outlineOf(geometry))] }
 }
 
-/** Reads geometries that follow each other in the database's binary form, and brings them to pixels. */
+/** Reads consecutive geometries in the database's binary format, and converts them to pixels. */
 export function readShapes(bytes: Uint8Array, toPixels: ToPixels): Shape[] {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const shapes: Shape[] = []
@@ -35,7 +35,7 @@ export function readShapes(bytes: Uint8Array, toPixels: ToPixels): Shape[] {
   function read() {
     const little = view.getUint8(offset) === 1
     const code = view.getUint32(offset + 1, little)
-    // Higher numbers tell of a reference system, heights and measures.
+    // Higher numbers indicate a reference system, heights, and measures.
     const type = (code & 0xffff) % 1000
     const dimensions = 2 + Number(!!(code & 0x80000000)) + Number(!!(code & 0x40000000))
     offset += code & 0x20000000 ? 9 : 5

@@ -18,18 +18,18 @@ import type {
   TextSymbol,
 } from './types'
 
-/** Draws symbols; what has to be loaded or made for them is kept for the next feature. */
+/** Draws symbols. Their images and patterns are cached for the next feature. */
 export default class Symbols {
   #pictures = new Map<string, Image>()
   #hatches = new Map<string, Canvas>()
 
   constructor(
     private context: SKRSContext2D,
-    /** Pixels of a point, the unit of all symbols' measures. */
+    /** Pixels per point, the unit of all sizes in symbols. */
     readonly point: number,
   ) {}
 
-  /** Pictures have to be there before the drawing begins. */
+  /** Loads the images of symbols, which have to be ready before drawing begins. */
   async prepare(symbols: (MapSymbol | null | undefined)[]): Promise<void> {
     const wanted = symbols.flatMap((symbol) =>
       symbol?.type === 'corvanePMS' || symbol?.type === 'corvanePFS'
@@ -69,7 +69,7 @@ export default class Symbols {
       else if (symbol.type === 'corvanePMS') this.#picture(symbol)
       else if (symbol.type === 'corvaneTS') this.text(symbol, symbol.text ?? '')
     } finally {
-      // What comes after a symbol that can't be drawn lies on its place.
+      // Restore the position for the next symbol, even if this one can't be drawn.
       context.restore()
     }
   }
@@ -91,7 +91,7 @@ export default class Symbols {
 
   #picture(symbol: PictureSymbol) {
     const picture = this.#pictureOf(symbol)
-    // A picture that can't be read leaves a plain mark: the place is there all the same.
+    // If an image can't be read, a plain marker still shows the location.
     if (!picture) return this.#simpleMarker({ type: 'corvaneSMS', color: [90, 90, 90, 255], size: 6 })
     const [width, height] = this.#sidesOf(symbol)
     this.context.drawImage(picture, -width / 2, -height / 2, width, height)
@@ -108,7 +108,7 @@ export default class Symbols {
       context.moveTo(line[0], line[1])
       let [lastX, lastY] = line
       for (let i = 2; i < line.length; i += 2) {
-        // Steps that nobody sees only cost time; the last one closes the line.
+        // Skip steps that are too short to see, but keep the last one, which closes the line.
         if (i < line.length - 2 && Math.abs(line[i] - lastX) + Math.abs(line[i + 1] - lastY) < 0.4) continue
         lastX = line[i]
         lastY = line[i + 1]
@@ -171,7 +171,7 @@ export default class Symbols {
     if (pattern) context.setLineDash([])
   }
 
-  /** The font of a text symbol, set on the context. */
+  /** Sets the font of a text symbol on the context, and returns its size in pixels. */
   setFont({ font }: TextSymbol): number {
     const size = (font?.size ?? defaultSizes.text) * this.point
     this.context.font = fontText({
@@ -208,7 +208,7 @@ export default class Symbols {
   }
 }
 
-/** A marker's form around its place; a path of its own may have any size and lie anywhere. */
+/** The shape of a marker, centered on its location. A custom path can have any size and position. */
 function formOf(style: string, size: number, path?: string): Path2D {
   const usual = markerPath(style, size)
   if (usual) return new Path2D(usual)
@@ -217,7 +217,7 @@ function formOf(style: string, size: number, path?: string): Path2D {
     form.arc(0, 0, size / 2, 0, 2 * Math.PI)
     return form
   }
-  // It is drawn in one go that nothing can stop, and takes the square of its length.
+  // Drawing a path can't be interrupted, and takes time that grows with the square of its length.
   if (path.length > 100_000) throw new RangeError('The path of a symbol is too long.')
   const own = new Path2D(path)
   const [left, top, right, bottom] = own.getBounds()
@@ -226,7 +226,7 @@ function formOf(style: string, size: number, path?: string): Path2D {
   return form
 }
 
-/** A request may bring its own symbols, so their pictures have an end. */
+/** Limits the size of images, because a request can contain its own symbols. */
 function sideOf(pixels: number): number {
   return Math.min(1024, Math.max(1, Math.round(pixels)))
 }

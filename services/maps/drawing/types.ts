@@ -2,16 +2,16 @@ import type { HeatColours } from '../../../rules/drawing/heat'
 import type { StoredVariable } from '../../../rules/drawing/variables'
 import type { LabelClass as LabelRule } from '../../../rules/labels/readLabel'
 
-/** Red, green, blue and alpha, up to 255. */
+/** Red, green, blue, and alpha, from 0 to 255. */
 export type Color = number[]
 
 export interface LineSymbol {
   type: 'corvaneSLS'
   style?: string
   color?: Color | null
-  /** In points, like all measures of symbols. */
+  /** In points, like all sizes in symbols. */
   width?: number
-  /** Of an outline whose colour had to be sent as if it were solid. */
+  /** For an outline whose color had to be sent without its opacity. */
   opacity?: number
 }
 
@@ -28,7 +28,7 @@ export interface MarkerSymbol extends Placed {
   color?: Color | null
   size?: number
   outline?: LineSymbol | null
-  /** The course of a marker of its own shape, as in an SVG file. */
+  /** The outline of a custom marker, as an SVG path. */
   path?: string
 }
 
@@ -65,7 +65,7 @@ export interface TextSymbol extends Placed {
   horizontalAlignment?: 'left' | 'center' | 'right'
   verticalAlignment?: 'baseline' | 'top' | 'middle' | 'bottom'
   rightToLeft?: boolean
-  /** Each letter for itself, by a quarter. */
+  /** Rotates each letter by 90 degrees. */
   rotated?: boolean
   kerning?: boolean
   font?: { family?: string; size?: number; style?: string; weight?: string; decoration?: string }
@@ -94,11 +94,11 @@ export interface Renderer extends HeatColours<Color> {
   visualVariables?: (StoredVariable<Color> & { field?: string })[]
   rotationExpression?: string
   rotationType?: 'arithmetic' | 'geographic'
-  /** Of a heat map. Without the largest intensity, that is the densest place. */
+  /** For heat maps. The default for the maximum is the intensity at the densest location. */
   blurRadius?: number
   minPixelIntensity?: number
   maxPixelIntensity?: number
-  /** What one dot stands for, of those that are scattered over areas, and its size in pixels of the screen. */
+  /** For maps with scattered dots: how much one dot stands for, and its size in pixels on the screen. */
   dotValue?: number
   dotSize?: number
   fields?: { name: string; alias?: string; color: Color }[]
@@ -117,7 +117,7 @@ export interface LabelClass extends LabelRule {
 export interface DrawingInfo {
   renderer?: Renderer
   labelingInfo?: LabelClass[] | null
-  /** Per cent. */
+  /** In percent. */
   transparency?: number
 }
 
